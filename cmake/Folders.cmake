@@ -1,0 +1,23 @@
+# One target a folder. The sources of a folder are found by themselves: adding a file needs no change here.
+
+add_library (tarnwick_flags INTERFACE)
+target_link_libraries (tarnwick_flags INTERFACE juce::juce_recommended_warning_flags)
+target_compile_options (tarnwick_flags INTERFACE -Werror -Wno-missing-field-initializers)
+
+# folder_library (<target> [DEPENDS <targets>...] [EXCLUDE <regex>]): a static library of the current folder, with the
+# precompiled header of the program.
+function (folder_library target)
+    cmake_parse_arguments (ARG "" "EXCLUDE" "DEPENDS" ${ARGN})
+    file (GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+    if (ARG_EXCLUDE)
+        list (FILTER sources EXCLUDE REGEX "${ARG_EXCLUDE}")
+    endif()
+    if (NOT sources)
+        add_library (${target} INTERFACE)
+        target_link_libraries (${target} INTERFACE juce ${ARG_DEPENDS})
+        return()
+    endif()
+    add_library (${target} STATIC ${sources})
+    target_link_libraries (${target} PRIVATE tarnwick_flags PUBLIC juce ${ARG_DEPENDS})
+    target_precompile_headers (${target} REUSE_FROM precompiled)
+endfunction()

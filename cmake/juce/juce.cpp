@@ -1,0 +1,1 @@
+// The modules are added to this target by CMake.

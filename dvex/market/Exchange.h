@@ -1,0 +1,95 @@
+// The simulated exchange: everything about securities, blocks and trading as a function of the seed and the clock.
+// Nothing is computed before it is asked for. All members may be called on any thread at once.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include <dvex/records.h>
+
+namespace market
+{
+struct Settings
+{
+    uint64_t    seed = 1;
+    int64_t     start = 0;              // exchange time at program start, seconds; 0: 10:30 of the latest trading day
+    double      speed = 1;
+    std::string folder = "market";      // fixed histories in bars/
+    std::function<void (const std::string& line)> log = [] (const std::string&) {};
+};
+
+// What quotes, flows and order book say about one moment of one security, index or sector block.
+struct Moment
+{
+    v1::Dyna      quote;
+    v1::FundFlow  flows;
+    v1::FiveOrder orders;
+    bool          timeToClear = false;
+};
+
+struct MinuteDay { v1::MinHead head; std::vector<v1::HisQuote> minutes; };
+
+enum class Adjustment { none, forward, backward };
+
+class Exchange
+{
+public:
+    explicit Exchange (const Settings& settings);
+    ~Exchange();
+
+    // --- clock and calendar (Beijing time computed here, whatever the process's time zone)
+    int64_t now() const;
+    void    moveClock (int64_t time, std::optional<double> speed = {});   // forward only
+    void    nextDay();                                                    // just before the first auction of the next trading day
+    std::vector<int64_t> tradingDays() const;                             // Beijing midnight, ascending, ten years back to the end of this year
+    bool    isTrading (int64_t time) const;                               // auctions included
+    int64_t currentDay() const;                                           // Beijing midnight of the day that quotes speak of
+
+    // --- securities and blocks. The references live as long as the exchange.
+    const std::vector<v1::ObjInfo>& securities() const;                   // shares, indices and sector blocks
+    const v1::ObjInfo* find (std::string_view code) const;                // case does not matter; null: unknown
+    std::string_view   initialsOf (const std::string& code) const;        // "PFYX"
+    const v1::stBlock* findBlock (std::string_view idOrCode) const;
+    std::vector<const v1::stBlock*> blocksOfType (v1::eBlockType type) const;
+    std::vector<const v1::stBlock*> blocksOf (const std::string& code) const;      // industry, region, concepts
+    const std::vector<std::string>& listOf (const std::string& code) const;        // the list that neighbours come from
+
+    // --- today
+    Moment moment (const std::string& code) const;
+    // One value a member, as sorted by that field; NaN: none (suspended). Fast enough for 5,000 members every 3 seconds.
+    std::vector<double> fieldValues (std::span<const std::string> codes, int fieldId) const;
+    // A number that grows when something about the security has changed; equal numbers mean an equal moment.
+    uint64_t changeCount (const std::string& code) const;
+
+    std::vector<v1::Tick>     ticks (const std::string& code, int64_t after = 0) const;     // today's, later than `after`, up to now
+    std::vector<v1::stPriVol> priceVolumes (const std::string& code) const;
+
+    // --- history. Bars up to now, ascending; the last one is still growing.
+    // `count` bars before `time` (not included); `earlier` says whether older ones exist.
+    std::vector<v1::HisQuote> bars (const std::string& code, int period, size_t count, int64_t before, Adjustment adjustment, bool* earlier = nullptr) const;
+    MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today
+    std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
+    std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
+    double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
+
+    // --- what dvexctl does
+    bool trade (const std::string& code, double price, int64_t volume);   // false: unknown code, closed, or outside the limits
+
+private:
+    struct Inside;
+    std::unique_ptr<Inside> inside;
+};
+
+// Beijing time without the process's time zone.
+int64_t     beijingMidnight (int64_t time);
+std::string dateText (int64_t time);                     // "2024-05-10"
+std::string timeText (int64_t time);                     // "2024-05-10 10:30:00"
+int64_t     parseTime (const std::string& text);         // both forms, also "20240510"; 0: none
+
+} // namespace market

@@ -1,0 +1,1 @@
+#include <dvex/dvex.h>
