@@ -1,7 +1,19 @@
 // The market data library: the one source of market data and account services.
 #pragma once
 
+#include <dvex/lifecycle.h>
 #include <dvex/lookups.h>
 #include <dvex/objects.h>
 #include <dvex/records.h>
 #include <dvex/status.h>
+
+// One header a request family
+#include <dvex/account.h>
+#include <dvex/calendar.h>
+#include <dvex/http.h>
+#include <dvex/pzgx.h>
+#include <dvex/sso.h>
+#include <dvex/tkhd.h>
+#include <dvex/usage.h>
+#include <dvex/yhqx.h>
+#include <dvex/yxhd.h>

@@ -1,0 +1,12 @@
+// Marketing: links and pictures by user level. `channel` is the installation's channel id in decimal.
+#pragma once
+
+#include <dvex/status.h>
+
+namespace yxhd
+{
+void QZdata_getDaoHang (const std::string& channel, JsonCallback callback);  // link of the menu bar
+void QZdata_getLunBoTu (const std::string& channel, JsonCallback callback);  // carousel
+void QZdata_getTuiChu  (const std::string& channel, JsonCallback callback);  // picture of the exit dialog
+void QZdata_getFuFei   (JsonCallback callback);                              // pages of the paid tiers
+}
