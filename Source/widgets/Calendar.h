@@ -1,0 +1,116 @@
+// A month to pick a day from, and the date field that opens it.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+
+#include <boost/date_time/gregorian/gregorian_types.hpp>
+#include <juce_gui_basics/juce_gui_basics.h>
+
+using Day = boost::gregorian::date;                      // Day() is no day
+
+struct DayRange                                          // an unset end does not limit
+{
+    Day earliest {}, latest {};
+};
+
+struct MonthRange                                        // from the month shown first
+{
+    int back = 0, forward = 0;
+};
+
+class CFixDockCallOutBox;
+class CHvButton;
+class CArrowBtn;
+class CGregorianCalendar;
+
+class CCalendar : public juce::Component
+{
+public:
+    class CListener
+    {
+    public:
+        virtual ~CListener() = default;
+        virtual void dateSelected (Day /*day*/) {}       // no day: cleared
+        virtual void calendarClosed() {}
+    };
+
+    explicit CCalendar (Day initialDay = {}, const juce::String& clearText = {});   // no day: today's month. No text: no "clear" button
+    ~CCalendar() override;
+
+    void setMonthRange (MonthRange months);              // limits paging
+    void setAllowedDays (const std::set<Day>& days);     // empty: every day
+    void setExcludedDays (const std::set<Day>& days);
+    void setDayLimits (DayRange days);
+
+    CListener* listener = nullptr;
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+private:
+    void step (int months);
+    void updateArrows();
+
+    Day earliestMonth, latestMonth;                      // that can be shown
+    bool monthsFixed = false;
+    juce::Label title;
+    std::unique_ptr<CArrowBtn> previousMonth, nextMonth, previousYear, nextYear;
+    std::unique_ptr<CGregorianCalendar> grid;
+    std::unique_ptr<CHvButton> clearButton;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CCalendar)
+};
+
+class CDateBar : public juce::Component, private CCalendar::CListener
+{
+public:
+    class CListener
+    {
+    public:
+        virtual ~CListener() = default;
+        virtual void dateBarClicked (CDateBar& bar) = 0;
+    };
+
+    explicit CDateBar (const juce::String& placeholder);
+    ~CDateBar() override;
+
+    Day  getDay() const { return day; }
+    void setDay (Day newDay);                            // reports nothing
+    void setAllowedDays (const std::set<Day>& days);
+    void setExcludedDays (const std::set<Day>& days);
+    void setDayLimits (DayRange days);
+    void setMonthRange (MonthRange months);
+    void setColours (juce::Colour border, juce::Colour background, juce::Colour text);
+    void setImages (const juce::Image& normal, const juce::Image& active);
+
+    std::function<void()> onDateChanged;                 // by the user
+    CListener* listener = nullptr;                       // set: it opens the calendar itself
+
+    void paint (juce::Graphics&) override;
+    void mouseEnter (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override;
+    void mouseUp (const juce::MouseEvent&) override;
+    void lookAndFeelChanged() override;
+
+private:
+    void openCalendar();
+    void dateSelected (Day newDay) override;
+    void calendarClosed() override;
+    void loadImages();
+
+    juce::String placeholder;
+    Day day;
+    std::set<Day> allowedDays, excludedDays;
+    DayRange limits;
+    std::optional<MonthRange> months;
+    juce::Colour border { juce::Colours::transparentWhite }, background { juce::Colours::black }, text { juce::Colours::white };
+    juce::Image icon, activeIcon;
+    bool ownImages = false;
+    juce::Component::SafePointer<CFixDockCallOutBox> box;
+    juce::Component::SafePointer<CCalendar> calendar;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CDateBar)
+};

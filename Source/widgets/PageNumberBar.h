@@ -1,0 +1,44 @@
+// Pages of a long list: previous, numbers around the current one, next, and a field to jump to a page.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include "widgets/TextEditors.h"
+
+class CPageNumberBar : public juce::Component
+{
+public:
+    CPageNumberBar();
+    ~CPageNumberBar() override;
+
+    void setPageCount (int count);
+    int  getPageCount() const { return pageCount; }
+    void setCurrentPage (int page);                      // 1 ... count; reports a change
+    int  getCurrentPage() const { return currentPage; }  // 0: none yet
+    int  getPreferredWidth() const;
+
+    std::function<void (int page)> onPage;
+
+    // The numbers to show, 0 for a gap. The first and the last page are always among them.
+    static std::vector<int> getShownPages (int current, int count);
+
+    void resized() override;
+    void lookAndFeelChanged() override;
+
+private:
+    class PageButton;
+
+    void rebuildControls();
+    void jumpToTypedPage (bool holdWithinCount);
+
+    int pageCount = 0, currentPage = 0;
+    std::vector<std::unique_ptr<PageButton>> buttons;    // previous, pages and gaps, next
+    CCustomTextEditor pageEditor;
+    std::unique_ptr<PageButton> jumpButton;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CPageNumberBar)
+};

@@ -1,0 +1,33 @@
+// What a tab bar tells the panel it belongs to.
+#pragma once
+
+#include <juce_core/juce_core.h>
+
+class CTabBarComponent;
+
+struct TabEvent
+{
+    CTabBarComponent& bar;
+    int index;                                           // -1 none
+    juce::String id, text;                               // id: what the panel acts on; text: the caption
+
+    bool isMinimizeButton() const { return id.isEmpty() && text == "minimized"; }
+};
+
+enum class TabClickKind
+{
+    tab = 0,
+    popupArrow = 1,
+    watchListGroup = 101,
+    addStock = 102
+};
+
+class TabBarListener
+{
+public:
+    virtual ~TabBarListener() = default;
+
+    virtual void tabChanged (const TabEvent& /*tab*/) {}                          // another tab, or the minimise button
+    virtual void tabClicked (const TabEvent& /*tab*/, TabClickKind /*kind*/) {}   // bars with menus only
+    virtual bool wantsMinimizeButton() const { return false; }
+};

@@ -1,0 +1,133 @@
+// The tab bars of panels: one row of tabs that scrolls when it is too long, and its relatives with menus, groups of
+// tabs and a line below.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include "widgets/TabBarListener.h"
+
+class CHvButton;
+
+struct TabItem
+{
+    juce::String id {}, text {}, icon {};                // icon: a picture's name in the skin folder
+    int groupId = 0;                                     // tabs with the same number above 0 exclude each other
+    bool menu = false;                                   // an arrow that opens a menu
+};
+
+class CTabBarComponent : public juce::Component, public juce::Button::Listener
+{
+public:
+    explicit CTabBarComponent (TabBarListener* listener = nullptr);
+    ~CTabBarComponent() override;
+
+    int  height = 20;                                    // read by the owner's layout, like the next one
+    int  position = 1;                                   // 1 above, 2 below the content
+    bool reclick = false;                                // a click on the current tab reports too
+
+    // The tabs. Replacing them reports nothing.
+    virtual void loadTabs (const juce::var& description);
+    virtual int  setTabs (const std::vector<TabItem>& items);    // the first tab whose id the user may use, else 0
+    bool addTab (const TabItem& item);                           // false: empty or known
+    int  getNumTabs() const;
+    int  findTab (const juce::String& id) const;
+    juce::Rectangle<int> getTabScreenBounds (int index) const;
+
+    // The current tab
+    int          getCurrentIndex() const;
+    juce::String getCurrentTabName() const;                      // its id
+    juce::String getCurrentTabText() const;                      // its caption
+    void setCurrentIndex (int index);                            // as if clicked
+    void selectTabByName (const juce::String& id, bool on = true);   // reports nothing
+    bool selectPreviousTab();                                    // one back in the bar's history, reports
+
+    // Captions
+    void setTabText (int index, const juce::String& text);
+    void setTabTexts (const juce::StringArray& texts);
+    void restoreTabTexts();                                      // as loaded
+    void renameCurrentTab (const juce::String& text);
+
+    void setListener (TabBarListener* listener);
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+    void lookAndFeelChanged() override;
+    void mouseUp (const juce::MouseEvent&) override;
+    void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
+    void buttonClicked (juce::Button*) override;
+
+protected:
+    struct Tab;
+
+    virtual void tabClicked (int index);
+    virtual void minimizeClicked();
+    virtual void turnOn (int index);                             // reports nothing
+    virtual int  getGapBefore (int index) const;
+    virtual bool isExclusive() const { return true; }            // one tab of the bar is on
+
+    TabEvent makeEvent (int index);
+    TabBarListener* getListener() const { return listener; }
+    juce::Rectangle<int> getTabBounds (int index) const;
+
+    std::vector<std::unique_ptr<Tab>> tabs;
+
+private:
+    class SmallButton;
+
+    std::unique_ptr<Tab> makeTab (const TabItem& item);
+    void applyColours (Tab& tab);
+    void updateFonts();
+    void updateMinimizeButton();
+    void keepInView (int index);
+    void scrollBy (int numTabs);
+
+    TabBarListener* listener;
+    std::vector<juce::String> history;                           // ids of former tabs, newest last
+    std::unique_ptr<SmallButton> scrollLeft, scrollRight, minimizeButton;
+    int firstShown = 0;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CTabBarComponent)
+};
+
+// Tabs may have an arrow that opens a menu. Reports through tabClicked.
+class CTabBarButtonWithPopupMenu : public CTabBarComponent
+{
+public:
+    using CTabBarComponent::CTabBarComponent;
+
+    void renameTab (const juce::String& oldText, const juce::String& newText);   // when a watch-list group changes
+
+protected:
+    void tabClicked (int index) override;
+    void minimizeClicked() override;
+};
+
+// Groups of tabs, one of each group on. Every click reports, since they open menus.
+class CGroupTabBarComponent : public CTabBarComponent
+{
+public:
+    using CTabBarComponent::CTabBarComponent;
+
+    void paint (juce::Graphics&) override;
+
+protected:
+    void tabClicked (int index) override;
+    void turnOn (int index) override;
+    int  getGapBefore (int index) const override;
+    bool isExclusive() const override { return false; }
+};
+
+// With a line at its lower edge: the period tabs of charts.
+class CTabBarWithBorderLine : public CTabBarComponent
+{
+public:
+    using CTabBarComponent::CTabBarComponent;
+
+    void paint (juce::Graphics&) override;
+    void paintOverChildren (juce::Graphics&) override;
+};
+
+std::unique_ptr<CTabBarWithBorderLine> makeTabBarWithBorderLine (TabBarListener* listener);

@@ -1,0 +1,150 @@
+// The table under all lists. It asks its owner for the rows on screen (visibleRangeChanged) and keeps what he stores;
+// a stored row repaints that row only.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <unordered_map>
+
+#include "widgets/TableCell.h"
+#include "widgets/TableColumns.h"
+
+class TableHeader;
+class TableBody;
+
+class CTableView : public juce::Component, private juce::ScrollBar::Listener, private juce::AsyncUpdater, private juce::Timer
+{
+public:
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+
+        virtual void cellClicked (int /*row*/, int /*columnId*/) {}               // left button
+        virtual void cellDoubleClicked (int /*row*/, int /*columnId*/) {}
+        virtual void cellRightClicked (int /*row*/, int /*columnId*/) {}
+        virtual void returnKeyPressed (int /*row*/) {}
+        virtual void backgroundClicked() {}
+        virtual void visibleRangeChanged (int /*first*/, int /*end*/) {}          // end: behind the last one
+        virtual void rowMoved (int /*from*/, int /*to*/) {}                       // to: in the list without the row
+        virtual void sortOrderChanged (int /*columnId*/, bool /*forwards*/) {}    // header clicked; forwards means descending
+        virtual void rowSelected (int /*row*/) {}                                 // -1 none
+        virtual void columnsMoved() {}                                            // a column was dragged and dropped
+        virtual void restoreDefaultColumns() {}
+    };
+
+    explicit CTableView (Listener* listener);
+    ~CTableView() override;
+
+    // Columns. A column's id is its position in the records + 1.
+    void setColumns (const std::vector<stTableColumn>& columns);
+    void updateColumns (const std::vector<stTableColumn>& columns);       // keeps widths, scroll position and selection
+    void setColumnMask (int flags);                                       // ANDed with each column's flags, from the next setColumns on
+    void setScrollBarMode (int frozenColumns);                            // above 0: these stay while the others scroll sideways
+    void setColumnVisible (int columnId, bool visible);
+    bool isColumnVisible (int columnId) const;
+    void setSortColumn (int columnId, bool forwards);                     // the mark only; 0 none
+    int  findColumn (const juce::StringArray& titles) const;              // first column with one of them, or -1
+    int  findKeyColumn() const;                                           // the column "JieduanZiJiLiJingE", or -1
+    juce::StringArray getColumnKeys() const;                              // in the order on screen
+    const TableColumns& getColumnLayout() const { return columns; }
+
+    // Selection
+    void selectRow (int row, bool scrollTo);                              // outside the rows: none
+    int  getSelectedRow() const { return currentRow; }                    // the one moved by the keys, or -1
+    const juce::SparseSet<int>& getSelectedRows() const { return selection; }
+    void setRowDragEnabled (bool enabled);
+
+    // Rows on screen
+    void updateContent();
+    void reportVisibleRange();                                            // raises visibleRangeChanged once more
+    juce::Range<int> getVisibleRange() const;
+    void scrollToRow (int firstRow);
+    juce::Rectangle<int> getCellBounds (int row, int columnId) const;     // column 0: the whole row; empty when not on screen
+    void setRowHeight (int height);
+    void setHeaderHeight (int height);                                    // 0: no header
+    int  getRowHeight() const { return rowHeight; }
+
+    bool keyPressed (const juce::KeyPress&) override;
+    void paint (juce::Graphics&) override;
+    void paintOverChildren (juce::Graphics&) override;
+    void resized() override;
+    void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
+
+private:
+    friend class CTableController;
+    friend class TableHeader;
+    friend class TableBody;
+
+    struct ShownCode                                     // texts of a security on screen, to find its changed prices
+    {
+        int row = -1;
+        std::vector<juce::String> texts;                 // of the columns that mark changes
+        std::vector<juce::uint32> changedUntil;
+    };
+
+    void setRowCount (int count);
+    void store (TableRow row);
+    void clearRows();
+    int  getNumRows() const;                             // 0 without columns
+    int  getNumWholeRows() const;
+    const TableRow* getRow (int row) const;
+
+    void applyColumns (const std::vector<stTableColumn>& records, bool keep);
+    void layOutColumns();
+    void updateScrollBars();
+    void repaintRow (int row);
+    void markChanges (const TableRow& row);
+    bool isChanged (const TableRow& row, int columnId, juce::uint32 now) const;
+    void choose (int row, const juce::ModifierKeys& modifiers);
+    void setSelection (const juce::SparseSet<int>& rows, int current);
+    void rangeMayHaveChanged() { triggerAsyncUpdate(); }
+
+    void scrollBarMoved (juce::ScrollBar*, double newRangeStart) override;
+    void handleAsyncUpdate() override;
+    void timerCallback() override;
+
+    Listener* listener;
+    TableColumns columns;
+    std::vector<int> markingColumns;                     // ids
+    int columnMask = -1, frozenColumns = 0;
+
+    std::vector<TableRow> rows;
+    std::unordered_map<juce::String, ShownCode> shownCodes;
+    juce::SparseSet<int> selection;
+    int currentRow = -1, anchorRow = -1;
+    int firstRow = 0, sideways = 0;
+    int rowHeight = 26, headerHeight = 26;
+    bool rowDragEnabled = false;
+    juce::Range<int> reportedRange { -1, -1 };
+
+    std::unique_ptr<TableHeader> header;
+    std::unique_ptr<TableBody> body;
+    juce::ScrollBar vertical { true }, horizontal { false };
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CTableView)
+};
+
+// The table with its rows, as panels hold it.
+class CTableController : public juce::Component
+{
+public:
+    explicit CTableController (CTableView::Listener* listener);
+
+    CTableView& getView() { return view; }
+
+    void setRowCount (int count);                        // rows beyond it are dropped
+    int  getRowCount() const;
+    void store (TableRow row);                           // keeps it and repaints that row
+    const TableRow* getRow (int row) const;              // null: nothing stored
+    void clear();
+    juce::SparseSet<int> getSelectedRows() const;
+
+    bool keyPressed (const juce::KeyPress&) override;
+    void resized() override;
+
+private:
+    CTableView view;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CTableController)
+};

@@ -1,0 +1,42 @@
+// What stands in a cell of the table, and in a row.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+class TextRun;
+
+struct CCellBase
+{
+    virtual ~CCellBase() = default;
+    virtual void paint (juce::Graphics&, juce::Rectangle<int> area, const juce::Font&, juce::Justification) const;
+
+    juce::String text;
+    int value = 0;
+    juce::Colour textColour, backgroundColour, borderColour, tagColour;       // transparent: not drawn
+    int decoration = 0;                                  // 0 none, 1 dot, 2 filled tag, 3 tick
+
+protected:
+    int getPreferredWidth (const juce::Font&) const;
+
+    friend struct CCellMultiText;
+    const TextRun& getRun (const juce::Font&, int maxWidth) const;
+    mutable std::shared_ptr<const TextRun> run;          // the text as it was drawn last
+};
+
+// Several texts side by side, as many as fit.
+struct CCellMultiText : CCellBase
+{
+    void paint (juce::Graphics&, juce::Rectangle<int> area, const juce::Font&, juce::Justification) const override;
+
+    std::vector<CCellBase> cells;
+};
+
+struct TableRow
+{
+    int row = -1;
+    juce::String code {};                                // the security, so that its changed prices are found again
+    std::vector<std::shared_ptr<CCellBase>> cells {};    // in the order of the columns' ids
+};

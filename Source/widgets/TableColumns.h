@@ -1,0 +1,67 @@
+// The columns of a table: their records, and where each stands in the order, widths and scroll position of the moment.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+struct stTableColumn
+{
+    juce::String key {}, title {};
+    int  width = 60, minWidth = 30, maxWidth = -1;
+    int  justification = juce::Justification::centredRight;
+    int  flags = 23;                                     // 1 visible, 2 resizable, 4 draggable, 16 sortable, 32 sorted down, 64 sorted up
+    bool markChanges = false;                            // a changed price flashes
+};
+
+class TableColumns
+{
+public:
+    enum Flag { visible = 1, resizable = 2, draggable = 4, sortable = 16, sortedDown = 32, sortedUp = 64 };
+
+    struct Column
+    {
+        stTableColumn record;
+        int id = 0;                                      // position in the records + 1
+        int width = 0;
+        int flags = 0;
+        juce::String shownTitle {};
+
+        bool has (Flag flag) const { return (flags & flag) != 0; }
+    };
+
+    struct Place                                         // a column on the screen
+    {
+        const Column* column;
+        int x;
+        bool frozen;
+        int getRight() const { return x + column->width; }
+    };
+
+    void set (const std::vector<stTableColumn>& records, int mask, bool keepWidths);
+    void setWidth (int id, int width);                   // held within the column's limits
+    void setFlag (int id, Flag flag, bool on);
+    void setSortColumn (int id, bool forwards);          // 0 none
+    void move (int id, int position);                    // among the visible columns
+
+    // Frozen columns stand still, the others are moved left by the scroll position.
+    void layOut (int availableWidth, int numFrozen, int scrollPosition);
+    const std::vector<Place>& getPlaces() const { return places; }        // from left to right, visible ones
+    int  getFrozenWidth() const { return frozenWidth; }
+    int  getScrollRange() const;                         // how far it can be scrolled sideways
+    int  getTotalWidth() const { return totalWidth; }
+    const Place* findPlace (int id) const;
+    const Place* findPlaceAt (int x) const;
+
+    const Column* find (int id) const;                   // null: unknown
+    const std::vector<Column>& getAll() const { return columns; }         // by id
+    std::vector<int> getOrder() const { return order; }                   // ids from left to right
+    bool isEmpty() const { return columns.empty(); }
+
+private:
+    std::vector<Column> columns;
+    std::vector<int> order;
+    std::vector<Place> places;
+    int frozenWidth = 0, totalWidth = 0, width = 0;
+};

@@ -1,0 +1,34 @@
+// Text editors with the Chinese context menu.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+class CCustomTextEditor : public juce::TextEditor
+{
+public:
+    explicit CCustomTextEditor (const juce::String& componentName = {}, juce::juce_wchar passwordCharacter = 0);
+
+    bool contextMenuEnabled = true;
+
+    void addPopupMenuItems (juce::PopupMenu&, const juce::MouseEvent*) override;
+};
+
+// Lets its owner see keys first, to move in a list of hits.
+class CSearchEditor : public CCustomTextEditor
+{
+public:
+    class CListener
+    {
+    public:
+        virtual ~CListener() = default;
+        virtual void editorFocusLost() {}
+        virtual void editorKeyPressed (const juce::KeyPress& /*key*/) {}      // before the editor uses it
+    };
+
+    using CCustomTextEditor::CCustomTextEditor;
+
+    CListener* listener = nullptr;
+
+    bool keyPressed (const juce::KeyPress&) override;
+    void focusLost (FocusChangeType) override;
+};

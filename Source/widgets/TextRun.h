@@ -1,0 +1,27 @@
+// A line of text that was measured once and can be drawn many times.
+#pragma once
+
+#include <vector>
+
+#include <juce_graphics/juce_graphics.h>
+
+class TextRun
+{
+public:
+    TextRun() = default;
+    TextRun (const juce::String& text, const juce::Font& font, float maxWidth);   // cut with "..." when longer
+
+    bool  matches (const juce::String& text, const juce::Font& font, float maxWidth) const;
+    float getWidth() const { return width; }
+
+    // With the colour that is set; leaves the run's font behind.
+    void draw (juce::Graphics&, juce::Rectangle<float> area, juce::Justification) const;
+
+private:
+    struct Glyph { int number; float x; };
+
+    juce::String text;
+    juce::Font font;
+    std::vector<Glyph> glyphs;
+    float width = 0, fullWidth = 0;
+};

@@ -1,0 +1,24 @@
+// Chinese input: connects the text editors with the desktop's input method (fcitx, ibus), which the toolkit does not do.
+#pragma once
+
+#include <memory>
+
+namespace platform
+{
+
+// Alive between the start and the end of the toolkit, on the message thread. Where no input method runs, typing works
+// as without it.
+class InputMethod
+{
+public:
+    InputMethod();
+    ~InputMethod();
+
+    bool isConnected() const;                            // an input method answers
+
+private:
+    struct Bridge;
+    std::unique_ptr<Bridge> bridge;
+};
+
+}
