@@ -1,0 +1,163 @@
+// A formula: its text, parameters, compiled program and place among the others.
+#pragma once
+
+#include "formula/Instruction.h"
+#include "formula/Results.h"
+
+#include <cfloat>
+
+class ArchiveReader;
+class ArchiveWriter;
+
+// One INPUT parameter. -FLT_MAX: not set.
+struct FormulaParam
+{
+    static constexpr float unset = -FLT_MAX;
+
+    std::string name;
+    float defaultValue = unset;
+    float minimum = unset;
+    float maximum = unset;
+    float userValue = unset;                          // chosen by the user
+    float stepValue = unset;                          // of parameter tests
+
+    float getValue() const { return userValue == unset ? defaultValue : userValue; }      // NOLINT: exact marker
+};
+
+// The first error of a text. Line and column count from 0.
+struct FormulaError
+{
+    int code = 0;                                     // 0: compiled. getFormulaMessage has the texts
+    int line = -1;
+    int column = -1;
+
+    bool isError() const { return code != 0; }
+};
+
+std::string getFormulaMessage (int code);             // compile and run codes
+
+// Formulas are changed on the message thread. Running one doesn't change it, so several threads may run it.
+class CFormula
+{
+public:
+    CFormula() = default;
+    virtual ~CFormula() = default;
+
+    std::string getName() const { return name; }
+    std::string getGroupText() const { return groupText; }
+    std::string getDescription() const { return description; }
+    std::string getSource() const { return source; }
+    std::string getInitials();                        // made from the name when there are none
+
+    // Each marks the formula as the user's and as changed.
+    void setName (const std::string& newName);
+    void setShortcutCode (const std::string& initials);
+    void setDescription (const std::string& text);
+    void setSource (const std::string& text);
+    void setGroupText (const std::string& text);
+    void setOnMainChart (bool on);
+    void setHideCandles (bool on);
+    void touch();
+
+    bool isHouseIndicator() const;
+
+    // Compiles the source. After an error the formula has no program.
+    FormulaError checkSource();
+
+    // A copy of the same class, for editing or for another thread.
+    virtual std::shared_ptr<CFormula> clone() const;
+
+    int formulaType = 0;                              // 0 indicator, 1 selection, 2 trading system, 3 plain
+    int categoryId = 0;                               // in the manager's trees: the type, 20 for house indicators
+    std::vector<FormulaParam> params;                 // at most 16
+    bool isSystem = false;                            // shipped and never changed
+    bool isCommon = false;                            // in the user's list
+    bool changed = false;
+    bool onMainChart = false;                         // drawn over the candles
+    bool hideCandles = false;
+    int64_t modifiedTime = 0;                         // seconds since 1970
+    std::string extraTextA, extraTextB, keyText;
+
+    // What the compiler leaves. Descriptions of the outputs stand in the order in which a run delivers them.
+    enum UsageFlag : uint16_t { dayOnly = 0x10, usesVolume = 0x20, usesTicks = 0x40, usesOtherSecurity = 0x80, usesBreadth = 0x100 };
+    struct Output : OutputAttributes { int kind = 0; };
+
+    std::vector<Instruction> instructions;
+    std::vector<int32_t> variableSlots;               // one a variable: ordinal of its output, or ordinal | 0x10000
+    std::vector<std::string> texts;                   // literals of the source
+    std::vector<ReferenceRecord> references;
+    std::vector<Output> outputs;
+    std::string variableNames;                        // intermediate variables, each followed by the byte 0xff
+    uint16_t usageFlags = 0;
+
+    void clearCompiled();
+
+    // The stored record.
+    virtual void save (ArchiveWriter& archive) const;
+    virtual void load (ArchiveReader& archive);
+
+protected:
+    CFormula (const CFormula&) = default;
+    CFormula& operator= (const CFormula&) = delete;
+    explicit CFormula (int type) : formulaType (type), categoryId (type) {}
+
+private:
+    std::string deriveFieldKey() const;
+    void saveSlot (ArchiveWriter& archive, const std::string& value) const;
+    std::string loadSlot (ArchiveReader& archive) const;
+    void resolveLabels (const std::vector<int32_t>& labels);
+
+    std::string name, shortcutCode, groupText, description, source;
+
+    // Stored words that nothing here interprets.
+    uint32_t recordHead = 0, attrA = 0, attrC = 0, attrD = 0;
+    uint16_t attrB = 0;
+    std::array<uint8_t, 20> keyBlock {};
+};
+
+class CIndicator : public CFormula
+{
+public:
+    CIndicator() : CFormula (0) {}
+    std::shared_ptr<CFormula> clone() const override;
+    void save (ArchiveWriter& archive) const override;
+    void load (ArchiveReader& archive) override;
+
+    std::vector<float> refLineValues;                 // horizontal lines of the pane
+
+private:
+    uint8_t indicatorByte = 0;
+};
+
+class CSelector : public CFormula
+{
+public:
+    CSelector() : CFormula (1) { onMainChart = true; }
+    std::shared_ptr<CFormula> clone() const override;
+};
+
+struct CTradeStopSet
+{
+    int32_t stopA = 0, stopB = 0, stopC = 0;
+};
+
+class CTrader : public CFormula
+{
+public:
+    CTrader() : CFormula (2) { onMainChart = true; }
+    std::shared_ptr<CFormula> clone() const override;
+    void save (ArchiveWriter& archive) const override;
+    void load (ArchiveReader& archive) override;
+
+    int getSignalPrice (const std::string& signal) const;
+    int getSignalColour (const std::string& signal) const;
+
+    // In the order ENTERLONG, EXITLONG, ENTERSHORT, EXITSHORT.
+    std::array<int32_t, 4> signalPrice { 5, 5, 5, 5 };                                // 0 to 9 of the editor's list
+    std::array<int32_t, 4> signalColour { 0x0000ff, 0x00ff00, 0xff00ff, 0xff0000 };   // 0xBBGGRR
+    CTradeStopSet stopSet;
+};
+
+int tradeSignalIndex (const std::string& signal);     // 0 to 3; 0 for every other text
+
+std::shared_ptr<CFormula> makeFormula (int type);     // null outside 0 to 3

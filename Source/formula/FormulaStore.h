@@ -1,0 +1,97 @@
+// All formulas of the program and the files they are kept in.
+#pragma once
+
+#include "formula/Formula.h"
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+
+// What the program knows of a formula beyond its text: function code and the account levels that may use it.
+struct FormulaIdRecord
+{
+    std::string formulaId;                            // "10116"
+    std::string formulaName;
+    bool hidden = false;
+    int levelMask = 0;
+    int extraMask = 0;
+};
+
+struct FormulaGroup
+{
+    int groupId = 0;
+    std::string groupName;
+    std::vector<std::string> items;                   // names of the groups below it
+};
+
+// Changed on the message thread. getFormula may be called from everywhere: runs on other threads look references up.
+class CFormulaMgr
+{
+public:
+    explicit CFormulaMgr (std::string folder = "Formula");
+    ~CFormulaMgr();
+
+    static CFormulaMgr* getInstance();                // null after deleteInstance
+    static void deleteInstance();
+
+    // Shipped formulas, the user's, the common list and the parameters. A missing user's file is a fresh installation.
+    bool loadFormulas();
+    bool loadFile (const std::string& path);
+    bool writeFormulaFile (const std::string& path, bool systemFormulas = false) const;
+    bool saveCustomFormulas();
+    bool saveCustomParams();
+    bool saveCommonFormulas();
+
+    std::shared_ptr<CFormula> getFormula (const std::string& name) const;
+    std::vector<std::shared_ptr<CFormula>> getAllFormulas() const;                    // by name
+    std::vector<std::shared_ptr<CFormula>> collectCommonFormulas() const;
+    std::vector<std::shared_ptr<CFormula>> collectMainChartIndicators() const;
+    std::vector<std::shared_ptr<CFormula>> collectFormulasOfTypeAndGroup (int type, const std::string& groupText) const;
+    std::vector<std::shared_ptr<CFormula>> searchFormulas (const std::string& keyword, bool all) const;   // shortest name first
+
+    // House indicators on offer, in the order of the records.
+    std::vector<std::shared_ptr<CFormula>> getListedFormulas() const;
+    bool isListedFormula (const std::string& name) const;
+
+    // Combinations of indicators. Names without a formula are left out.
+    std::vector<std::shared_ptr<CFormula>> getFormulasOfGroup (const std::string& group) const;
+    std::vector<std::string> getGroupNames() const;
+    bool hasGroup (const std::string& group) const;
+
+    std::string getFormulaId (const std::string& name) const;                         // "0" without one
+    int getFormulaLevel (const std::string& name) const;                              // allowed when (level & mask) == level
+    static std::string getGroupName (int categoryId);
+    static bool isMinuteChartFormula (const std::string& name);
+
+    // Set once at start by the shell.
+    void setFormulaIdRecords (std::vector<FormulaIdRecord> records);
+    void setGroupCatalogue (std::map<std::string, std::vector<std::string>> catalogue);    // an empty one changes nothing
+
+    bool addFormula (std::shared_ptr<CFormula> formula);                              // replaces one of that name
+    bool removeFormula (const std::string& name);
+    bool renameFormula (const std::string& oldName, const std::string& newName);      // false when the name is in use
+
+    // The groups of the formula manager.
+    std::vector<std::string> getTreeItems (int groupId) const;
+    bool addTreeItem (const std::string& item, int groupId);
+    bool removeTreeItem (const std::string& item, int groupId);
+    bool renameTreeItem (const std::string& oldItem, const std::string& newItem, int groupId);
+
+private:
+    using Formulas = std::vector<std::shared_ptr<CFormula>>;
+
+    std::string pathOf (const char* file) const { return folder + "/" + file; }
+    void loadCommonFormulas();
+    void loadCustomParams();
+    Formulas collect (const std::function<bool (const CFormula&)>& condition) const;
+    bool setAside (const char* file);
+
+    std::string folder;
+    mutable std::shared_mutex mutex;                  // guards formulas
+    Formulas formulas;                                // by name
+    std::map<int, FormulaGroup> groupTree;
+    std::vector<FormulaIdRecord> formulaIdRecords;
+    std::map<std::string, std::vector<std::string>> groupCatalogue;
+    bool isLoaded = false;
+};

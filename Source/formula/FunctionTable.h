@@ -1,0 +1,30 @@
+// The vocabulary of the formula language: names, help and how each function is called.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+struct FormulaFunction
+{
+    static constexpr int documentationOnly = 65535;   // words of the language that can't be called
+
+    int id;
+    std::string_view name;
+    std::string_view alias;
+    std::string_view chineseName;
+    std::string_view help;                            // lines end with CR LF
+    int argumentCount;
+    int category;                                     // 1 to 22, see getFunctionCategoryName
+    bool unavailable = false;
+};
+
+std::span<const FormulaFunction> getFormulaFunctions();
+const FormulaFunction* findFunction (std::string_view upperCaseName);         // by name, Chinese name or alias
+const FormulaFunction* findFunction (int id);
+std::string_view getFunctionCategoryName (int category);
+
+// Drawing functions give a FormulaDraw with this code; 0 for all others.
+constexpr int getDrawCode (int id)
+{
+    return id >= 331 && id <= 340 ? id - 330 : id >= 53120 && id <= 53138 ? id - 53109 : 0;
+}

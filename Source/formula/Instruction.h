@@ -1,0 +1,67 @@
+// The compiled form of a formula. It is part of the formula files: numbers here never change.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <string>
+#include <vector>
+
+enum Opcode : int32_t
+{
+    opAdd = 31, opSubtract = 32, opMultiply = 33, opDivide = 34,
+    opEqual = 39, opNotEqual = 40, opGreater = 41, opGreaterEqual = 42, opLess = 43, opLessEqual = 44,
+    opAnd = 45, opOr = 46,
+    opPushConstant = 65, opLoadParameter = 66, opLoadVariable = 67, opStoreVariable = 68,
+    opReference = 70, opPushText = 71, opPushPercent = 72,
+    opJumpIfNot = 768, opJump = 769, opExit = 770, opIncrement = 773, opDecrement = 774,
+    opBlockBegin = 786, opBlockEnd = 787, opLoopTest = 794, opBreak = 797,
+    opDeclarationBegin = 819, opDeclarationEnd = 820,
+    opDeclareArray = 848, opFillArray = 849, opOtherSecurity = 864
+};
+
+// Types of values, as bits: arguments are checked against masks of them.
+enum ValueType : int { typeNone = 1, typeNumber = 2, typeSeries = 4, typeText = 8, typePercent = 16 };
+
+// Eight bytes, stored as they are.
+struct Instruction
+{
+    int32_t opcode = 0;
+    uint32_t operand = 0;
+
+    static Instruction withConstant (int32_t opcode, float value)
+    {
+        Instruction result { opcode, 0 };
+        std::memcpy (&result.operand, &value, sizeof (value));
+        return result;
+    }
+
+    // intermediate: not an output (store) or subscripted (load). element: an array element is stored.
+    static Instruction withVariable (int32_t opcode, int index, bool intermediate, bool element)
+    {
+        return { opcode, static_cast<uint32_t> (index & 0xffff) | (intermediate ? 0x10000u : 0u) | (element ? 0x1000000u : 0u) };
+    }
+
+    float constant() const
+    {
+        float value = 0;
+        std::memcpy (&value, &operand, sizeof (value));
+        return value;
+    }
+    int index() const { return static_cast<int> (operand & 0xffff); }
+    bool indexFlag() const { return byte (2) != 0; }
+    bool elementFlag() const { return byte (3) != 0; }
+    int target() const { return static_cast<int> (operand); }
+    int byte (int number) const { return static_cast<int> ((operand >> (8 * number)) & 0xff); }
+
+    bool operator== (const Instruction&) const = default;
+};
+static_assert (sizeof (Instruction) == 8);
+
+// A quoted reference: another formula (or security) and its output.
+struct ReferenceRecord
+{
+    std::string name, output;
+};
+
+constexpr int maxInstructions = 64000;                // what the stored form holds
+constexpr int maxParameters = 16;
