@@ -1,0 +1,84 @@
+// The program's only subscription of a library family. It subscribes with its first listener, unsubscribes with its last,
+// and renews a subscription that the library ended after a growing pause.
+#pragma once
+
+#include <dvex/status.h>
+
+#include "QZ_Common/CallbackList.h"
+#include "QZ_Common/MessageThread.h"
+#include "QZ_Common/Renewal.h"
+
+template <typename... Answer> class DataFeed             // Answer: the callback's arguments before the status
+{
+public:
+    using Callback = std::function<void (const Answer&..., dvex::getter_indicator)>;   // given to the library
+
+    DataFeed (std::function<void (Callback)> subscribeFunction, std::function<void()> unsubscribeFunction)
+        : subscribe (std::move (subscribeFunction)), unsubscribe (std::move (unsubscribeFunction))
+    {
+    }
+
+    ~DataFeed()
+    {
+        if (subscribed)
+            unsubscribe();
+    }
+
+    int addCallback (std::function<void (const Answer&...)> callback)                  // called on the message thread
+    {
+        const int id = listeners.add (std::move (callback));
+        if (id >= 0 && ! subscribed && ! renewal.isWaiting())
+            start();
+        return id;
+    }
+
+    void removeCallback (int id)
+    {
+        listeners.remove (id);
+        if (listeners.isEmpty())
+            stop();
+    }
+
+private:
+    void start()
+    {
+        subscribed = true;
+        subscribe (toMessageThread (*this, [number = subscription.next()] (DataFeed& self, const Answer&... answer, dvex::getter_indicator status)
+        {
+            if (self.subscription.isLatest (number))
+                self.arrived (answer..., status);
+        }));
+    }
+
+    void stop()
+    {
+        renewal.cancel();
+        subscription.next();                             // what is still on its way is void
+        if (std::exchange (subscribed, false))
+            unsubscribe();
+    }
+
+    void arrived (const Answer&... answer, dvex::getter_indicator status)
+    {
+        if (status == dvex::getter_indicator::ended)
+        {
+            stop();
+            renewal.ended();
+        }
+        else if (status != dvex::getter_indicator::failed)
+        {
+            renewal.dataArrived();
+            listeners.call (answer...);
+        }
+    }
+
+    std::function<void (Callback)> subscribe;
+    std::function<void()> unsubscribe;
+    CallbackList<const Answer&...> listeners;
+    RequestNumber subscription;
+    bool subscribed = false;
+    Renewal renewal { [this] { start(); } };
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (DataFeed)
+    JUCE_DECLARE_NON_COPYABLE (DataFeed)
+};

@@ -1,0 +1,78 @@
+// An owned subscription of one of the library's live objects: making it subscribes, destroying it ends it.
+//
+//     quote = std::make_unique<LiveObject<IFullQuoteStock>> (code, [this] (const auto& message) { show (IFullQuoteStock::to_dyna (message)); });
+//
+// The function runs on the message thread, only for valid data and only while the object lives. It may destroy the object.
+#pragma once
+
+#include <dvex/objects.h>
+
+#include "QZ_Common/MessageThread.h"
+#include "QZ_Common/Renewal.h"
+
+namespace live_object
+{
+template <typename Callback> struct MessageOf;
+template <typename Message> struct MessageOf<std::function<void (const Message&, dvex::getter_indicator)>> { using type = Message; };
+}
+
+template <typename Interface> class LiveObject
+{
+public:
+    using Message = typename live_object::MessageOf<typename Interface::Callback>::type;
+    using Function = std::function<void (const Message&)>;
+
+    template <typename Label> LiveObject (const Label& label, Function function)
+        : object (Interface::get (label)), received (std::make_shared<Function> (std::move (function)))
+    {
+        subscribe();
+    }
+
+    ~LiveObject() { unsubscribe(); }
+
+    bool isKnown() const { return object != nullptr; }   // false: the library has nothing under this label
+
+private:
+    void subscribe()
+    {
+        if (object == nullptr)
+            return;
+
+        key = object->addCallback (toMessageThread (*this, [number = subscription.next()] (LiveObject& self, const Message& message, dvex::getter_indicator status)
+        {
+            if (self.subscription.isLatest (number))
+                self.arrived (message, status);
+        }));
+    }
+
+    void unsubscribe()
+    {
+        subscription.next();
+        if (! key.empty())
+            object->removeCallback (std::exchange (key, {}));
+    }
+
+    void arrived (const Message& message, dvex::getter_indicator status)
+    {
+        if (status == dvex::getter_indicator::ended)
+        {
+            unsubscribe();
+            renewal.ended();
+        }
+        else if (status != dvex::getter_indicator::failed)
+        {
+            renewal.dataArrived();
+            const auto function = received;              // outlives this object if the function destroys it
+            (*function) (message);
+        }
+    }
+
+    std::shared_ptr<Interface> object;
+    std::shared_ptr<Function> received;
+    std::string key;
+    RequestNumber subscription;
+    Renewal renewal { [this] { subscribe(); } };
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (LiveObject)
+    JUCE_DECLARE_NON_COPYABLE (LiveObject)
+};
