@@ -1,0 +1,91 @@
+// Base of every panel. It has a name in the hub while it lives, follows the commands its page links it to, and carries what
+// it shows; pages and the main content talk to any panel through the operations below.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+
+#include "shell/framework/ComponentCommand.h"
+#include "shell/framework/ComponentParams.h"
+#include "shell/framework/PanelFactory.h"
+#include "widgets/TabBarListener.h"
+
+class BaseContent;
+class CFormula;
+class CTabBarComponent;
+
+class BaseComponent : public juce::Component, public juce::MessageListener, public TabBarListener
+{
+public:
+    // Whoever holds the panel: a page container, or another panel.
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void onPanelVisibilityChanged (bool visible) { juce::ignoreUnused (visible); }   // show or hide the panel's place
+        virtual void onPanelLayoutChanged() {}                                   // lay out again, e.g. minimised
+        virtual void onPanelWidthChanged (int width) { juce::ignoreUnused (width); }             // the panel wants this width
+    };
+
+    explicit BaseComponent (const PanelContext& context);
+    ~BaseComponent() override;
+
+    const juce::String& getComponentName() const { return componentName; }       // in the hub
+    const juce::String& getGroupName() const { return groupName; }               // title of the page
+
+    void subscribe (int functionNo, const juce::String& sender);                 // follows that sender's broadcasts
+    bool isSubscribed (int functionNo, const juce::String& sender) const;        // exact name
+    BaseContent* findParentBaseContent() const;                                  // the container above, or null
+    juce::String getCurrentTabText() const;                                      // empty without a visible tab bar
+    void postToSelf (const ComponentCommand& command);                           // arrives in handleMessage later
+
+    // Reads a CallsMessage into lastCommand. Overrides call it first and act when commandValid.
+    void handleMessage (const juce::Message& message) override;
+
+    // The layout node's Archive, once after construction. Overrides call it first.
+    virtual void applyLayoutParams (const juce::var& settings);
+    virtual void restoreArchive (const juce::var& defaults);                     // the state kept under archiveName, else the defaults
+    virtual void saveArchive() {}
+    virtual void refreshSelection() {}                                           // selects the current entry again
+    virtual void onLoginChanged() {}                                             // user, level or rights changed
+    virtual void reloadData() {}                                                 // connection is back, or pre-market data came
+    virtual bool showFormula (const std::shared_ptr<CFormula>& formula);         // a chart shows it; true when taken
+
+    virtual void setStockCode (const juce::String& code);                        // shows the security
+    virtual juce::String getStockCode() const { return {}; }
+    virtual juce::String getStockName() const { return {}; }
+    virtual const ComponentParams& getComponentParams() { return params; }       // lists fill it from the current row
+    virtual juce::var getPageState() const { return {}; }                        // kept with the page for going back; void: nothing
+
+    virtual void showWarmPrompt (std::function<void()> onClick);                 // the risk notice under the content
+
+    virtual int getMinimizeMode() const { return minimizeMode; }                 // 0 no minimise button, 1 open, 2 minimised
+    virtual int getCollapsedHeight() const { return 0; }                         // when minimised
+    virtual int getPreferredHeight() const { return 20; }                        // in stacked panels
+
+    void paint (juce::Graphics& g) override;                                     // the panel background
+    void mouseDown (const juce::MouseEvent& event) override;                     // the page's keys go to this panel's part
+
+    ComponentParams params;
+    juce::String archiveName;                                                    // "ArchiveName"
+    bool isMainModule = false;                                                   // stands for its page
+    bool isInitModule = false;                                                   // its state is the page's
+    std::unique_ptr<CTabBarComponent> tabBar;                                    // null without a tab bar in the settings
+    BaseComponent::Listener* container = nullptr;                                // set by whoever holds the panel
+    std::function<juce::var()> callback;                                         // what the page was opened with
+    ComponentCommand lastCommand;
+    bool commandValid = false;
+
+protected:
+    void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it; null: none
+
+    int minimizeMode = 0;
+    std::unique_ptr<juce::Component> warmPrompt;                                 // placed by the panel
+
+private:
+    const juce::String componentName, groupName;
+    std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (BaseComponent)
+    JUCE_DECLARE_NON_COPYABLE (BaseComponent)
+};

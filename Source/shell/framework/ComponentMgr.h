@@ -1,0 +1,32 @@
+// The hub: delivers commands to panels by name, later, on the message thread. It holds panels weakly.
+#pragma once
+
+#include <map>
+
+#include "shell/framework/ComponentCommand.h"
+
+class BaseComponent;
+
+class CComponentMgr
+{
+public:
+    ~CComponentMgr();
+
+    void registerComponent (const juce::String& name, BaseComponent& component);         // a later one takes the name over
+    void unregisterComponent (const juce::String& name, const BaseComponent& component); // only while the name is still its own
+
+    bool postToComponent (const ComponentCommand& command);      // to its receiver; false when nobody has the name
+    bool broadcast (const ComponentCommand& command);            // to all that follow this number of this sender; false: nobody
+    void postToWebBrowsers (const ComponentCommand& command);    // to all WebBrowser... panels and the web dialog
+
+    std::function<void (const ComponentCommand&)> webDialog;     // set by the web dialog while it is open
+
+    JUCE_DECLARE_SINGLETON (CComponentMgr, true)
+
+private:
+    CComponentMgr() = default;
+
+    std::map<juce::String, juce::WeakReference<BaseComponent>> components;
+
+    JUCE_DECLARE_NON_COPYABLE (CComponentMgr)
+};

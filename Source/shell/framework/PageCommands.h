@@ -1,0 +1,39 @@
+// The commands that panels send to the main content and to the stock page, one function each.
+#pragma once
+
+#include <cstdint>
+
+#include "shell/framework/ComponentParams.h"
+
+struct SelectStockRequest { juce::String sender {}, code {}, blockPath {}, sourceLinkage {}; int typeLinkage = 0; int64_t time = 0; };
+struct OpenPageRequest    { juce::String sender {}, page {}; ComponentParams params {}; juce::var extend {}; juce::StringArray openSource {}; };
+struct StockPageRequest   { juce::String sender {}; ComponentParams params {}; juce::StringArray openSource {}; };
+struct WebPageRequest     { juce::String url {}, title {}, sender {}; bool secondPage = false; };    // secondPage: web_blank2.json
+
+enum class StockView { minute = 0, kLine, companyData, ticks, priceVolume, multiPeriod };            // "DetailType"
+
+void postOpenStockCommand (const SelectStockRequest& request);
+void postOpenPageCommand (const OpenPageRequest& request);
+void openWebPage (const WebPageRequest& request);
+void postShowFormulaCommand (const juce::String& formulaName);                   // on the K-line chart
+void requestLoginDialog (const juce::String& source, bool inWindow = false);     // stays on the page; default: modal
+void showPermissionPage (int level);
+
+// Switches the stock page that is on show; empty code: keeps its security.
+void openStockDetail (StockView view, const juce::String& code = {}, const juce::var& extend = {});
+
+// Open the stock page on one of its views.
+void openStockDetailPage (const StockPageRequest& request, const juce::var& extend);                 // extend holds "DetailType"
+void openStockMinute (const StockPageRequest& request, const juce::String& formula = {});
+void openStockKLine (const StockPageRequest& request, const juce::var& extend = {});                 // extend: see makeKChartParams
+void openStockF10 (const StockPageRequest& request);
+void openStockTickDetail (const StockPageRequest& request);
+void openStockPriceDetail (const StockPageRequest& request);
+void openStockDetailType5 (const StockPageRequest& request);                     // one security in many periods
+
+void openMyStockPage (const StockPageRequest& request);                          // typeLinkage 1 and a group, or 2
+void openMultiMinutePage (const StockPageRequest& request);                      // with the request's list
+void openSelectorZbjPage (const juce::String& sender);
+
+juce::var makeKChartParams (int period, const juce::String& formula);            // {"Period", "Formula"}
+juce::String getMyStockGroupName();                                              // "自选股", the default group
