@@ -1,0 +1,183 @@
+// The pages of the main window: the navigation menu as it comes, and the titles of the page tabs.
+#pragma once
+
+#include "constants/ConstantText.h"
+#include "constants/Tables.h"
+
+// Masks combine the level bits 1, 2, 4 ... 128. A user without an account has level 1.
+struct stNavigationPage
+{
+    ConstantText id {};                                  // function code; "0" is open to everybody
+    bool group = false;                                  // starts a top-level group
+    int  levels = 0;                                     // shown when every bit of the user's level is among these
+    ConstantText title {};
+    ConstantText page {};
+    int  highlightedLevels = 0;                          // caption highlighted when a bit of the user's level is among these
+    ConstantText address {};                             // web address with #addr# and #token#
+    int  activity = 0;                                   // number of an activity whose id goes along with the page
+};
+
+// clang-format off
+inline constexpr stNavigationPage NavigationPageTable[] =
+{
+    { .id = "0", .group = true, .levels = 255, .title = "首页", .page = "home.json" },
+    { .id = "0", .group = true, .levels = 255, .title = "自选股", .page = "mystock.json" },
+    { .id = "10128", .group = true, .levels = 255, .title = "成长" },
+    { .id = "0", .group = true, .levels = 255, .title = "看势" },
+    { .id = "10114", .levels = 96, .title = "资金博弈" },
+    { .id = "10124", .levels = 128, .title = "陆股通" },
+    { .id = "10122", .levels = 0, .title = "北向净买" },
+    { .id = "10123", .levels = 0, .title = "北向持股" },
+    { .id = "10168", .levels = 128, .title = "盈利预期" },
+    { .id = "10174", .levels = 128, .title = "融资透视" },
+    { .id = "10116", .levels = 64, .title = "分时冲关" },
+    { .id = "10112", .levels = 64, .title = "多空预警" },
+    { .id = "10120", .levels = 128, .title = "估值空间" },
+    { .id = "1011", .levels = 64, .title = "周期拐点" },
+    { .id = "10108", .levels = 0, .title = "波动极限" },
+    { .id = "1009", .levels = 248, .title = "多空资金" },
+    { .id = "10110", .levels = 248, .title = "蓝粉买点", .highlightedLevels = 248 },
+    { .id = "10115", .levels = 224, .title = "主力资金", .highlightedLevels = 224 },
+    { .id = "10139", .levels = 127, .title = "热点星空", .page = "block_rank.json", .highlightedLevels = 27 },
+    { .id = "10101", .levels = 31, .title = "主升浪", .highlightedLevels = 251 },
+    { .id = "10102", .levels = 127, .title = "orva" },
+    { .id = "10105", .levels = 31, .title = "抄底策略" },
+    { .id = "10106", .levels = 31, .title = "量能黄金" },
+    { .id = "10107", .levels = 31, .title = "中期彩带" },
+    { .id = "10121", .levels = 128, .title = "小时策略" },
+    { .id = "1013", .levels = 0, .title = "资金雷达" },
+    { .id = "10176", .levels = 128, .title = "技术决策", .highlightedLevels = 128 },
+    { .id = "10177", .levels = 0, .title = "技术策略" },
+    { .id = "10175", .levels = 0, .title = "轮动乾坤" },
+    { .id = "10117", .levels = 0, .title = "资金流入" },
+    { .id = "10172", .levels = 0, .title = "融资净买" },
+    { .id = "10173", .levels = 0, .title = "融资余额" },
+    { .id = "0", .group = true, .levels = 255, .title = "观点" },
+    { .id = "10126", .levels = 248, .title = "精品讲堂", .page = "stock_detail.json", .address = "#addr#/live_lesson?token=#token#" },
+    { .id = "10129", .levels = 248, .title = "热点聚焦", .page = "stock_detail.json", .address = "#addr#/hot_focus" },
+    { .id = "10127", .levels = 255, .title = "观点直播", .page = "stock_detail.json", .address = "#addr#/viewpoint_live?token=#token#" },
+    { .id = "10164", .levels = 16, .title = "每日特刊", .address = "#addr#/viewpoint_live?token=#token#" },
+    { .id = "10125", .levels = 255, .title = "视频解盘", .page = "selector_zbj.json" },
+    { .id = "0", .group = true, .levels = 255, .title = "打榜" },
+    { .id = "10135", .levels = 224, .title = "龙虎榜", .page = "lh.json", .highlightedLevels = 224 },
+    { .id = "10145", .levels = 128, .title = "北向资金", .page = "nward_funds.json" },
+    { .id = "10137", .levels = 224, .title = "资金流向统计", .page = "funds_sta.json", .highlightedLevels = 224 },
+    { .id = "10136", .levels = 224, .title = "高管交易榜", .page = "manager_trade.json", .highlightedLevels = 224 },
+    { .id = "10138", .levels = 128, .title = "机构持仓榜", .page = "institutional_positions.json", .highlightedLevels = 128 },
+    { .id = "10131", .levels = 31, .title = "涨停炸板", .page = "ztzb.json" },
+    { .id = "10132", .levels = 31, .title = "机构调研", .page = "jgdy_list.json" },
+    { .id = "10134", .levels = 15, .title = "仓位控制", .page = "position_control.json", .highlightedLevels = 1039, .activity = 1024 },
+    { .id = "10165", .levels = 128, .title = "一致预期", .page = "yzyq.json" },
+    { .id = "10170", .levels = 224, .title = "融资融券", .page = "margin_trade.json" },
+    { .id = "0", .group = true, .levels = 255, .title = "选股" },
+    { .id = "10147", .levels = 224, .title = "资金揭秘", .page = "funds_revealed.json", .highlightedLevels = 224 },
+    { .id = "10144", .levels = 192, .title = "主题策略", .page = "theme_strategy.json" },
+    { .id = "10146", .levels = 192, .title = "价值策略", .page = "value_strategy.json" },
+    { .id = "10143", .levels = 192, .title = "热点策略", .page = "hot_strategy.json", .highlightedLevels = 192 },
+    { .id = "10148", .levels = 128, .title = "策略精选", .page = "teacher_selector.json", .highlightedLevels = 128 },
+    { .id = "10141", .levels = 248, .title = "特色指标选股", .page = "formula_selector.json", .highlightedLevels = 216 },
+    { .id = "10140", .levels = 31, .title = "研报策略", .page = "report_strategy.json" },
+    { .id = "10171", .levels = 128, .title = "融资策略", .page = "mtss_strategy.json" },
+    { .id = "10142", .levels = 112, .title = "一箭三雕", .page = "1to3.json", .highlightedLevels = 16 },
+    { .id = "10169", .levels = 128, .title = "深度研究", .page = "deepstock_select.json" },
+    { .id = "10178", .levels = 0, .title = "北向优选", .page = "nward_select.json" },
+};
+// clang-format on
+
+struct stPageFileTitle
+{
+    ConstantText page, title;
+};
+
+inline constexpr stPageFileTitle PageFileTitles[] =
+{
+    { "home.json", "全景图" },
+    { "web_blank.json", "内容详情" },
+    { "web_blank2.json", "新页详情" },
+    { "stock_detail.json", "个股详情" },
+    { "min.json", "分时走势图" },
+    { "kline.json", "K线图" },
+    { "timedetail.json", "成交明細" },
+    { "pricedetail.json", "分价表" },
+    { "f10.json", "个股资料" },
+    { "mult_period.json", "周期共振" },
+    { "mystock.json", "自选股" },
+    { "ranklist.json", "沪深排名" },
+    { "increase_ranks.json", "涨幅排名" },
+    { "rank_9.json", "综合排名" },
+    { "mystock_news.json", "自选股新闻" },
+    { "mystock_announcemt.json", "自选股公告" },
+    { "mystock_report.json", "自选股研报" },
+    { "newest_news.json", "快讯" },
+    { "fina_news.json", "财经报道" },
+    { "company_news.json", "上市公司新闻" },
+    { "company_research.json", "公司研究" },
+    { "profession_research.json", "行业研究" },
+    { "min4.json", "多股同列" },
+    { "min9.json", "多股同列" },
+    { "min16.json", "十六股同列" },
+    { "mystock4.json", "自选股同列" },
+    { "mystock9.json", "自选股同列" },
+    { "blocklist.json", "板块" },
+    { "hushen_list.json", "沪深指数" },
+    { "block_rank.json", "热点星空" },
+    { "mine_setting.json", "个人中心" },
+    { "mine_service.json", "个人中心" },
+    { "my_account.json", "我的账户" },
+    { "test.json", "测试页面" },
+    { "invest_home.json", "投顾介绍" },
+    { "invest_rdjj.json", "热点狙击" },
+    { "invest_tyjg.json", "投研金股" },
+    { "invest_tzrl.json", "投资日历" },
+    { "selector_zbj.json", "视频解盘" },
+    { "funds_sta.json", "资金流向统计" },
+    { "manager_trade.json", "高管交易榜" },
+    { "lh.json", "龙虎榜" },
+    { "ztzb.json", "涨停炸板" },
+    { "jgdy_list.json", "机构调研" },
+    { "funds_selector.json", "基本面选股" },
+    { "formula_selector.json", "特色指标选股" },
+    { "long_start.json", "多头启动" },
+    { "report_strategy.json", "研报策略" },
+    { "value_strategy.json", "价值策略" },
+    { "hot_strategy.json", "热点策略" },
+    { "theme_strategy.json", "主题策略" },
+    { "funds_revealed.json", "资金揭秘" },
+    { "1to3.json", "一箭三雕" },
+    { "diagnose_stock.json", "智能诊股" },
+    { "position_control.json", "仓位控制" },
+    { "teacher_selector.json", "策略精选" },
+    { "nward_funds.json", "北向资金" },
+    { "institutional_positions.json", "机构持仓榜" },
+    { "yzyq.json", "一致预期" },
+    { "deepstock_select.json", "深度研究" },
+    { "margin_trade.json", "融资融券" },
+    { "mtss_strategy.json", "融资策略" },
+    { "nward_select.json", "北向优选" },
+
+    // Entries of pages with a sidebar, which open on their own too.
+    { "nward_quota.json", "资金动向" },
+    { "nward_holding.json", "北向持股" },
+    { "teacher_choice.json", "精选股池" },
+    { "teacher_target.json", "目标股池" },
+    { "teacher_funds.json", "资金面" },
+    { "teacher_technology.json", "技术面" },
+    { "position_list.json", "持仓榜" },
+    { "lh_list.json", "上榜个股" },
+    { "lh_lhmm.json", "龙虎买卖" },
+    { "lh_yztp.json", "一致突破" },
+    { "lh_jgzc.json", "机构专场" },
+    { "ztzb_board.json", "板块分析" },
+    { "ztzb_review.json", "涨停复盘" },
+    { "gg_new.json", "最新交易" },
+    { "gg_buy.json", "增持排行" },
+    { "gg_sell.json", "减持排行" },
+    { "dy_new.json", "最新调研" },
+    { "dy_rank.json", "调研排行" },
+    { "yq_up.json", "预期上调" },
+    { "yq_growth.json", "预期增速" },
+    { "jz_pool.json", "价值股池" },
+    { "sd_reports.json", "深度报告" },
+    { "advert_page.json", "功能介绍" },
+    { "no_permission.json", "权限说明" },
+};

@@ -1,0 +1,3 @@
+#include "constants/Product.h"
+
+constinit const ConstantText ProgramVersion = TARNWICK_VERSION;
