@@ -1,0 +1,120 @@
+#include "platform/single_instance/SingleInstance.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <juce_events/juce_events.h>
+
+namespace platform
+{
+namespace
+{
+bool isAlive (int process)
+{
+    // A process that has ended but was not yet collected by its parent does not count.
+    const auto status = juce::File ("/proc/" + juce::String (process) + "/stat").loadFileAsString();
+    return status.isNotEmpty() && ! status.fromLastOccurrenceOf (")", false, false).trimStart().startsWithChar ('Z');
+}
+
+int pipeEnds[2] = { -1, -1 };
+
+void onSignal (int)
+{
+    const auto savedError = errno;
+    const char byte = 0;
+    [[maybe_unused]] const auto written = write (pipeEnds[1], &byte, 1);
+    errno = savedError;
+}
+
+constexpr std::array quitSignals { SIGTERM, SIGINT, SIGHUP };
+}
+
+std::vector<int> findProcessesOf (const juce::File& executable)
+{
+    std::vector<int> found;
+    for (const auto& entry : juce::RangedDirectoryIterator (juce::File ("/proc"), false, "*", juce::File::findDirectories))
+    {
+        const int process = entry.getFile().getFileName().getIntValue();
+        if (process <= 0 || process == getpid())
+            continue;
+
+        const auto folder = "/proc/" + juce::String (process);
+        struct stat information {};
+        if (stat (folder.toRawUTF8(), &information) != 0 || information.st_uid != getuid())
+            continue;
+
+        char target[4096] {};
+        if (readlink ((folder + "/exe").toRawUTF8(), target, sizeof (target) - 1) <= 0)
+            continue;
+
+        // A program that was replaced while it runs keeps its path with this mark.
+        if (juce::String::fromUTF8 (target).upToLastOccurrenceOf (" (deleted)", false, false) == executable.getFullPathName())
+            found.push_back (process);
+    }
+    return found;
+}
+
+static juce::File thisProgram()
+{
+    return juce::File::getSpecialLocation (juce::File::currentExecutableFile).getLinkedTarget();
+}
+
+bool isAnotherInstanceRunning() { return ! findProcessesOf (thisProgram()).empty(); }
+
+bool endProcesses (const std::vector<int>& processes, int milliseconds)
+{
+    auto anyAlive = [&] { return std::any_of (processes.begin(), processes.end(), isAlive); };
+    auto wait = [&] (int time)
+    {
+        for (; time > 0 && anyAlive(); time -= 20)
+            juce::Thread::sleep (20);
+        return ! anyAlive();
+    };
+
+    for (const int process : processes)
+        kill (process, SIGTERM);
+    if (wait (milliseconds))
+        return true;
+
+    for (const int process : processes)
+        if (isAlive (process))
+            kill (process, SIGKILL);
+    return wait (1000);
+}
+
+bool terminateOtherInstances()
+{
+    const auto program = thisProgram();
+    const bool hostsEnded = endProcesses (findProcessesOf (program.getSiblingFile ("QZ_Browser")));
+    return endProcesses (findProcessesOf (program)) && hostsEnded;
+}
+
+QuitRequests::QuitRequests (std::function<void()> quit) : onQuit (std::move (quit))
+{
+    jassert (pipeEnds[0] < 0);                           // one object a program
+    if (pipe2 (pipeEnds, O_CLOEXEC | O_NONBLOCK) != 0)
+        return;
+
+    juce::LinuxEventLoop::registerFdCallback (pipeEnds[0], [this] (int end)
+    {
+        char bytes[16];
+        while (read (end, bytes, sizeof (bytes)) > 0) {}
+        onQuit();
+    });
+    for (const int number : quitSignals)
+        std::signal (number, onSignal);
+}
+
+QuitRequests::~QuitRequests()
+{
+    for (const int number : quitSignals)
+        std::signal (number, SIG_DFL);
+    if (pipeEnds[0] < 0)
+        return;
+    juce::LinuxEventLoop::unregisterFdCallback (pipeEnds[0]);
+    for (auto& end : pipeEnds)
+        close (std::exchange (end, -1));
+}
+}

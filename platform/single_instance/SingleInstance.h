@@ -1,0 +1,34 @@
+// Other running copies of this program: same user, same executable file.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include <juce_core/juce_core.h>
+
+namespace platform
+{
+// Processes of this user that run the given file, this process left out.
+std::vector<int> findProcessesOf (const juce::File& executable);
+
+bool isAnotherInstanceRunning();
+
+// Asks the processes to quit, so that they save what they hold, and ends what still runs after the time.
+// True when none is left.
+bool endProcesses (const std::vector<int>& processes, int milliseconds = 5000);
+
+// Ends the program's other copies and the browser hosts that lie beside it.
+bool terminateOtherInstances();
+
+// A request of the system or of another copy to quit (SIGTERM, SIGINT, SIGHUP) arrives as a call on the message thread.
+class QuitRequests
+{
+public:
+    explicit QuitRequests (std::function<void()> onQuit);
+    ~QuitRequests();
+
+private:
+    std::function<void()> onQuit;
+    JUCE_DECLARE_NON_COPYABLE (QuitRequests)
+};
+}
