@@ -1,0 +1,16 @@
+#!/bin/bash
+# Builds the program if something has changed, and starts it. Arguments go to the program.
+set -eu
+cd "$(dirname "$0")"
+
+if [ -z "${DISPLAY:-}" ]; then
+    echo "Tarnwick needs a display: start it from a desktop session, or set DISPLAY." >&2
+    exit 1
+fi
+
+. tools/setup.sh
+install_packages "${packages[@]}"
+
+[ -f build/build.ninja ] || cmake --preset release -DTARNWICK_TESTS=OFF > /dev/null
+ninja -C build --quiet program
+exec build/Tarnwick/Tarnwick "$@"

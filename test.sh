@@ -1,0 +1,11 @@
+#!/bin/bash
+# Builds everything and runs the tests, on a virtual display.
+set -eu
+cd "$(dirname "$0")"
+
+. tools/setup.sh
+install_packages "${packages[@]}" "${test_packages[@]}"
+
+cmake --preset release -DTARNWICK_TESTS=ON > /dev/null
+ninja -C build
+xvfb-run -a -s "-screen 0 1920x1080x24" ctest --test-dir build --output-on-failure -j "${TEST_JOBS:-4}" "$@"

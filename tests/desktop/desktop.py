@@ -1,0 +1,167 @@
+"""A virtual desktop with the program on it, used with mouse and keyboard as a person would.
+
+It consists of a display of its own, a small window manager and the program in a fresh copy of its run folder. Only what
+was started here is ended here.
+"""
+import json
+import os
+import shutil
+import signal
+import subprocess
+import time
+from pathlib import Path
+
+TOP = Path(__file__).resolve().parents[2]
+USER_FILES = ("UserCustom", "logs", "dump", "market", "dvex.ini", "dvex.sock", "*.sock")
+
+
+class Desktop:
+    def __init__(self, folder):
+        self.folder = Path(folder)
+        self.state_file = self.folder / "desktop.json"
+        self.run_folder = self.folder / "Tarnwick"
+        self.state = json.loads(self.state_file.read_text()) if self.state_file.exists() else {}
+
+    # --- start and stop
+
+    def start(self, program=TOP / "build/Tarnwick", size="1920x1080", arguments=(), settings="", keep=False):
+        """Opens the desktop if there is none, and the program on it. keep: in the run folder as it was left."""
+        self.folder.mkdir(parents=True, exist_ok=True)
+        if not self._is_running("display"):
+            self._start_display(size)
+        if not (keep and self.run_folder.exists()):
+            shutil.rmtree(self.run_folder, ignore_errors=True)
+            shutil.copytree(program, self.run_folder, ignore=shutil.ignore_patterns(*USER_FILES))
+        if settings:
+            (self.run_folder / "dvex.ini").write_text(settings, encoding="utf-8")
+        self.start_program(arguments)
+
+    def start_program(self, arguments=()):
+        log = open(self.folder / "output.txt", "ab")
+        process = subprocess.Popen([str(self.run_folder / "Tarnwick"), *arguments], cwd=self.run_folder, env=self.environment(),
+                                   stdout=log, stderr=log, stdin=subprocess.DEVNULL, start_new_session=True)
+        self._remember("program", process.pid)
+        return process
+
+    def _start_display(self, size):
+        read_end, write_end = os.pipe()
+        display = subprocess.Popen(["Xvfb", "-displayfd", str(write_end), "-screen", "0", f"{size}x24", "-nolisten", "tcp"],
+                                   pass_fds=[write_end], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
+        os.close(write_end)
+        with os.fdopen(read_end) as numbers:
+            number = numbers.readline().strip()
+        if not number:
+            raise RuntimeError("no virtual display could be started")
+        self.state["DISPLAY"] = ":" + number
+        self._remember("display", display.pid)
+        manager = subprocess.Popen(["openbox", "--sm-disable"], env=self.environment(), stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
+                                   start_new_session=True)
+        self._remember("manager", manager.pid)
+        time.sleep(0.5)
+
+    def stop_program(self, force=False):
+        self._end("program", signal.SIGKILL if force else signal.SIGTERM)
+
+    def stop(self):
+        for name in ("program", "manager", "display"):
+            self._end(name)
+        self.state_file.unlink(missing_ok=True)
+
+    def program_runs(self):
+        return self._is_running("program")
+
+    # --- mouse and keyboard
+
+    def xdotool(self, *arguments):
+        return subprocess.run(["xdotool", *map(str, arguments)], env=self.environment(), check=True, capture_output=True, text=True).stdout.strip()
+
+    def move(self, x, y):
+        self.xdotool("mousemove", x, y)
+
+    def click(self, x, y, button=1, times=1):
+        self.xdotool("mousemove", x, y, "sleep", 0.05, "click", "--repeat", times, "--delay", 80, button)
+
+    def drag(self, x1, y1, x2, y2):
+        self.xdotool("mousemove", x1, y1, "mousedown", 1)
+        for step in range(1, 11):
+            self.xdotool("mousemove", round(x1 + (x2 - x1) * step / 10), round(y1 + (y2 - y1) * step / 10), "sleep", 0.02)
+        self.xdotool("mouseup", 1)
+
+    def scroll(self, x, y, steps):
+        """steps above 0: down."""
+        self.xdotool("mousemove", x, y, "click", "--repeat", abs(steps), "--delay", 30, 5 if steps > 0 else 4)
+
+    def type(self, text):
+        self.xdotool("type", "--delay", 40, text)
+
+    def key(self, *keys):
+        self.xdotool("key", *keys)
+
+    # --- what is to be seen
+
+    def shot(self, file):
+        subprocess.run(["import", "-window", "root", str(file)], env=self.environment(), check=True)
+
+    def colour(self, x, y):
+        """The colour of one point as RRGGBB."""
+        text = subprocess.run(["import", "-window", "root", "-crop", f"1x1+{x}+{y}", "-depth", "8", "rgb:-"], env=self.environment(),
+                              check=True, capture_output=True).stdout
+        return text[:3].hex().upper()
+
+    def windows(self):
+        """Titles of the visible windows."""
+        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", "."], env=self.environment(), capture_output=True, text=True).stdout
+        return [self.xdotool("getwindowname", window) for window in found.split()]
+
+    def wait_for(self, condition, seconds=20):
+        end = time.monotonic() + seconds
+        while time.monotonic() < end:
+            result = condition()
+            if result:
+                return result
+            time.sleep(0.1)
+        return condition()
+
+    # --- the exchange behind the program
+
+    def ctl(self, *arguments):
+        """What dvexctl prints; an exception when it failed."""
+        result = subprocess.run([str(self.run_folder / "dvexctl"), "--dir", str(self.run_folder), *map(str, arguments)], capture_output=True, text=True)
+        if result.returncode != 0:
+            raise RuntimeError(result.stderr.strip() or result.stdout.strip())
+        return json.loads(result.stdout) if result.stdout.strip() else None
+
+    # --- processes
+
+    def environment(self):
+        return {**os.environ, "DISPLAY": self.state.get("DISPLAY", ""), "LC_ALL": "C.UTF-8"}
+
+    def _remember(self, name, process):
+        self.state[name] = [process, _start_time(process)]
+        self.state_file.write_text(json.dumps(self.state))
+
+    def _is_running(self, name):
+        process, started = self.state.get(name, [0, None])
+        return bool(process) and started is not None and _start_time(process) == started
+
+    def _end(self, name, first=signal.SIGTERM):
+        process = self.state.get(name, [0])[0]
+        for number, seconds in ((first, 10), (signal.SIGKILL, 5)):
+            if not self._is_running(name):
+                break
+            os.kill(process, number)
+            self.wait_for(lambda: not self._is_running(name), seconds)
+        self.state.pop(name, None)
+
+
+def _start_time(process):
+    """Tells a process from a later one with the same number; None when it has ended."""
+    try:
+        os.waitpid(process, os.WNOHANG)
+    except (ChildProcessError, OSError):
+        pass
+    try:
+        fields = Path(f"/proc/{process}/stat").read_text().rpartition(")")[2].split()
+    except OSError:
+        return None
+    return None if fields[0] == "Z" else fields[19]

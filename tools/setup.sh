@@ -1,0 +1,21 @@
+# Installs what the build and the tests need and is missing. Sourced by run.sh and test.sh.
+packages=(build-essential cmake ninja-build pkg-config python3
+    juce-modules-source juce-tools libboost-dev libspdlog-dev libssl-dev libcurl4-openssl-dev rapidjson-dev
+    libfreetype-dev libfontconfig-dev libpng-dev libjpeg-dev libx11-dev libxext-dev libxrandr-dev libxinerama-dev libxcursor-dev libasound2-dev
+    fonts-wqy-microhei fonts-arphic-uming fonts-arphic-ukai)
+test_packages=(libgtest-dev libgmock-dev xvfb xauth openbox xdotool imagemagick x11-utils)
+
+install_packages()
+{
+    local missing=()
+    for package in "$@"; do
+        [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
+    done
+    [ ${#missing[@]} -eq 0 ] && return
+
+    echo "Installing ${missing[*]}"
+    local root=()
+    [ "$(id -u)" -eq 0 ] || root=(sudo)
+    "${root[@]}" apt-get update -qq
+    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" > /dev/null
+}
