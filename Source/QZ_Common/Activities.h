@@ -1,0 +1,43 @@
+// Activities for users, whose state the server announces.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include <juce_core/juce_core.h>
+
+#include "QZ_Common/CallbackList.h"
+#include "QZ_Common/DataFeed.h"
+
+class QZEvent_Mgr
+{
+public:
+    QZEvent_Mgr();                                       // follows the activities of the current user
+    ~QZEvent_Mgr();
+
+    juce::String getEventId (int number) const;          // empty: no such activity
+    int getEventState (const juce::String& id) const;    // 0 none, 1 not begun, 2 running, 3 over
+    juce::String getEventLink (const juce::String& id) const;
+
+    void reload();                                       // another user
+
+    int addCallback (std::function<void (const juce::String& id, int state)> onStateChanged);
+    void removeCallback (int id);
+
+    JUCE_DECLARE_SINGLETON (QZEvent_Mgr, true)
+
+private:
+    struct Activity { juce::String id {}, link {}; int number = 0, state = 0; };
+
+    const Activity* find (const juce::String& id) const;
+    void setState (const juce::String& id, int state);
+    void readActivities (const std::string& json);
+
+    std::vector<Activity> activities;
+    CallbackList<const juce::String&, int> callbacks;
+    RequestNumber request;
+    DataFeed<std::string, std::string> feed;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (QZEvent_Mgr)
+    JUCE_DECLARE_NON_COPYABLE (QZEvent_Mgr)
+};

@@ -1,0 +1,20 @@
+// Reading and writing the user's files so that a full disk, a crash or a broken file never costs what was there before.
+#pragma once
+
+#include <juce_core/juce_core.h>
+
+struct FileWriting
+{
+    bool ownerOnly = false;                              // readable by nobody else
+};
+
+// Writes beside the file, flushes, checks, and renames over it. False: the old content is still there.
+bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& how = {});
+bool replaceFile (const juce::File& file, const juce::String& text, const FileWriting& how = {});      // UTF-8
+
+// Keeps an unreadable file as <name>.bad, so that something new can be written in its place.
+void setFileAside (const juce::File& file);
+
+// The JSON in a file of the user. Void: no such file or an empty one, or it was no JSON and has been set aside.
+juce::var readJsonFile (const juce::File& file);
+bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how = {});

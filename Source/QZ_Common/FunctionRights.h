@@ -1,0 +1,62 @@
+// What the current user may use.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include <juce_core/juce_core.h>
+
+#include "QZ_Common/CallbackList.h"
+#include "QZ_Common/DataFeed.h"
+
+enum class FunctionRight { notListed = 0, notUsable = 1, usable = 2 };
+enum class ClickAction   { none = 0, address = 1, phone = 2 };
+
+struct FunctionRecord
+{
+    juce::String code {}, name {}, clickText {};         // clickText: address or telephone number
+    int  type = 0, source = 0;                           // source 4: a present
+    bool usable = false;
+    ClickAction clickAction = ClickAction::none;
+};
+
+class Function_Mgr
+{
+public:
+    Function_Mgr() = default;
+    ~Function_Mgr();
+
+    FunctionRight checkPermission (const juce::String& code) const;              // usable for "0" and "qzp..."
+    FunctionRecord getFunction (const juce::String& code) const;                 // an empty record when absent
+    std::vector<FunctionRecord> getFunctions() const { return functions; }       // in the server's order
+    std::vector<FunctionRecord> collectFunctions() const;                        // those that are indicators of the main chart
+
+    void requestPermission();                            // the old list stays until the answer, and after a failed one
+    void reloadRights();                                 // another user: empties the list, then asks
+    void countMinute();                                  // asks again about once a day
+
+    int addCallback (std::function<void()> onRightsRead);
+    void removeCallback (int id);
+
+    JUCE_DECLARE_SINGLETON (Function_Mgr, true)
+
+private:
+    void followChanges();
+    void readRights (const std::string& json);
+
+    std::vector<FunctionRecord> functions;
+    CallbackList<> callbacks;
+    RequestNumber request;
+    int minutes = 0;
+
+    juce::String followedUser;                           // whose changes are pushed
+    std::unique_ptr<DataFeed<std::string, std::string>> changes;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (Function_Mgr)
+    JUCE_DECLARE_NON_COPYABLE (Function_Mgr)
+};
+
+// Names of function codes where the rights are not at hand, and other names of the same function (system/functions.json).
+struct FunctionName { juce::String code {}, name {}; juce::StringArray alias {}; };
+const std::vector<FunctionName>& getFunctionNames();

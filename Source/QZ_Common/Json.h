@@ -1,0 +1,33 @@
+// Reading JSON from servers and web pages, which write numbers as texts and nested objects as JSON texts at will.
+// Every function copes with a missing key and with a value that is no object.
+#pragma once
+
+#include <string>
+
+#include <juce_core/juce_core.h>
+
+juce::var parseJson (const std::string& json);           // void when it is no JSON object or array
+juce::var parseJson (const juce::String& json);
+
+juce::String readText (const juce::var& object, const juce::Identifier& key);             // numbers as text too
+int          readInt (const juce::var& object, const juce::Identifier& key, int missing = 0);
+int64_t      readInt64 (const juce::var& object, const juce::Identifier& key, int64_t missing = 0);
+double       readDouble (const juce::var& object, const juce::Identifier& key, double missing = 0.0);
+bool         readBool (const juce::var& object, const juce::Identifier& key, bool missing = false);   // "true", "1" and 1 too
+
+// An object or array that may have been sent as a JSON text. Void when it is neither.
+juce::var readNested (const juce::var& object, const juce::Identifier& key);
+
+// The elements of an array value; nothing for anything else. Usable in a range-for, also on a temporary value.
+juce::Array<juce::var> readElements (const juce::var& array);
+juce::Array<juce::var> readElements (const juce::var& object, const juce::Identifier& key);
+
+// Most pushes of the library: something at a path was made, changed or deleted.
+struct NodePush
+{
+    enum Kind { none = 0, changed = 1101, deleted = 1102, set = 1103 };
+
+    Kind kind = none;                                    // none: it was no such push
+    juce::String path {}, content {};
+};
+NodePush parseNode (const std::string& json);

@@ -1,0 +1,11 @@
+// What keeps a user signed in, in the desktop's secret store. Without such a store nothing is kept.
+#pragma once
+
+#include <functional>
+
+#include <juce_core/juce_core.h>
+
+// These return at once and happen in their order. The answer comes on the message thread, empty when there is none.
+void storeSecret (const juce::String& name, const juce::String& secret);
+void removeSecret (const juce::String& name);
+void readSecret (const juce::String& name, std::function<void (const juce::String& secret)> onRead);

@@ -1,0 +1,21 @@
+// Texts and numbers as users and servers read them.
+#pragma once
+
+#include <juce_core/juce_core.h>
+
+juce::String urlEncode (const juce::String& text);       // for one value of a query; a space becomes "+"
+juce::String urlDecode (const juce::String& text);       // what is no valid escape stays as it is
+
+bool isPhoneNumber (const juce::String& text);           // a mainland mobile number
+juce::String maskPhoneNumber (const juce::String& phone);                    // 199****0016, for the screen
+
+// An address as it may stand in a log: without its query, which may carry a token.
+juce::String withoutQuery (const juce::String& address);
+
+double roundQuoteValue (double value);                   // to two decimals, as it is shown
+
+// A fixed number of decimals; never "-0".
+juce::String formatFixed (double value, int decimals);
+
+// With 万, 亿, 万亿 by the size; "--" when missing. Below 万 without decimals, unless keepDecimals is set; 万亿 always has two.
+juce::String formatAmount (double value, int decimals = 2, bool keepDecimals = false);

@@ -1,0 +1,44 @@
+// Newer versions of the program and of its data files.
+#pragma once
+
+#include <functional>
+
+#include <dvex/status.h>
+#include <juce_events/juce_events.h>
+
+#include "QZ_Common/DataFeed.h"
+
+class CUpgrade : private juce::Timer
+{
+public:
+    CUpgrade() = default;
+    ~CUpgrade() override;
+
+    // Without showResult only a newer version is told. onFinished is called once in every case.
+    void checkForUpdate (bool showResult = false, std::function<void()> onFinished = {});
+
+    JUCE_DECLARE_SINGLETON (CUpgrade, true)
+
+private:
+    void timerCallback() override;                       // once more after a silent failure
+
+    bool retried = false;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CUpgrade)
+    JUCE_DECLARE_NON_COPYABLE (CUpgrade)
+};
+
+// Follows the state of the data files while it lives. Newer ones are only logged: nothing is fetched without a signature.
+class CCheckDownload
+{
+public:
+    CCheckDownload();
+    ~CCheckDownload();
+
+private:
+    DataFeed<std::string, std::string> feed;
+    int subscription = -1;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CCheckDownload)
+    JUCE_DECLARE_NON_COPYABLE (CCheckDownload)
+};

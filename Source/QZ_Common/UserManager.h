@@ -1,0 +1,87 @@
+// Who uses the program, and who used it before.
+#pragma once
+
+#include <vector>
+
+#include <juce_events/juce_events.h>
+
+#include "QZ_Common/CallbackList.h"
+
+enum class LoginType { none = 0, password = 1, code = 2, visitor = 3, weChat = 4 };
+enum class LoginState { nobody = 0, signedIn = 1, visitor = 3 };
+
+struct UserRecord
+{
+    juce::String userName {}, userId {}, unionId {}, nickName {}, phone {}, portrait {}, token {};
+    juce::String loginDetail {}, serviceText {}, longPositionEndTime {}, lastExitTime {};
+    LoginType loginType = LoginType::none;
+    int  level = 1;                                      // bits
+    int  unreadMessages = 0, unreadNotices = 0;
+    bool hasUnread = false, autoLogin = false;
+};
+
+// The record in the account server's answer to a login.
+UserRecord readUserRecord (const juce::var& data, LoginType loginType);
+
+class CUserMgr
+{
+public:
+    CUserMgr();                                          // reads the remembered users; nobody is signed in
+    ~CUserMgr();
+
+    LoginState getLoginState() const { return state; }
+    bool isVisitor() const { return state == LoginState::visitor; }
+    bool isSignedIn() const { return state == LoginState::signedIn; }            // not a visitor
+
+    UserRecord* getCurrentUser();                        // the visitor's too; null: nobody
+    juce::String getToken() const;                       // empty: nobody
+    void setToken (const juce::String& token);
+    int getUserLevel() const;                            // without 0x400; 1 when nobody is signed in
+    void setUserLevel (int level);
+
+    // Login code calls changeUser (UserChange.h), which does this and everything that has to happen around it.
+    void signIn (const UserRecord& user);
+    void signOut();                                      // a visitor without a name remains
+
+    // The remembered users, the latest first, without their tokens.
+    const std::vector<UserRecord>& getUsers() const { return users; }
+    void forgetUser (const juce::String& userName);
+
+    // Asks the server whether the latest user's kept token still holds. True: the record is ready for changeUser.
+    // False: no automatic login, no secret store, or the token was refused. Answers once.
+    void resumeLogin (std::function<void (bool accepted, const UserRecord& user)> onAnswer);
+
+    juce::String getDeviceId() const { return deviceId; }
+    void saveUserList();
+    void saveLastExitTime();
+    void holdLastExitTime (bool hold) { exitTimeHeld = hold; }                   // while a sign-out runs
+
+    void onMinuteTick (int minute);                      // message counts every minute, token and level every fifth
+    void requestPower();                                 // token and level, now
+
+    int addCallback (std::function<void (int oldLevel, int newLevel)> onLevelChanged);
+    void removeCallback (int id);
+    std::function<void()> onMessageCounts;               // unreadMessages, unreadNotices of the current user were read
+
+    JUCE_DECLARE_SINGLETON (CUserMgr, true)
+
+private:
+    const UserRecord* findCurrentUser() const;
+    void readUserList();
+    void keepToken (const UserRecord& user);
+
+    LoginState state = LoginState::nobody;
+    LoginType lastLoginType = LoginType::none;
+    UserRecord visitor;
+    std::vector<UserRecord> users;                       // the first is the current one when somebody is signed in
+    juce::String deviceId;
+    juce::String refusedToken;                           // not asked with again
+    bool exitTimeHeld = false;
+    CallbackList<int, int> levelCallbacks;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CUserMgr)
+    JUCE_DECLARE_NON_COPYABLE (CUserMgr)
+};
+
+// UserCustom/<user>/, or UserCustom/ for nobody. It need not exist: writing a file makes it.
+juce::File userFolder();
