@@ -21,10 +21,10 @@ struct MonthRange                                        // from the month shown
     int back = 0, forward = 0;
 };
 
-class CFixDockCallOutBox;
-class CHvButton;
 class CArrowBtn;
+class CFixDockCallOutBox;
 class CGregorianCalendar;
+class CHvButton;
 
 class CCalendar : public juce::Component
 {
@@ -34,7 +34,7 @@ public:
     public:
         virtual ~CListener() = default;
         virtual void dateSelected (Day /*day*/) {}       // no day: cleared
-        virtual void calendarClosed() {}
+        virtual void calendarClosed() {}                 // hidden, or the box around it was closed
     };
 
     explicit CCalendar (Day initialDay = {}, const juce::String& clearText = {});   // no day: today's month. No text: no "clear" button
@@ -47,15 +47,17 @@ public:
 
     CListener* listener = nullptr;
 
+    Day getShownMonth() const;                           // its first day
+
     void paint (juce::Graphics&) override;
     void resized() override;
+    void visibilityChanged() override;
 
 private:
+    void showMonth (Day month);
     void step (int months);
-    void updateArrows();
 
-    Day earliestMonth, latestMonth;                      // that can be shown
-    bool monthsFixed = false;
+    Day earliestMonth { 1401, 1, 1 }, latestMonth { 9998, 12, 1 };       // that can be shown
     juce::Label title;
     std::unique_ptr<CArrowBtn> previousMonth, nextMonth, previousYear, nextYear;
     std::unique_ptr<CGregorianCalendar> grid;
@@ -64,7 +66,7 @@ private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CCalendar)
 };
 
-class CDateBar : public juce::Component, private CCalendar::CListener
+class CDateBar : public juce::Component, private CCalendar::CListener, private juce::Timer
 {
 public:
     class CListener
@@ -93,13 +95,11 @@ public:
     void mouseEnter (const juce::MouseEvent&) override;
     void mouseExit (const juce::MouseEvent&) override;
     void mouseUp (const juce::MouseEvent&) override;
-    void lookAndFeelChanged() override;
 
 private:
     void openCalendar();
     void dateSelected (Day newDay) override;
-    void calendarClosed() override;
-    void loadImages();
+    void timerCallback() override;
 
     juce::String placeholder;
     Day day;
@@ -107,8 +107,8 @@ private:
     DayRange limits;
     std::optional<MonthRange> months;
     juce::Colour border { juce::Colours::transparentWhite }, background { juce::Colours::black }, text { juce::Colours::white };
-    juce::Image icon, activeIcon;
-    bool ownImages = false;
+    juce::Image icon, activeIcon;                        // invalid: the skin's
+    juce::Font font;
     juce::Component::SafePointer<CFixDockCallOutBox> box;
     juce::Component::SafePointer<CCalendar> calendar;
 

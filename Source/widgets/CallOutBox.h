@@ -2,7 +2,6 @@
 // program comes to the front.
 #pragma once
 
-#include <functional>
 #include <memory>
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -21,16 +20,13 @@ class CFixDockCallOutBox : public juce::Component, private juce::Timer
 public:
     // Shows it; it deletes itself when closed.
     static juce::Component::SafePointer<CFixDockCallOutBox> launch (std::unique_ptr<juce::Component> content, const CallOut& options);
-    ~CFixDockCallOutBox() override;
 
-    void dismiss();
+    void dismiss();                                      // on the next turn of the message loop
     void updatePosition();                               // after the target or a metric changed
 
     float arrowLength = 9;
     float targetGap = 5;
     juce::Point<float> tipOffset;
-
-    std::function<void()> onClose;
 
     void setTarget (juce::Rectangle<int> screenArea);
 
@@ -45,13 +41,14 @@ public:
 private:
     CFixDockCallOutBox (std::unique_ptr<juce::Component> content, const CallOut& options);
     juce::Rectangle<int> getRoom() const;
+    void close();
     void timerCallback() override;
 
     std::unique_ptr<juce::Component> content;
     CallOut options;
     juce::Rectangle<float> frame;                        // the body without the arrow
     juce::Path outline;
-    bool wasInFront = false, closed = false;
+    bool hadFocus = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)
 };

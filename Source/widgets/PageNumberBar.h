@@ -33,12 +33,13 @@ private:
     class PageButton;
 
     void rebuildControls();
+    std::vector<PageButton*> getRow() const;             // those on show, from the left
     void jumpToTypedPage (bool holdWithinCount);
 
     int pageCount = 0, currentPage = 0;
-    std::vector<std::unique_ptr<PageButton>> buttons;    // previous, pages and gaps, next
+    std::vector<std::unique_ptr<PageButton>> numberButtons;      // pages and gaps
+    std::unique_ptr<PageButton> previousButton, nextButton, jumpButton;
     CCustomTextEditor pageEditor;
-    std::unique_ptr<PageButton> jumpButton;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CPageNumberBar)
 };

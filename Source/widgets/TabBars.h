@@ -60,32 +60,34 @@ public:
     void buttonClicked (juce::Button*) override;
 
 protected:
-    struct Tab;
-
-    virtual void tabClicked (int index);
-    virtual void minimizeClicked();
+    virtual void handleTabClick (int index);
+    virtual void report (int index);                             // to the listener
+    virtual void handleArrowClick (int /*index*/) {}
+    virtual void handleMinimizeClick();
     virtual void turnOn (int index);                             // reports nothing
-    virtual int  getGapBefore (int index) const;
-    virtual bool isExclusive() const { return true; }            // one tab of the bar is on
+    virtual int  getGapBefore (int /*index*/) const { return 0; }
 
     TabEvent makeEvent (int index);
-    TabBarListener* getListener() const { return listener; }
-    juce::Rectangle<int> getTabBounds (int index) const;
-
-    std::vector<std::unique_ptr<Tab>> tabs;
-
-private:
-    class SmallButton;
-
-    std::unique_ptr<Tab> makeTab (const TabItem& item);
-    void applyColours (Tab& tab);
-    void updateFonts();
-    void updateMinimizeButton();
-    void keepInView (int index);
-    void scrollBy (int numTabs);
+    const TabItem& getTab (int index) const;
+    bool isTabOn (int index) const;
+    void setTabOn (int index, bool on);
+    juce::Rectangle<int> getTabBounds (int index) const;         // empty when scrolled away
 
     TabBarListener* listener;
-    std::vector<juce::String> history;                           // ids of former tabs, newest last
+
+private:
+    struct Tab;
+    class SmallButton;
+
+    void append (const TabItem& item);
+    void layOutTabs();
+    void keepInView (int index);
+    void scrollBy (int numTabs);
+    int  getRoom() const;                                        // for tabs, beside the buttons at the right end
+    int  getWidthOfTabs (int from, int to) const;
+
+    std::vector<std::unique_ptr<Tab>> tabs;
+    juce::StringArray history;                                   // ids of former tabs, newest last
     std::unique_ptr<SmallButton> scrollLeft, scrollRight, minimizeButton;
     int firstShown = 0;
 
@@ -101,8 +103,9 @@ public:
     void renameTab (const juce::String& oldText, const juce::String& newText);   // when a watch-list group changes
 
 protected:
-    void tabClicked (int index) override;
-    void minimizeClicked() override;
+    void report (int index) override;
+    void handleArrowClick (int index) override;
+    void handleMinimizeClick() override;
 };
 
 // Groups of tabs, one of each group on. Every click reports, since they open menus.
@@ -114,10 +117,9 @@ public:
     void paint (juce::Graphics&) override;
 
 protected:
-    void tabClicked (int index) override;
+    void handleTabClick (int index) override;
     void turnOn (int index) override;
     int  getGapBefore (int index) const override;
-    bool isExclusive() const override { return false; }
 };
 
 // With a line at its lower edge: the period tabs of charts.

@@ -20,7 +20,7 @@ public:
     public:
         virtual ~Listener() = default;
 
-        virtual void cellClicked (int /*row*/, int /*columnId*/) {}               // left button
+        virtual void cellClicked (int /*row*/, int /*columnId*/) {}               // left button; -1: right of the last column
         virtual void cellDoubleClicked (int /*row*/, int /*columnId*/) {}
         virtual void cellRightClicked (int /*row*/, int /*columnId*/) {}
         virtual void returnKeyPressed (int /*row*/) {}
@@ -81,6 +81,7 @@ private:
         int row = -1;
         std::vector<juce::String> texts;                 // of the columns that mark changes
         std::vector<juce::uint32> changedUntil;
+        juce::uint32 lastEnd = 0;                        // of all marks
     };
 
     void setRowCount (int count);
@@ -92,10 +93,13 @@ private:
 
     void applyColumns (const std::vector<stTableColumn>& records, bool keep);
     void layOutColumns();
-    void updateScrollBars();
+    void arrange();                                      // places the areas and their scroll bars
+    void scrollToShow (int row);
     void repaintRow (int row);
     void markChanges (const TableRow& row);
-    bool isChanged (const TableRow& row, int columnId, juce::uint32 now) const;
+    const ShownCode* findChanges (const TableRow& row, juce::uint32 now) const;    // null: nothing changed lately
+    bool isChanged (const ShownCode& shown, int columnId, juce::uint32 now) const;
+    void forgetHiddenCodes();
     void choose (int row, const juce::ModifierKeys& modifiers);
     void setSelection (const juce::SparseSet<int>& rows, int current);
     void rangeMayHaveChanged() { triggerAsyncUpdate(); }

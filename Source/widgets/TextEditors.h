@@ -6,7 +6,7 @@
 class CCustomTextEditor : public juce::TextEditor
 {
 public:
-    explicit CCustomTextEditor (const juce::String& componentName = {}, juce::juce_wchar passwordCharacter = 0);
+    explicit CCustomTextEditor (const juce::String& name = {}, juce::juce_wchar hiddenBy = 0);
 
     bool contextMenuEnabled = true;
 

@@ -23,5 +23,5 @@ private:
     juce::String text;
     juce::Font font;
     std::vector<Glyph> glyphs;
-    float width = 0, fullWidth = 0;
+    float width = 0, fullWidth = 0, limit = 0;
 };

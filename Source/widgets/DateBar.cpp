@@ -1,0 +1,131 @@
+#include <boost/date_time/gregorian/formatters.hpp>
+
+#include "QZ_Common/Images.h"
+#include "widgets/Calendar.h"
+#include "widgets/CallOutBox.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int iconX = 9, textX = 35, boxOffset = 5, arrowWidth = 11, arrowHeight = 5;
+constexpr int iconId = 57, activeIconId = 58;
+constexpr float fontHeight = 18.0f;
+constexpr int modalCheckInterval = 100;
+const juce::Colour textUnderMouse (0xff009eff), boxFill (0xffadd8e6), boxOutline (0xffffffff);
+}
+
+CDateBar::CDateBar (const juce::String& placeholderText) : placeholder (placeholderText), font (makeYaHeiFont (fontHeight))
+{
+    setMouseCursor (juce::MouseCursor::PointingHandCursor);
+}
+
+CDateBar::~CDateBar()
+{
+    if (calendar != nullptr)
+        calendar->listener = nullptr;
+    if (box != nullptr)
+        box->dismiss();
+}
+
+void CDateBar::setDay (Day newDay)
+{
+    day = newDay;
+    repaint();
+}
+
+void CDateBar::setAllowedDays (const std::set<Day>& days)  { allowedDays = days; }
+void CDateBar::setExcludedDays (const std::set<Day>& days) { excludedDays = days; }
+void CDateBar::setDayLimits (DayRange days)                { limits = days; }
+void CDateBar::setMonthRange (MonthRange range)            { months = range; }
+
+void CDateBar::setColours (juce::Colour newBorder, juce::Colour newBackground, juce::Colour newText)
+{
+    border = newBorder;
+    background = newBackground;
+    text = newText;
+    repaint();
+}
+
+void CDateBar::setImages (const juce::Image& normal, const juce::Image& active)
+{
+    icon = normal;
+    activeIcon = active;
+    repaint();
+}
+
+void CDateBar::paint (juce::Graphics& g)
+{
+    g.fillAll (background);
+    g.setColour (border);
+    g.drawRect (getLocalBounds());
+
+    const bool over = isMouseOver (true);
+    auto picture = over && activeIcon.isValid() ? activeIcon : icon;
+    if (picture.isNull())
+        if (const auto images = Image_Mgr::getInstance()->getImages (over ? activeIconId : iconId); ! images.empty())
+            picture = images.front();
+    if (picture.isValid())
+        g.drawImageAt (picture, iconX, (getHeight() - picture.getHeight()) / 2);
+
+    const int arrowX = getWidth() - 2 * arrowHeight - arrowWidth / 2 - 1;
+    g.setColour (over ? textUnderMouse : text);
+    g.setFont (font);
+    g.drawText (day.is_special() ? placeholder : juce::String (boost::gregorian::to_iso_extended_string (day)),
+                textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft, true);
+
+    const float x = (float) getWidth() - 10.5f, y = (float) (getHeight() - arrowHeight) * 0.5f;
+    juce::Path arrow;
+    arrow.addTriangle (x - arrowWidth * 0.5f, y, x + arrowWidth * 0.5f, y, x, y + arrowHeight);
+    g.fillPath (arrow);
+}
+
+void CDateBar::mouseEnter (const juce::MouseEvent&) { repaint(); }
+void CDateBar::mouseExit (const juce::MouseEvent&)  { repaint(); }
+
+void CDateBar::mouseUp (const juce::MouseEvent& event)
+{
+    if (! getLocalBounds().contains (event.getPosition()) || event.mods.isPopupMenu())
+        return;
+
+    startTimer (modalCheckInterval);
+    if (listener != nullptr)
+        listener->dateBarClicked (*this);
+    else
+        openCalendar();
+}
+
+void CDateBar::timerCallback()
+{
+    // While a box is open the bar is not told that the mouse leaves.
+    if (! isCurrentlyBlockedByAnotherModalComponent())
+    {
+        stopTimer();
+        repaint();
+    }
+}
+
+void CDateBar::openCalendar()
+{
+    auto content = std::make_unique<CCalendar> (day);
+    if (months)
+        content->setMonthRange (*months);
+    content->setDayLimits (limits);
+    content->setAllowedDays (allowedDays);
+    content->setExcludedDays (excludedDays);
+    content->listener = this;
+    calendar = content.get();
+
+    box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds().translated (0, boxOffset), .placement = 4, .fill = boxFill, .outline = boxOutline });
+    box->arrowLength = box->targetGap = 0;
+    box->updatePosition();
+}
+
+void CDateBar::dateSelected (Day newDay)
+{
+    day = newDay;
+    repaint();
+    if (box != nullptr)
+        box->dismiss();
+    if (onDateChanged)
+        onDateChanged();
+}

@@ -1,0 +1,191 @@
+#include "widgets/Fonts.h"
+#include "widgets/TableParts.h"
+
+namespace
+{
+constexpr int rowGround = (int) 0xa1010100, rowLine = (int) 0xa1010107, selectedGround = (int) 0xa1010109, hoveredLine = (int) 0xa101010a;
+constexpr float fontHeight = 16.0f, changedAlpha = 0.2f;
+constexpr int dragThreshold = 5, autoScrollInterval = 60;
+}
+
+TableBody::TableBody (CTableView& owner) : table (owner), font (makeYaHeiFont (fontHeight))
+{
+    setOpaque (true);
+}
+
+void TableBody::lookAndFeelChanged()
+{
+    font = makeYaHeiFont (fontHeight);
+    repaint();
+}
+
+juce::Rectangle<int> TableBody::getRowBounds (int row) const
+{
+    return { 0, (row - table.firstRow) * table.rowHeight, getWidth(), table.rowHeight };
+}
+
+void TableBody::paint (juce::Graphics& g)
+{
+    const auto clip = g.getClipBounds();
+    const int height = table.rowHeight;
+    const juce::Range<int> rows (table.firstRow + clip.getY() / height,
+                                 juce::jmin (table.getNumRows(), table.firstRow + (clip.getBottom() + height - 1) / height));
+
+    g.fillAll (findColour (rowGround));
+    const auto line = findColour (rowLine), lineUnderMouse = findColour (hoveredLine), selected = findColour (selectedGround);
+    for (int row = rows.getStart(); row < rows.getEnd(); ++row)
+    {
+        auto area = getRowBounds (row);
+        if (table.selection.contains (row))
+        {
+            g.setColour (selected);
+            g.fillRect (area);
+        }
+        g.setColour (row == hoveredRow ? lineUnderMouse : line);
+        g.fillRect (area.removeFromBottom (1));
+    }
+
+    const auto now = juce::Time::getMillisecondCounter();
+    {
+        juce::Graphics::ScopedSaveState state (g);
+        if (g.reduceClipRegion (getLocalBounds().withTrimmedLeft (table.columns.getFrozenWidth())))
+            paintCells (g, rows, false, now);
+    }
+    paintCells (g, rows, true, now);
+
+    if (draggedRow >= 0 && dropRow >= 0)
+    {
+        g.setColour (lineUnderMouse);
+        g.fillRect (getRowBounds (dropRow).withHeight (2).translated (0, -1));
+    }
+}
+
+void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, bool frozen, juce::uint32 now)
+{
+    const auto clip = g.getClipBounds();
+    for (int row = rows.getStart(); row < rows.getEnd(); ++row)
+    {
+        const auto* content = table.getRow (row);
+        if (content == nullptr)
+            continue;
+        const auto* changes = table.findChanges (*content, now);
+        const auto area = getRowBounds (row).withTrimmedBottom (1);
+
+        for (const auto& place : table.columns.getPlaces())
+        {
+            const size_t index = (size_t) place.column->id - 1;
+            if (place.frozen != frozen || place.getRight() <= clip.getX() || place.x >= clip.getRight()
+                || index >= content->cells.size() || content->cells[index] == nullptr)
+                continue;
+
+            const auto& cell = *content->cells[index];
+            const auto cellArea = area.withX (place.x).withWidth (place.column->width);
+            if (changes != nullptr && table.isChanged (*changes, place.column->id, now))
+            {
+                g.setColour (cell.textColour.withMultipliedAlpha (changedAlpha));
+                g.fillRect (cellArea);
+            }
+            cell.paint (g, cellArea, font, juce::Justification (place.column->record.justification));
+        }
+    }
+}
+
+int TableBody::getRowAt (int y) const
+{
+    const int row = table.firstRow + juce::jmax (0, y) / table.rowHeight;
+    return y >= 0 && row < table.getNumRows() ? row : -1;
+}
+
+int TableBody::getColumnAt (int x) const
+{
+    const auto* place = table.columns.findPlaceAt (x);
+    return place != nullptr ? place->column->id : -1;
+}
+
+int TableBody::getDropRow (int y) const
+{
+    return juce::jlimit (0, table.getNumRows(), table.firstRow + (y + table.rowHeight / 2) / table.rowHeight);
+}
+
+void TableBody::setHovered (int row)
+{
+    if (row == hoveredRow)
+        return;
+    for (int changed : { hoveredRow, row })
+        if (changed >= 0)
+            repaint (getRowBounds (changed).removeFromBottom (1));
+    hoveredRow = row;
+}
+
+void TableBody::updateHover()
+{
+    if (hoveredRow >= 0)
+        hoveredRow = isMouseOver() ? getRowAt (getMouseXYRelative().y) : -1;
+}
+
+void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt (event.y)); }
+void TableBody::mouseExit (const juce::MouseEvent&)       { setHovered (-1); }
+
+void TableBody::mouseDown (const juce::MouseEvent& event)
+{
+    const int row = getRowAt (event.y), column = getColumnAt (event.x);
+    const juce::Component::SafePointer<CTableView> alive (&table);
+
+    if (row < 0)
+    {
+        if (table.listener != nullptr)
+            table.listener->backgroundClicked();
+        return;
+    }
+
+    const bool right = event.mods.isPopupMenu();
+    draggedRow = -1;
+    if (! right || ! table.selection.contains (row))
+        table.choose (row, right ? juce::ModifierKeys() : event.mods);
+
+    if (alive != nullptr && table.listener != nullptr)   // the listener may have closed the list
+    {
+        if (right)
+            table.listener->cellRightClicked (row, column);
+        else
+            table.listener->cellClicked (row, column);
+    }
+}
+
+void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    if (const int row = getRowAt (event.y); row >= 0 && ! event.mods.isPopupMenu() && table.listener != nullptr)
+        table.listener->cellDoubleClicked (row, getColumnAt (event.x));
+}
+
+void TableBody::mouseDrag (const juce::MouseEvent& event)
+{
+    if (! table.rowDragEnabled || event.mods.isPopupMenu())
+        return;
+
+    if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
+        draggedRow = getRowAt (event.getMouseDownY());
+    if (draggedRow < 0)
+        return;
+
+    // Beyond the edges the list scrolls under the held row.
+    beginDragAutoRepeat (autoScrollInterval);
+    if (event.y < 0 || event.y >= getHeight())
+        table.scrollToRow (table.firstRow + (event.y < 0 ? -1 : 1));
+    dropRow = getDropRow (juce::jlimit (0, getHeight(), event.y));
+    repaint();
+}
+
+void TableBody::mouseUp (const juce::MouseEvent&)
+{
+    const int from = std::exchange (draggedRow, -1);
+    int to = std::exchange (dropRow, -1);
+    if (from < 0 || to < 0)
+        return;
+
+    repaint();
+    if (to > from)                                       // counted without the row itself
+        --to;
+    if (to != from && from < table.getNumRows() && table.listener != nullptr)
+        table.listener->rowMoved (from, to);
+}

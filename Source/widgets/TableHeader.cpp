@@ -1,0 +1,197 @@
+#include "widgets/Fonts.h"
+#include "widgets/TableParts.h"
+
+namespace
+{
+constexpr int ground = (int) 0xa1010106, bottomLine = (int) 0xa1010102, titleText = (int) 0xa1010200, titleOver = (int) 0xa1010105;
+constexpr int edgeWidth = 4, titlePadding = 4, dragThreshold = 5;
+constexpr float fontHeight = 16.0f, arrowWidth = 7.0f, arrowHeight = 9.0f;
+
+void drawSortArrow (juce::Graphics& g, juce::Rectangle<float> area, bool down)
+{
+    const float tip = down ? area.getBottom() : area.getY();
+    const float start = down ? area.getY() : area.getBottom();
+    g.drawArrow ({ area.getCentreX(), start, area.getCentreX(), tip }, 1.2f, area.getWidth(), area.getHeight() * 0.5f);
+}
+}
+
+TableHeader::TableHeader (CTableView& owner) : table (owner), font (makeYaHeiFont (fontHeight))
+{
+    setOpaque (true);
+}
+
+void TableHeader::lookAndFeelChanged()
+{
+    font = makeYaHeiFont (fontHeight);
+    repaint();
+}
+
+void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& place, bool highlighted)
+{
+    const auto& column = *place.column;
+    auto area = juce::Rectangle<int> (place.x, 0, column.width, getHeight() - 1).reduced (titlePadding, 0);
+
+    g.setColour (findColour (highlighted ? titleOver : titleText));
+    if (column.has (TableColumns::sortedDown) || column.has (TableColumns::sortedUp))
+    {
+        drawSortArrow (g, area.removeFromRight ((int) arrowWidth).toFloat().withSizeKeepingCentre (arrowWidth, arrowHeight),
+                       column.has (TableColumns::sortedDown));
+        area.removeFromRight (2);
+    }
+    g.setFont (font);
+    g.drawText (column.shownTitle, area, juce::Justification (column.record.justification), true);
+}
+
+void TableHeader::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (ground));
+
+    const auto& columns = table.columns;
+    const bool moving = action == Action::move;
+    {
+        juce::Graphics::ScopedSaveState state (g);
+        g.reduceClipRegion (getLocalBounds().withTrimmedLeft (columns.getFrozenWidth()));
+        for (const auto& place : columns.getPlaces())
+            if (! place.frozen)
+                paintTitle (g, place, place.column->id == hoveredColumn);
+    }
+    for (const auto& place : columns.getPlaces())
+        if (place.frozen)
+            paintTitle (g, place, place.column->id == hoveredColumn);
+
+    g.setColour (findColour (bottomLine));
+    g.fillRect (getLocalBounds().removeFromBottom (1));
+
+    if (moving)
+        if (const auto* place = columns.findPlace (activeColumn))
+        {
+            // The column under the mouse, and a line where it would go.
+            int position = getDropPosition (dragX), lineX = 0;
+            for (const auto& other : columns.getPlaces())
+                if (other.column->id != activeColumn && position-- > 0)
+                    lineX = other.getRight();
+            g.setColour (findColour (titleOver));
+            g.fillRect (lineX - 1, 0, 2, getHeight());
+
+            const TableColumns::Place ghost { place->column, dragX - place->column->width / 2, false };
+            g.setColour (findColour (ground).withAlpha (0.85f));
+            g.fillRect (ghost.x, 0, place->column->width, getHeight());
+            paintTitle (g, ghost, true);
+        }
+}
+
+int TableHeader::findResizableAt (int x) const
+{
+    const auto& places = table.columns.getPlaces();
+    for (auto place = places.rbegin(); place != places.rend(); ++place)
+        if (std::abs (x - place->getRight()) <= edgeWidth && place->column->has (TableColumns::resizable)
+            && (place->frozen || place->getRight() > table.columns.getFrozenWidth()))
+            return place->column->id;
+    return 0;
+}
+
+int TableHeader::getDropPosition (int x) const
+{
+    int position = 0;
+    for (const auto& place : table.columns.getPlaces())
+        if (place.column->id != activeColumn && place.x + place.column->width / 2 < x)
+            ++position;
+    return position;
+}
+
+void TableHeader::setHovered (int columnId)
+{
+    if (columnId != hoveredColumn)
+    {
+        hoveredColumn = columnId;
+        repaint();
+    }
+}
+
+void TableHeader::mouseMove (const juce::MouseEvent& event)
+{
+    setMouseCursor (findResizableAt (event.x) != 0 ? juce::MouseCursor::LeftRightResizeCursor : juce::MouseCursor::NormalCursor);
+    const auto* place = table.columns.findPlaceAt (event.x);
+    setHovered (place != nullptr && place->column->has (TableColumns::sortable) ? place->column->id : 0);
+}
+
+void TableHeader::mouseExit (const juce::MouseEvent&)
+{
+    setHovered (0);
+}
+
+void TableHeader::mouseDown (const juce::MouseEvent& event)
+{
+    action = Action::none;
+    if (event.mods.isPopupMenu())
+    {
+        showContextMenu();
+        return;
+    }
+
+    activeColumn = findResizableAt (event.x);
+    if (activeColumn != 0)
+    {
+        action = Action::resize;
+        widthAtStart = table.columns.find (activeColumn)->width;
+    }
+    else if (const auto* place = table.columns.findPlaceAt (event.x))
+    {
+        action = Action::click;
+        activeColumn = place->column->id;
+    }
+}
+
+void TableHeader::mouseDrag (const juce::MouseEvent& event)
+{
+    const auto* column = table.columns.find (activeColumn);
+    if (action == Action::none || column == nullptr)     // the columns may have been replaced meanwhile
+        return;
+
+    if (action == Action::resize)
+    {
+        table.columns.setWidth (activeColumn, widthAtStart + event.getDistanceFromDragStartX());
+        table.layOutColumns();
+        return;
+    }
+    if (action == Action::click && column->has (TableColumns::draggable) && std::abs (event.getDistanceFromDragStartX()) > dragThreshold)
+        action = Action::move;
+    dragX = event.x;
+    if (action == Action::move)
+        repaint();
+}
+
+void TableHeader::mouseUp (const juce::MouseEvent& event)
+{
+    const auto finished = std::exchange (action, Action::none);
+    const auto* column = table.columns.find (activeColumn);
+    if (column == nullptr || finished == Action::none || finished == Action::resize)
+        return;
+
+    if (finished == Action::move)
+    {
+        const auto former = table.columns.getOrder();
+        table.columns.move (activeColumn, getDropPosition (event.x));
+        table.layOutColumns();
+        if (table.columns.getOrder() != former && table.listener != nullptr)
+            table.listener->columnsMoved();
+    }
+    else if (column->has (TableColumns::sortable) && getLocalBounds().contains (event.getPosition()))
+    {
+        const bool forwards = ! column->has (TableColumns::sortedDown);
+        table.setSortColumn (activeColumn, forwards);
+        if (table.listener != nullptr)
+            table.listener->sortOrderChanged (activeColumn, forwards);
+    }
+}
+
+void TableHeader::showContextMenu()
+{
+    juce::PopupMenu menu;
+    menu.addItem ("恢复默认"_s, [safe = juce::Component::SafePointer<CTableView> (&table)]
+    {
+        if (safe != nullptr && safe->listener != nullptr)
+            safe->listener->restoreDefaultColumns();
+    });
+    menu.showMenuAsync (juce::PopupMenu::Options().withMousePosition());
+}

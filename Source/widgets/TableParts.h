@@ -1,0 +1,64 @@
+// The two areas of a table: the header and the rows. Both are painted as a whole; there is no component for a cell.
+#pragma once
+
+#include "widgets/Table.h"
+
+class TableHeader : public juce::Component
+{
+public:
+    explicit TableHeader (CTableView& table);
+
+    void paint (juce::Graphics&) override;
+    void lookAndFeelChanged() override;
+    void mouseMove (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override;
+    void mouseDown (const juce::MouseEvent&) override;
+    void mouseDrag (const juce::MouseEvent&) override;
+    void mouseUp (const juce::MouseEvent&) override;
+
+private:
+    enum class Action { none, click, resize, move };
+
+    void paintTitle (juce::Graphics&, const TableColumns::Place&, bool highlighted);
+    int  findResizableAt (int x) const;                  // column whose right edge is there, or 0
+    int  getDropPosition (int x) const;                  // among the visible columns without the dragged one
+    void showContextMenu();
+    void setHovered (int columnId);
+
+    CTableView& table;
+    juce::Font font;
+    Action action = Action::none;
+    int activeColumn = 0, hoveredColumn = 0;
+    int widthAtStart = 0, dragX = 0;
+};
+
+class TableBody : public juce::Component
+{
+public:
+    explicit TableBody (CTableView& table);
+
+    juce::Rectangle<int> getRowBounds (int row) const;
+
+    void paint (juce::Graphics&) override;
+    void lookAndFeelChanged() override;
+    void mouseMove (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override;
+    void mouseDown (const juce::MouseEvent&) override;
+    void mouseDrag (const juce::MouseEvent&) override;
+    void mouseUp (const juce::MouseEvent&) override;
+    void mouseDoubleClick (const juce::MouseEvent&) override;
+
+    void updateHover();                                  // after scrolling under a resting mouse
+
+private:
+    int  getRowAt (int y) const;                         // -1 below the last one
+    int  getColumnAt (int x) const;                      // -1 right of the last one
+    int  getDropRow (int y) const;                       // the row goes before this one
+    void setHovered (int row);
+    void paintCells (juce::Graphics&, juce::Range<int> rows, bool frozen, juce::uint32 now);
+
+    CTableView& table;
+    juce::Font font;
+    int hoveredRow = -1;
+    int draggedRow = -1, dropRow = -1;
+};

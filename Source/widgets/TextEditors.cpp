@@ -1,0 +1,42 @@
+#include "widgets/TextEditors.h"
+
+#include "widgets/Fonts.h"
+
+CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar hiddenBy)
+    : juce::TextEditor (name, hiddenBy)
+{
+    setFont (makeYaHeiFont (18.0f));
+}
+
+void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent*)
+{
+    if (! contextMenuEnabled)
+        return;
+
+    // The editor carries these standard commands out itself.
+    const bool writable = ! isReadOnly() && isEnabled();
+    if (getPasswordCharacter() == 0)
+    {
+        menu.addItem (juce::StandardApplicationCommandIDs::cut, "剪切"_s, writable);
+        menu.addItem (juce::StandardApplicationCommandIDs::copy, "复制"_s, ! getHighlightedRegion().isEmpty());
+    }
+    menu.addItem (juce::StandardApplicationCommandIDs::paste, "粘贴"_s, writable);
+    menu.addItem (juce::StandardApplicationCommandIDs::del, "删除"_s, writable);
+    menu.addSeparator();
+    menu.addItem (juce::StandardApplicationCommandIDs::selectAll, "全选"_s);
+}
+
+bool CSearchEditor::keyPressed (const juce::KeyPress& key)
+{
+    const juce::Component::SafePointer<CSearchEditor> alive (this);
+    if (listener != nullptr)
+        listener->editorKeyPressed (key);
+    return alive == nullptr || CCustomTextEditor::keyPressed (key);    // Return may have closed the search
+}
+
+void CSearchEditor::focusLost (FocusChangeType cause)
+{
+    CCustomTextEditor::focusLost (cause);
+    if (listener != nullptr)
+        listener->editorFocusLost();
+}

@@ -1,0 +1,54 @@
+#include "widgets/TextRun.h"
+
+#include "constants/Literals.h"
+
+TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, float maxWidth)
+    : text (textToShow), font (fontToUse)
+{
+    juce::Array<int> numbers;
+    juce::Array<float> positions;                        // one more than glyphs: the end
+    font.getGlyphPositions (text, numbers, positions);
+
+    int numShown = numbers.size();
+    fullWidth = width = positions.isEmpty() ? 0.0f : positions.getLast();
+
+    if (fullWidth > maxWidth)
+    {
+        juce::Array<int> dots;
+        juce::Array<float> dotPositions;
+        font.getGlyphPositions ("…"_s, dots, dotPositions);
+        const float dotsWidth = dotPositions.isEmpty() ? 0.0f : dotPositions.getLast();
+
+        while (numShown > 0 && positions[numShown] + dotsWidth > maxWidth)
+            --numShown;
+
+        width = positions[numShown];
+        for (int i = 0; i < dots.size() && dotsWidth <= maxWidth; ++i)
+            glyphs.push_back ({ dots[i], width + dotPositions[i] });
+        width += dotsWidth;
+    }
+    limit = maxWidth;
+
+    for (int i = 0; i < numShown; ++i)
+        glyphs.push_back ({ numbers[i], positions[i] });
+}
+
+bool TextRun::matches (const juce::String& otherText, const juce::Font& otherFont, float maxWidth) const
+{
+    const bool sameCut = fullWidth <= limit ? fullWidth <= maxWidth : limit == maxWidth;
+    return sameCut && text == otherText && font == otherFont;
+}
+
+void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justification justification) const
+{
+    if (glyphs.empty())
+        return;
+
+    const auto place = justification.appliedToRectangle (juce::Rectangle<float> (width, font.getHeight()), area);
+    const float baseline = place.getY() + font.getAscent();
+
+    g.setFont (font);
+    auto& context = g.getInternalContext();
+    for (const auto& glyph : glyphs)
+        context.drawGlyph (glyph.number, juce::AffineTransform::translation (place.getX() + glyph.x, baseline));
+}
