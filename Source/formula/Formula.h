@@ -40,7 +40,7 @@ std::string getFormulaMessage (int code);             // compile and run codes
 class CFormula
 {
 public:
-    CFormula() = default;
+    explicit CFormula (int type = 3) : formulaType (type), categoryId (type) {}
     virtual ~CFormula() = default;
 
     std::string getName() const { return name; }
@@ -67,8 +67,8 @@ public:
     // A copy of the same class, for editing or for another thread.
     virtual std::shared_ptr<CFormula> clone() const;
 
-    int formulaType = 0;                              // 0 indicator, 1 selection, 2 trading system, 3 plain
-    int categoryId = 0;                               // in the manager's trees: the type, 20 for house indicators
+    int formulaType;                                  // 0 indicator, 1 selection, 2 trading system, 3 plain
+    int categoryId;                                   // in the manager's trees: the type, 20 for house indicators
     std::vector<FormulaParam> params;                 // at most 16
     bool isSystem = false;                            // shipped and never changed
     bool isCommon = false;                            // in the user's list
@@ -99,13 +99,12 @@ public:
 protected:
     CFormula (const CFormula&) = default;
     CFormula& operator= (const CFormula&) = delete;
-    explicit CFormula (int type) : formulaType (type), categoryId (type) {}
+    void forgetRecord();
 
 private:
     std::string deriveFieldKey() const;
     void saveSlot (ArchiveWriter& archive, const std::string& value) const;
     std::string loadSlot (ArchiveReader& archive) const;
-    void resolveLabels (const std::vector<int32_t>& labels);
 
     std::string name, shortcutCode, groupText, description, source;
 

@@ -5,7 +5,6 @@
 
 #include <functional>
 #include <map>
-#include <mutex>
 #include <shared_mutex>
 
 // What the program knows of a formula beyond its text: function code and the account levels that may use it.
@@ -37,7 +36,7 @@ public:
 
     // Shipped formulas, the user's, the common list and the parameters. A missing user's file is a fresh installation.
     bool loadFormulas();
-    bool loadFile (const std::string& path);
+    bool loadFile (const std::string& path);                                          // false: damaged, what was read stays
     bool writeFormulaFile (const std::string& path, bool systemFormulas = false) const;
     bool saveCustomFormulas();
     bool saveCustomParams();
@@ -82,16 +81,21 @@ private:
     using Formulas = std::vector<std::shared_ptr<CFormula>>;
 
     std::string pathOf (const char* file) const { return folder + "/" + file; }
-    void loadCommonFormulas();
-    void loadCustomParams();
+    bool loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&));
+    void readFormulas (ArchiveReader& archive);
+    void readCommonFormulas (ArchiveReader& archive);
+    void readCustomParams (ArchiveReader& archive);
+    void readGroups (ArchiveReader& archive);
     Formulas collect (const std::function<bool (const CFormula&)>& condition) const;
-    bool setAside (const char* file);
+    std::vector<std::string> getCommonNames() const;
+    Formulas::const_iterator findFormula (const std::string& name) const;
 
     std::string folder;
     mutable std::shared_mutex mutex;                  // guards formulas
-    Formulas formulas;                                // by name
+    Formulas formulas;                                // sorted by name
     std::map<int, FormulaGroup> groupTree;
     std::vector<FormulaIdRecord> formulaIdRecords;
     std::map<std::string, std::vector<std::string>> groupCatalogue;
+    std::vector<std::string> savedCommonNames;        // as the file has them
     bool isLoaded = false;
 };

@@ -1,0 +1,166 @@
+#include "formula/Compiler.h"
+
+#include "formula/FormulaStore.h"
+#include "formula/FunctionTable.h"
+#include "formula/Text.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr size_t maxSourceLength = 500000;            // what a stored field holds
+
+}
+
+FuncParser::FuncParser (CFormula& formulaToUse, const CFormulaMgr* storeToUse)
+    : formula (formulaToUse)
+    , store (storeToUse != nullptr ? storeToUse : CFormulaMgr::getInstance())
+    , source (formula.getSource())
+    , scanner (source)
+{
+}
+
+FormulaError FuncParser::compile()
+{
+    formula.clearCompiled();
+    try
+    {
+        if (source.size() > maxSourceLength)
+            fail (40);
+        for (next(); token.kind != Token::end;)
+        {
+            if (token.kind == Token::semicolon)
+            {
+                next();
+                continue;
+            }
+            compileStatement();
+            expect (Token::semicolon, 4);
+        }
+        finish();
+    }
+    catch (const Stop&)
+    {
+        formula.clearCompiled();
+    }
+    return error;
+}
+
+void FuncParser::fail (int code)
+{
+    error = { code, token.line, token.column };
+    throw Stop();
+}
+
+void FuncParser::next()
+{
+    token = scanner.next();
+    switch (token.kind)
+    {
+        case Token::malformedNumber: fail (16);
+        case Token::longName:        fail (20);
+        case Token::longText:        fail (40);
+        default:                     break;
+    }
+}
+
+void FuncParser::expect (int kind, int code)
+{
+    if (token.kind != kind)
+        fail (code);
+    next();
+}
+
+int FuncParser::emit (Instruction instruction)
+{
+    if (formula.instructions.size() >= maxInstructions)
+        fail (40);
+    formula.instructions.push_back (instruction);
+    return static_cast<int> (formula.instructions.size()) - 1;
+}
+
+void FuncParser::emitVariable (int opcode, int variable, bool intermediate, bool element)
+{
+    variableOperands.push_back (static_cast<size_t> (emit (Instruction::withVariable (opcode, variable, intermediate, element))));
+}
+
+int FuncParser::getTextIndex (const std::string& literal)
+{
+    const auto found = std::find (formula.texts.begin(), formula.texts.end(), literal);
+    const auto index = found - formula.texts.begin();
+    if (found == formula.texts.end())
+        formula.texts.push_back (literal);
+    if (index > 0xffff)
+        fail (43);
+    return static_cast<int> (index);
+}
+
+int FuncParser::getVariable (const std::string& name)
+{
+    const auto found = std::find_if (variables.begin(), variables.end(), [&] (auto& variable) { return variable.name == name; });
+    const auto index = static_cast<int> (found - variables.begin());
+    if (found == variables.end())
+    {
+        if (variables.size() + maxParameters > 0xffff)
+            fail (45);
+        addVariable (name);
+    }
+    return index;
+}
+
+void FuncParser::addVariable (const std::string& name)
+{
+    CVariableTable variable;
+    variable.name = name;
+    variable.attributes.colour = -1;
+    variables.push_back (variable);
+}
+
+// Functions hide keywords, keywords hide attributes, and parameters hide variables.
+FuncParser::Word FuncParser::resolve (const std::string& name)
+{
+    if (const auto* function = findFunction (name); function != nullptr && ! isAttribute (name))
+    {
+        if (getDrawCode (function->id) != 0 && formula.formulaType != 0)
+            fail (41);
+        return { Word::function, function->id };
+    }
+    if (const auto keyword = findKeyword (name); keyword != Keyword::none)
+        return { Word::keyword, 0, keyword };
+    if (isAttribute (name))
+        return { Word::attribute };
+    const auto& params = formula.params;
+    const auto param = std::find_if (params.begin(), params.end(), [&] (auto& candidate) { return toUpperAscii (candidate.name) == name; });
+    if (param != params.end())
+        return { Word::parameter, static_cast<int> (param - params.begin()) };
+    return { Word::variable };
+}
+
+// Parameters come before the other variables, and INPUT may stand anywhere: only now is their number known.
+void FuncParser::finish()
+{
+    const auto paramCount = static_cast<uint32_t> (formula.params.size());
+    for (const size_t position : variableOperands)
+        formula.instructions[position].operand += paramCount;
+
+    int outputs = 0, others = 0;
+    for (const auto& variable : variables)
+    {
+        formula.variableSlots.push_back (variable.isOutput ? outputs++ : (others++ | 0x10000));
+        if (variable.isOutput)
+        {
+            CFormula::Output output;
+            static_cast<OutputAttributes&> (output) = variable.attributes;
+            output.name = variable.name;
+            formula.outputs.push_back (output);
+        }
+        else
+            formula.variableNames += variable.name + '\xff';
+    }
+
+    if (outputs == 0)
+        fail (2);
+    if (outputs > 1 && formula.formulaType == 1)
+        fail (34);
+    formula.usageFlags = usage;
+}

@@ -1,0 +1,244 @@
+// The store's files. Each is written beside the old one and renamed over it; a damaged one is kept under another name.
+#include "formula/Archive.h"
+#include "formula/FormulaStore.h"
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <optional>
+
+namespace {
+
+constexpr const char* systemFile = "sysFormula.dat";
+constexpr const char* customFile = "customFormula.dat";
+constexpr const char* commonFile = "commonFormula.dat";
+constexpr const char* paramFile = "customParamter.dat";
+constexpr int32_t endMark = -1;
+
+std::optional<std::string> readFile (const std::string& path)
+{
+    std::ifstream stream (path, std::ios::binary);
+    if (! stream)
+        return {};
+    std::string bytes ((std::istreambuf_iterator<char> (stream)), std::istreambuf_iterator<char>());
+    return stream.bad() ? std::nullopt : std::optional (std::move (bytes));
+}
+
+bool replaceFile (const std::string& path, const std::string& bytes)
+{
+    std::error_code error;
+    const std::filesystem::path target (path);
+    if (target.has_parent_path())
+        std::filesystem::create_directories (target.parent_path(), error);
+
+    const std::string temporary = path + ".new";
+    {
+        std::ofstream stream (temporary, std::ios::binary | std::ios::trunc);
+        stream.write (bytes.data(), static_cast<std::streamsize> (bytes.size()));
+        stream.close();
+        if (! stream)
+        {
+            std::filesystem::remove (temporary, error);
+            return false;
+        }
+    }
+    std::filesystem::rename (temporary, target, error);
+    if (error)
+    {
+        std::error_code ignored;
+        std::filesystem::remove (temporary, ignored);
+    }
+    return ! error;
+}
+
+// The next save would destroy what couldn't be read. One copy for each state of the file.
+void keepDamagedFile (const std::string& path)
+{
+    std::error_code error;
+    const auto size = std::filesystem::file_size (path, error);
+    const auto time = std::filesystem::last_write_time (path, error).time_since_epoch().count();
+    if (! error)
+        std::filesystem::copy_file (path, path + ".damaged-" + std::to_string (time) + "-" + std::to_string (size),
+                                    std::filesystem::copy_options::skip_existing, error);
+}
+
+}
+
+bool CFormulaMgr::loadFormulas()
+{
+    if (isLoaded)
+        return true;
+    const bool systemLoaded = loadFile (pathOf (systemFile));
+    const bool customLoaded = loadUserFile (customFile, &CFormulaMgr::readFormulas);
+    loadUserFile (commonFile, &CFormulaMgr::readCommonFormulas);
+    loadUserFile (paramFile, &CFormulaMgr::readCustomParams);
+    savedCommonNames = getCommonNames();
+    isLoaded = true;
+    return systemLoaded && customLoaded;
+}
+
+bool CFormulaMgr::loadFile (const std::string& path)
+{
+    const auto bytes = readFile (path);
+    if (! bytes)
+        return false;
+    try
+    {
+        ArchiveReader archive (*bytes);
+        readFormulas (archive);
+        return true;
+    }
+    catch (const ArchiveError&)
+    {
+        return false;
+    }
+}
+
+// A file that isn't there is a fresh installation.
+bool CFormulaMgr::loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&))
+{
+    std::error_code error;
+    if (! std::filesystem::exists (pathOf (file), error))
+        return true;
+    try
+    {
+        if (const auto bytes = readFile (pathOf (file)))
+        {
+            ArchiveReader archive (*bytes);
+            (this->*read) (archive);
+            return true;
+        }
+    }
+    catch (const ArchiveError&)
+    {
+    }
+    keepDamagedFile (pathOf (file));
+    return false;
+}
+
+void CFormulaMgr::readFormulas (ArchiveReader& archive)
+{
+    archive.read<uint32_t>();
+    readGroups (archive);
+    while (auto formula = makeFormula (archive.read<int32_t>()))
+    {
+        formula->load (archive);
+        addFormula (std::move (formula));
+    }
+}
+
+void CFormulaMgr::readGroups (ArchiveReader& archive)
+{
+    for (auto count = archive.readCount (3 * sizeof (int32_t)); count > 0; --count)
+    {
+        const auto id = archive.read<int32_t>();
+        const auto name = archive.readText();
+        auto& group = groupTree.try_emplace (id, FormulaGroup { id, name, {} }).first->second;
+        for (auto items = archive.readCount (sizeof (int32_t)); items > 0; --items)
+            if (auto item = archive.readText(); std::find (group.items.begin(), group.items.end(), item) == group.items.end())
+                group.items.push_back (std::move (item));
+    }
+}
+
+void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
+{
+    for (auto count = archive.readCount (sizeof (int32_t)); count > 0; --count)
+        if (const auto formula = getFormula (archive.readText()))
+            formula->isCommon = true;
+}
+
+void CFormulaMgr::readCustomParams (ArchiveReader& archive)
+{
+    for (auto count = archive.readCount (2 * sizeof (int32_t)); count > 0; --count)
+    {
+        const auto formula = getFormula (archive.readText());
+        for (auto params = archive.readCount (sizeof (int32_t) + sizeof (float)); params > 0; --params)
+        {
+            const auto name = archive.readText();
+            const auto value = archive.read<float>();
+            if (formula == nullptr || ! std::isfinite (value))
+                continue;
+            formula->changed = true;
+            for (auto& param : formula->params)
+                if (param.name == name)
+                    param.userValue = value;
+        }
+    }
+}
+
+bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas) const
+{
+    try
+    {
+        ArchiveWriter archive;
+        archive.write (formulaFileKey);
+        archive.write (static_cast<int32_t> (groupTree.size()));
+        for (const auto& [id, group] : groupTree)
+        {
+            archive.write<int32_t> (id);
+            archive.writeText (group.groupName);
+            archive.write (static_cast<int32_t> (group.items.size()));
+            for (const auto& item : group.items)
+                archive.writeText (item);
+        }
+        for (const auto& formula : collect ([&] (auto& candidate) { return candidate.isSystem == systemFormulas; }))
+        {
+            archive.write<int32_t> (formula->formulaType);
+            formula->save (archive);
+        }
+        archive.write (endMark);
+        return replaceFile (path, archive.getBytes());
+    }
+    catch (const ArchiveError&)
+    {
+        return false;
+    }
+}
+
+bool CFormulaMgr::saveCustomFormulas()
+{
+    return writeFormulaFile (pathOf (customFile));
+}
+
+std::vector<std::string> CFormulaMgr::getCommonNames() const
+{
+    std::vector<std::string> names;
+    for (const auto& formula : collectCommonFormulas())
+        names.push_back (formula->getName());
+    return names;
+}
+
+bool CFormulaMgr::saveCommonFormulas()
+{
+    const auto names = getCommonNames();
+    ArchiveWriter archive;
+    archive.write (static_cast<int32_t> (names.size()));
+    for (const auto& name : names)
+        archive.writeText (name);
+    archive.write (endMark);
+    if (! replaceFile (pathOf (commonFile), archive.getBytes()))
+        return false;
+    savedCommonNames = names;
+    return true;
+}
+
+bool CFormulaMgr::saveCustomParams()
+{
+    const auto changed = collect ([] (auto& formula) { return formula.changed; });
+    ArchiveWriter archive;
+    archive.write (static_cast<int32_t> (changed.size()));
+    for (const auto& formula : changed)
+    {
+        archive.writeText (formula->getName());
+        archive.write (static_cast<int32_t> (formula->params.size()));
+        for (const auto& param : formula->params)
+        {
+            archive.writeText (param.name);
+            archive.write (param.getValue());
+        }
+    }
+    archive.write (endMark);
+    return replaceFile (pathOf (paramFile), archive.getBytes());
+}

@@ -1,0 +1,294 @@
+// How a formula is stored. Its texts and program are enciphered under a key made of the fields before them.
+#include "formula/Archive.h"
+#include "formula/Compressor.h"
+#include "formula/Formula.h"
+
+#include <algorithm>
+#include <openssl/evp.h>
+
+namespace {
+
+constexpr size_t cipherBlock = 16;
+constexpr char separator = '\xff';
+
+std::string aesCbc (const std::string& key, std::string_view input, bool encrypt)
+{
+    constexpr uint8_t zeroVector[cipherBlock] {};
+    const std::unique_ptr<EVP_CIPHER_CTX, decltype (&EVP_CIPHER_CTX_free)> context (EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    std::string output (input.size() + cipherBlock, 0);
+    int length = 0;
+    if (context == nullptr
+        || EVP_CipherInit_ex (context.get(), EVP_aes_128_cbc(), nullptr, reinterpret_cast<const uint8_t*> (key.data()), zeroVector,
+                              encrypt ? 1 : 0) != 1
+        || EVP_CIPHER_CTX_set_padding (context.get(), 0) != 1
+        || EVP_CipherUpdate (context.get(), reinterpret_cast<uint8_t*> (output.data()), &length,
+                             reinterpret_cast<const uint8_t*> (input.data()), static_cast<int> (input.size())) != 1)
+        throw ArchiveError ("cipher failed");
+    output.resize (static_cast<size_t> (length));
+    return output;
+}
+
+std::string joinTexts (const std::vector<std::string>& texts)
+{
+    std::string result;
+    for (const auto& text : texts)
+        result += text + separator;
+    return result;
+}
+
+std::vector<std::string> splitTexts (const std::string& joined)
+{
+    std::vector<std::string> result;
+    for (size_t start = 0, end; (end = joined.find (separator, start)) != std::string::npos; start = end + 1)
+        result.push_back (joined.substr (start, end - start));
+    return result;
+}
+
+void saveAttributes (ArchiveWriter& archive, const OutputAttributes& output)
+{
+    archive.writeText (output.name);
+    archive.write<int32_t> (output.style);
+    archive.write<int32_t> (output.colour);
+    archive.write (output.shift);
+    archive.write (output.thickness);
+    archive.write (output.option);
+}
+
+void loadAttributes (ArchiveReader& archive, OutputAttributes& output)
+{
+    output.name = archive.readText();
+    output.style = archive.read<int32_t>();
+    output.colour = archive.read<int32_t>();
+    output.shift = archive.read<uint16_t>();
+    output.thickness = archive.read<float>();
+    output.option = archive.read<uint8_t>();
+}
+
+}
+
+std::string CFormula::deriveFieldKey() const
+{
+    std::string input;
+    const auto append = [&] (const void* data, size_t size) { input.append (static_cast<const char*> (data), size); };
+    append (&formulaFileKey, sizeof (formulaFileKey));
+    append (&modifiedTime, sizeof (modifiedTime));
+    append (keyBlock.data(), keyBlock.size());
+    input += keyText + name;
+    if (input.size() > 10240)
+        throw ArchiveError ("name too long");
+
+    uint8_t digest[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    if (EVP_Digest (input.data(), input.size(), digest, &length, EVP_md5(), nullptr) != 1)
+        throw ArchiveError ("digest failed");
+    std::string key;
+    for (size_t i = 0; i < cipherBlock / 2; ++i)      // as capitals of the hexadecimal form
+        for (const int digit : { digest[i] >> 4, digest[i] & 15 })
+            key += "0123456789ABCDEF"[digit];
+    return key;
+}
+
+void CFormula::saveSlot (ArchiveWriter& archive, const std::string& value) const
+{
+    if (value.empty())
+        return archive.write<int32_t> (0);
+
+    std::string plain (sizeof (int32_t), 0);
+    const auto length = static_cast<int32_t> (value.size());
+    std::memcpy (plain.data(), &length, sizeof (length));
+    plain += value;
+    plain.resize ((plain.size() + cipherBlock - 1) / cipherBlock * cipherBlock);
+    if (plain.size() > maxStoredBytes)
+        throw ArchiveError ("field too long");
+    archive.writeText (aesCbc (deriveFieldKey(), plain, true));
+}
+
+std::string CFormula::loadSlot (ArchiveReader& archive) const
+{
+    const auto size = archive.read<int32_t>();
+    if (size < 1)
+        return {};
+    if (static_cast<size_t> (size) > maxStoredBytes || size % static_cast<int32_t> (cipherBlock) != 0)
+        throw ArchiveError ("damaged field");
+
+    const std::string plain = aesCbc (deriveFieldKey(), archive.readRaw (static_cast<size_t> (size)), false);
+    int32_t length = 0;
+    std::memcpy (&length, plain.data(), sizeof (length));
+    if (length < 0 || length > size - static_cast<int32_t> (sizeof (length)))
+        throw ArchiveError ("damaged field");
+    return plain.substr (sizeof (length), static_cast<size_t> (length));
+}
+
+void CFormula::save (ArchiveWriter& archive) const
+{
+    archive.write (recordHead);
+    archive.write (modifiedTime);
+    archive.writeRaw ({ reinterpret_cast<const char*> (keyBlock.data()), keyBlock.size() });
+    archive.writeText (keyText);
+    archive.writeText (name);
+    archive.writeText (shortcutCode);
+
+    archive.write<int32_t> (0);                       // labels: jumps are resolved
+    archive.write (static_cast<int32_t> (variableSlots.size()));
+    for (const auto slot : variableSlots)
+        archive.write (slot);
+    archive.write<int32_t> (0);
+
+    saveSlot (archive, variableNames);
+    saveSlot (archive, joinTexts (texts));
+    saveSlot (archive, instructions.empty() ? std::string()
+                                            : lzhufCompress ({ reinterpret_cast<const char*> (instructions.data()),
+                                                               instructions.size() * sizeof (Instruction) }));
+    saveSlot (archive, {});
+    saveSlot (archive, source);
+
+    archive.write (static_cast<int32_t> (references.size()));
+    for (const auto& reference : references)
+    {
+        archive.writeText (reference.name);
+        archive.writeText (reference.output);
+    }
+    archive.write (static_cast<int32_t> (outputs.size()));
+    for (const auto& output : outputs)
+    {
+        archive.write<int32_t> (output.kind);
+        saveAttributes (archive, output);
+        archive.write<int32_t> (0);
+    }
+
+    archive.write (attrA);
+    const auto paramCount = std::min<size_t> (params.size(), maxParameters);
+    archive.write (static_cast<uint16_t> (paramCount));
+    for (size_t i = 0; i < paramCount; ++i)
+    {
+        archive.writeText (params[i].name);
+        for (const float value : { params[i].defaultValue, params[i].maximum, params[i].minimum, params[i].stepValue })
+            archive.write (value);
+    }
+    archive.writeText (extraTextB);
+    archive.writeText (description);
+    archive.writeText (extraTextA);
+    archive.writeText (groupText);
+    archive.write (attrB);
+    archive.write (attrC);
+    archive.write (isSystem);
+    archive.write (attrD);
+    archive.write (usageFlags);
+}
+
+void CFormula::load (ArchiveReader& archive)
+{
+    recordHead = archive.read<uint32_t>();
+    modifiedTime = archive.read<int64_t>();
+    const auto block = archive.readRaw (keyBlock.size());
+    std::copy (block.begin(), block.end(), keyBlock.begin());
+    keyText = archive.readText();
+    name = archive.readText();
+    shortcutCode = archive.readText();
+    getInitials();
+
+    std::vector<int32_t> labels (archive.readCount (sizeof (int32_t)));
+    for (auto& label : labels)
+        label = archive.read<int32_t>();
+    variableSlots.resize (archive.readCount (sizeof (int32_t)));
+    for (auto& slot : variableSlots)
+        slot = archive.read<int32_t>();
+    archive.read<int32_t>();
+
+    variableNames = loadSlot (archive);
+    texts = splitTexts (loadSlot (archive));
+    const std::string program = lzhufExpand (loadSlot (archive));
+    instructions.resize (program.size() / sizeof (Instruction));
+    if (! instructions.empty())
+        std::memcpy (instructions.data(), program.data(), instructions.size() * sizeof (Instruction));
+    if (! labels.empty())
+        for (auto& instruction : instructions)
+            if ((instruction.opcode == opJump || instruction.opcode == opJumpIfNot) && instruction.operand < labels.size())
+                instruction.operand = static_cast<uint32_t> (labels[instruction.operand]);
+    loadSlot (archive);
+    source = loadSlot (archive);
+
+    references.resize (archive.readCount (2 * sizeof (int32_t)));
+    for (auto& reference : references)
+    {
+        reference.name = archive.readText();
+        reference.output = archive.readText();
+    }
+    outputs.resize (archive.readCount (27));          // the shortest description
+    for (auto& output : outputs)
+    {
+        output.kind = archive.read<int32_t>();
+        loadAttributes (archive, output);
+        archive.read<int32_t>();
+    }
+
+    attrA = archive.read<uint32_t>();
+    params.resize (std::min<size_t> (archive.read<uint16_t>(), maxParameters));
+    for (auto& param : params)
+    {
+        param = {};
+        param.name = archive.readText();
+        for (float* value : { &param.defaultValue, &param.maximum, &param.minimum, &param.stepValue })
+            *value = archive.read<float>();
+        if (param.stepValue == FormulaParam::unset)
+            param.stepValue = 1.0f;
+    }
+    extraTextB = archive.readText();
+    description = archive.readText();
+    extraTextA = archive.readText();
+    groupText = archive.readText();
+    attrB = archive.read<uint16_t>();
+    attrC = archive.read<uint32_t>();
+    isSystem = archive.readBool();
+    attrD = archive.read<uint32_t>();
+    usageFlags = archive.read<uint16_t>();
+
+    categoryId = isHouseIndicator() ? 20 : formulaType;
+    changed = false;
+}
+
+void CIndicator::save (ArchiveWriter& archive) const
+{
+    CFormula::save (archive);
+    archive.write (onMainChart);
+    archive.write (hideCandles);
+    archive.write (static_cast<int32_t> (refLineValues.size()));
+    for (const float value : refLineValues)
+        archive.write (value);
+    archive.write (indicatorByte);
+}
+
+void CIndicator::load (ArchiveReader& archive)
+{
+    CFormula::load (archive);
+    onMainChart = archive.readBool();
+    hideCandles = archive.readBool();
+    refLineValues.resize (archive.readCount (sizeof (float)));
+    for (float& value : refLineValues)
+        value = archive.read<float>();
+    indicatorByte = archive.read<uint8_t>();
+}
+
+void CTrader::save (ArchiveWriter& archive) const
+{
+    CFormula::save (archive);
+    for (size_t i = 0; i < signalPrice.size(); ++i)
+    {
+        archive.write (signalPrice[i]);
+        archive.write (signalColour[i]);
+    }
+    for (const auto value : { stopSet.stopA, stopSet.stopB, stopSet.stopC })
+        archive.write (value);
+}
+
+void CTrader::load (ArchiveReader& archive)
+{
+    CFormula::load (archive);
+    for (size_t i = 0; i < signalPrice.size(); ++i)
+    {
+        signalPrice[i] = archive.read<int32_t>();
+        signalColour[i] = archive.read<int32_t>();
+    }
+    for (auto* value : { &stopSet.stopA, &stopSet.stopB, &stopSet.stopC })
+        *value = archive.read<int32_t>();
+}

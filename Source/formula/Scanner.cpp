@@ -1,0 +1,181 @@
+#include "formula/Scanner.h"
+
+#include "formula/Text.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace {
+
+constexpr size_t maxNameLength = 15;                  // as in GBK
+constexpr size_t maxLiteralLength = 1000;
+constexpr int tabWidth = 4;
+
+bool isDigit (char c) { return c >= '0' && c <= '9'; }
+
+bool isNameCharacter (char c)
+{
+    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || static_cast<uint8_t> (c) >= 0x7f
+        || std::string_view ("%_\\^`}~").find (c) != std::string_view::npos;
+}
+
+int getHexDigit (char c)
+{
+    return isDigit (c) ? c - '0' : c >= 'A' && c <= 'F' ? c - 'A' + 10 : c >= 'a' && c <= 'f' ? c - 'a' + 10 : 0;
+}
+
+}
+
+void Scanner::advance()
+{
+    const auto c = static_cast<uint8_t> (peek());
+    ++position;
+    if (c == '\n')
+    {
+        ++line;
+        column = 0;
+    }
+    else if (c == '\t')
+        column = (column / tabWidth + 1) * tabWidth;
+    else if (c != '\r' && (c & 0xc0) != 0x80)
+        column += c < 0x80 ? 1 : 2;
+}
+
+void Scanner::skipBlanks()
+{
+    while (position < source.size())
+    {
+        const char c = peek();
+        if (c == '/' && peek (1) == '/')
+            while (position < source.size() && peek() != '\n')
+                advance();
+        else if (c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '{')
+            advance();
+        else
+            return;
+    }
+}
+
+Token Scanner::next()
+{
+    skipBlanks();
+    Token token;
+    token.line = line;
+    token.column = column;
+
+    if (position >= source.size())
+        return token;
+    if (isDigit (peek()))
+        readNumber (token);
+    else if (isNameCharacter (peek()))
+    {
+        token.kind = Token::name;
+        const size_t start = position;
+        while (isNameCharacter (peek()) || isDigit (peek()))
+            advance();
+        token.word = toUpperAscii (source.substr (start, position - start));
+        if (getGbkLength (token.word) > maxNameLength)
+            token.kind = Token::longName;
+    }
+    else if (peek() == '\'')
+    {
+        token.kind = Token::text;
+        const auto length = source.find ('\'', position + 1);
+        const size_t stop = length == std::string_view::npos ? source.size() : length;
+        token.word = source.substr (position + 1, stop - position - 1);
+        std::erase (token.word, '\xff');              // separates stored literals
+        if (token.word.size() > maxLiteralLength)
+            token.kind = Token::longText;
+        while (position < std::min (stop + 1, source.size()))
+            advance();
+    }
+    else
+        readOperator (token);
+    return token;
+}
+
+void Scanner::readNumber (Token& token)
+{
+    token.kind = Token::number;
+    if (peek() == '0' && (peek (1) == 'x' || peek (1) == 'X'))
+    {
+        advance();
+        advance();
+        double value = 0;
+        for (; isNameCharacter (peek()) || isDigit (peek()); advance())
+            value = value * 16 + getHexDigit (peek());
+        token.value = value < 3e38 ? static_cast<float> (value) : 3e38f;
+        return;
+    }
+
+    const size_t start = position;
+    while (isDigit (peek()))
+        advance();
+    if (peek() == '.')
+    {
+        if (! isDigit (peek (1)))
+        {
+            token.kind = Token::malformedNumber;
+            advance();
+            return;
+        }
+        advance();
+        while (isDigit (peek()))
+            advance();
+    }
+    const auto digits = source.substr (start, position - start);
+    if (std::from_chars (digits.data(), digits.data() + digits.size(), token.value).ec != std::errc())
+        token.kind = Token::malformedNumber;
+    else if (peek() == '%')
+    {
+        token.kind = Token::percent;
+        advance();
+    }
+}
+
+bool Scanner::follows (char c)
+{
+    if (peek() != c)
+        return false;
+    advance();
+    return true;
+}
+
+void Scanner::readOperator (Token& token)
+{
+    const char c = peek();
+    advance();
+    switch (c)
+    {
+        case '(': token.kind = Token::open; break;
+        case ')': token.kind = Token::close; break;
+        case '[': token.kind = Token::openIndex; break;
+        case ']': token.kind = Token::closeIndex; break;
+        case ',': token.kind = Token::comma; break;
+        case ';': token.kind = Token::semicolon; break;
+        case '+': token.kind = Token::add; break;
+        case '-': token.kind = Token::subtract; break;
+        case '*': token.kind = Token::multiply; break;
+        case '/': token.kind = Token::divide; break;
+        case '=': token.kind = Token::equal; break;
+        case '@': token.kind = Token::at; break;
+        case '$': token.kind = Token::dollar; break;
+        case '.': token.kind = Token::dot; break;
+        case '"': token.kind = Token::quote; break;
+        case ':': token.kind = follows ('=') ? Token::assign : Token::colon; break;
+        case '<': token.kind = follows ('=') ? Token::lessEqual : follows ('>') ? Token::notEqual : Token::less; break;
+        case '>': token.kind = follows ('=') ? Token::greaterEqual : Token::greater; break;
+        case '#': token.kind = follows ('#') ? Token::doubleHash : Token::hash; break;
+        case '&': token.kind = follows ('&') ? Token::logicalAnd : Token::illegal; break;
+        case '|': token.kind = follows ('|') ? Token::logicalOr : Token::illegal; break;
+        default:  token.kind = Token::illegal; break;
+    }
+}
+
+std::string Scanner::readReferenceName()
+{
+    const size_t start = position;
+    while (position < source.size() && std::string_view (".#$@';\"").find (peek()) == std::string_view::npos)
+        advance();
+    return std::string (source.substr (start, position - start));
+}

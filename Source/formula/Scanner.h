@@ -1,0 +1,48 @@
+// Reads the words of a formula's text.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+struct Token
+{
+    enum Kind : int
+    {
+        end, name, number, percent, text,
+        add = 31, subtract, multiply, divide,         // operators have the numbers of their opcodes
+        equal = 39, notEqual, greater, greaterEqual, less, lessEqual, logicalAnd, logicalOr,
+        open = 641, close, comma, semicolon, assign, colon, quote, dot, at, hash, dollar, doubleHash, openIndex, closeIndex,
+        illegal = 640,
+        malformedNumber, longName, longText
+    };
+
+    int kind = end;
+    std::string word;                                 // name in capitals, literal as written
+    float value = 0;
+    int line = 0, column = 0;
+};
+
+// Cheap to copy: looking ahead is reading on with a copy.
+class Scanner
+{
+public:
+    explicit Scanner (std::string_view sourceToUse) : source (sourceToUse.substr (0, sourceToUse.find ('\0'))) {}
+
+    Token next();
+    std::string readReferenceName();                  // up to one of . # $ @ ' ; or a double quote
+    int getLine() const { return line; }
+    int getColumn() const { return column; }
+
+private:
+    char peek (size_t ahead = 0) const { return position + ahead < source.size() ? source[position + ahead] : '\0'; }
+    void advance();
+    void skipBlanks();
+    void readNumber (Token& token);
+    void readOperator (Token& token);
+    bool follows (char c);
+
+    std::string_view source;
+    size_t position = 0;
+    int line = 0, column = 0;
+};

@@ -1,0 +1,140 @@
+#include "formula/Signatures.h"
+
+#include "formula/FunctionTable.h"
+
+#include <algorithm>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace {
+
+constexpr uint8_t N = typeNumber, S = typeSeries, T = typeText, V = argumentVariable, NS = N | S, NT = N | T, NST = N | S | T;
+
+struct Signature
+{
+    std::vector<uint8_t> types;
+    std::string_view names;
+};
+
+const std::vector<Signature>& getSignatures()
+{
+    static const std::vector<Signature> signatures {
+        { { NS }, "OPENMINUTES D1970TODATE DATETOD1970 T0TOTIME TIMETOT0 NOT REVERSE ABS SGN CEILING FLOOR INTPART FRACPART ROUND SIN "
+                  "COS TAN ASIN ACOS ATAN LOG LN EXP SQRT COST WINNER VERTLINE" },
+        { { N }, "BIDPRICE BIDVOL ASKPRICE ASKVOL SPLIT SPLITBARS DIVIDEND DIVIDBARS SPLITDATA RAND BETA BETAUP BETADOWN PPART "
+                 "DYNAINFO FINANCE SYSPARAM" },
+        { { S }, "BARSCOUNT BARSSINCE BARSLAST MEDIAN UBOUND LBOUND" },
+        { { T }, "OPTIONLASTDAY STKNAMEEX STKLABELN INBLOCK STKCOUNT TPLDATACOUNT STRLEN LTRIM RTRIM LOWERSTR UPPERSTR STRTONUM "
+                 "SELFSTRING FINDINDEXBYTIME" },
+        { { NT }, "EXTDATA ESTDATA SELFDATA" },
+        { { NS, NS }, "DATEDIFF COUNT SUM REF REFX BACKSET HHV LLV DMA HHVBARS LLVBARS SUMBARS CROSS ANY ALL MOD MAX MIN POW POLYLINE "
+                      "PARTLINE" },
+        { { S, NS }, "MA EMA FILTER FILTERX STD STDP VAR VARP AVEDEV DEVSQ FORCAST SLOPE" },
+        { { S, N }, "WMA MD HOD LOD FLATZIGA ZIGA FFT" },
+        { { NS, N }, "ZIG FLATZIG NUMTOSTR" },
+        { { N, NS }, "LWINNER PWINNER" },
+        { { S, S }, "ALTFILTER" },
+        { { T, N }, "FBSTDAT STKFROMBLK STRLEFT STRRIGHT F10FIND INDINOTE" },
+        { { N, T }, "DYNAINFO2 FINANCE2" },
+        { { NT, T }, "DS" },
+        { { T, T }, "STKINBLOCK STRCMP" },
+        { { N, N }, "F10TEXT" },
+        { { NS, NST }, "VALUEWHEN" },
+        { { NS, T }, "DRAWBKBMP EXPLAIN" },
+        { { NS, NT }, "EXPLAINICON" },
+        { { V, N }, "SETLBOUND" },
+        { { NS, NS, NS }, "TMA LONGCROSS BETWEEN RANGE LAST SAR SARTURN FILLRGN FILLRGNEX DRAWBAND" },
+        { { NS, NST, NST }, "IF" },
+        { { S, N, N }, "SMA VOLO PEAKA PEAKBARSA TROUGHA TROUGHBARSA" },
+        { { NS, N, N }, "PEAK PEAKBARS TROUGH TROUGHBARS" },
+        { { S, S, N }, "RELATE COVAR BETA2" },
+        { { T, T, N }, "STRNCMP STRFIND" },
+        { { T, N, N }, "STRMID" },
+        { { N, N, N }, "COLORRGB" },
+        { { NS, NS, NT }, "DRAWICON" },
+        { { NS, NS, T }, "DRAWTEXT" },
+        { { NS, NS, NS, NS }, "SETVAL" },
+        { { NS, NS, NS, N }, "DRAWNUMBER PLANELINEEX" },
+        { { NS, N, NS, N }, "DRAWGBK" },
+        { { T, S, N, N }, "CORRTPL" },
+        { { T, T, N, N }, "STKINDI" },
+        { { V, N, N, N }, "SORT SORTPOS" },
+        { { NS, NS, S, NS, N }, "DRAWLINE" },
+        { { NS, NS, NS, NS, N }, "STICKLINE DRAWSL STICKLINEUD STICKLINEEX" },
+        { { S, S, S, S, N }, "KLINE" },
+        { { NS, N, N, N, T }, "DRAWTEXTEX" },
+        { { NS, T, NS, N, N }, "EXPLAINEX" },
+        { { S, NS, S, NS, N, N }, "LINEVALUE" },
+        { { N, NS, NS, NS, N, NS, N }, "OPTION DELTA GAMMA THETA VEGA RHO IMV" },
+    };
+    return signatures;
+}
+
+template <typename Visit> void forEachWord (std::string_view words, Visit visit)
+{
+    while (! words.empty())
+    {
+        const auto length = std::min (words.find (' '), words.size());
+        visit (findFunction (words.substr (0, length))->id);
+        words.remove_prefix (std::min (length + 1, words.size()));
+    }
+}
+
+std::unordered_set<int> makeSet (std::string_view words)
+{
+    std::unordered_set<int> result;
+    forEachWord (words, [&] (int id) { result.insert (id); });
+    return result;
+}
+
+}
+
+std::span<const uint8_t> getArgumentTypes (int functionId)
+{
+    static const auto index = []
+    {
+        std::unordered_map<int, const Signature*> result;
+        for (const auto& signature : getSignatures())
+            forEachWord (signature.names, [&] (int id) { result[id] = &signature; });
+        return result;
+    }();
+    const auto found = index.find (functionId);
+    return found == index.end() ? std::span<const uint8_t>() : std::span<const uint8_t> (found->second->types);
+}
+
+int getResultType (int id, std::span<const int> types)
+{
+    static const auto noArgumentNumbers = makeSet ("CURRENTDATE CURRENTTIME CAPITAL DRAWNULL STKTYPE DATATYPE DATATYPEM VOLUNIT MINDIFF "
+                                                   "DATACOUNT ISSPLIT");
+    static const auto numbers = makeSet ("INBLOCK STRCMP STRNCMP STRLEN STKCOUNT TPLDATACOUNT DYNAINFO FINANCE DYNAINFO2 FINANCE2 UBOUND "
+                                         "LBOUND FINDINDEXBYTIME STKINBLOCK STRTONUM STRFIND F10FIND SYSPARAM RAND COLORRGB SORT SORTPOS "
+                                         "SETLBOUND");
+    static const auto elementWise = makeSet ("REVERSE ABS SGN NOT LOG LN POW EXP SQRT SIN COS TAN ASIN ACOS ATAN CEILING FLOOR INTPART "
+                                             "FRACPART ROUND OPENMINUTES D1970TODATE DATETOD1970 T0TOTIME TIMETOT0 MOD MAX MIN DATEDIFF "
+                                             "BETWEEN RANGE");
+    static const auto texts = makeSet ("MARKETLABEL MARKETNAME STKLABEL STKNAME BLKNAME GETAPPMAINDIR STKLABELN STKNAMEEX STKFROMBLK LTRIM "
+                                       "RTRIM LOWERSTR UPPERSTR STRLEFT STRRIGHT STRMID NUMTOSTR F10TEXT SELFSTRING INDINOTE");
+    static const auto options = makeSet ("OPTION DELTA GAMMA THETA VEGA RHO IMV");
+    static const int ifId = findFunction ("IF")->id, valueWhenId = findFunction ("VALUEWHEN")->id;
+
+    if (getDrawCode (id) != 0)
+        return typeNone;
+    if (numbers.contains (id) || (types.empty() && noArgumentNumbers.contains (id)))
+        return typeNumber;
+    if (texts.contains (id))
+        return typeText;
+
+    const auto isNumber = [] (int type) { return type == typeNumber; };
+    if (elementWise.contains (id) || options.contains (id))
+        return std::ranges::all_of (types, isNumber) ? typeNumber : typeSeries;
+    if (id == ifId)
+    {
+        if ((types[1] == typeText) != (types[2] == typeText))
+            return 0;
+        return types[1] == typeText ? typeText : std::ranges::all_of (types, isNumber) ? typeNumber : typeSeries;
+    }
+    if (id == valueWhenId)
+        return types[0] == typeSeries && types[1] == typeSeries ? typeSeries : 0;
+    return typeSeries;
+}

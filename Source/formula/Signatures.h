@@ -1,0 +1,14 @@
+// What the functions of the formula language take and give, as far as the compiler checks it.
+#pragma once
+
+#include "formula/Instruction.h"
+
+#include <span>
+
+constexpr int anyNumber = typeNumber | typeSeries;
+constexpr int argumentVariable = 0;                   // the name of a variable
+
+std::span<const uint8_t> getArgumentTypes (int functionId);           // masks of ValueType
+
+// Types of the arguments decide the type of the result; 0: they don't go together.
+int getResultType (int functionId, std::span<const int> argumentTypes);

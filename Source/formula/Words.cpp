@@ -1,0 +1,96 @@
+#include "formula/Words.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+namespace {
+
+template <typename Value> struct Entry { std::string_view word; Value value; };
+
+template <typename Value, size_t size> Value find (const std::array<Entry<Value>, size>& table, std::string_view word, Value missing)
+{
+    const auto found = std::find_if (table.begin(), table.end(), [&] (auto& entry) { return entry.word == word; });
+    return found == table.end() ? missing : found->value;
+}
+
+constexpr std::array<Entry<Keyword>, 31> keywords { {
+    { "INPUT", Keyword::input }, { "REFLINE", Keyword::refLine }, { "VARIABLE", Keyword::variable }, { "BEGIN", Keyword::begin },
+    { "END", Keyword::end }, { "THEN", Keyword::then }, { "ELSE", Keyword::otherwise }, { "FOR", Keyword::loopFor }, { "TO", Keyword::to },
+    { "DOWNTO", Keyword::downTo }, { "DO", Keyword::loopDo }, { "WHILE", Keyword::loopWhile }, { "REPEAT", Keyword::repeat },
+    { "UNTIL", Keyword::until }, { "BREAK", Keyword::breakLoop }, { "CONTINUE", Keyword::continueLoop }, { "EXIT", Keyword::exit },
+    { "OR", Keyword::logicalOr }, { "AND", Keyword::logicalAnd }, { "EXPLORER", Keyword::explorer }, { "SYSTEM", Keyword::system },
+    { "DATA2", Keyword::otherSecurity }, { "DATA3", Keyword::otherSecurity }, { "DATA4", Keyword::otherSecurity },
+    { "DATA5", Keyword::otherSecurity }, { "DATA6", Keyword::otherSecurity }, { "DATA7", Keyword::otherSecurity },
+    { "DATA8", Keyword::otherSecurity }, { "DATA9", Keyword::otherSecurity }, { "DATA10", Keyword::otherSecurity } } };
+
+constexpr std::array<Entry<int>, 10> lineStyles { { { "STICK", 2 }, { "COLORSTICK", 3 }, { "VOLSTICK", 4 }, { "LINESTICK", 5 },
+    { "CROSSDOT", 6 }, { "CIRCLEDOT", 7 }, { "POINTDOT", 8 }, { "LINEDASH", 9 }, { "LINEDOT", 10 }, { "LINEDASHDOT", 11 } } };
+
+constexpr std::array<Entry<int>, 10> colours { { { "RED", 0xff0000 }, { "GREEN", 0x00ff00 }, { "BLUE", 0x0000ff }, { "BLACK", 0x000001 },
+    { "WHITE", 0xffffff }, { "GRAY", 0x808080 }, { "YELLOW", 0xffff00 }, { "CYAN", 0x00ffff }, { "MAGENTA", 0xff00ff },
+    { "BROWN", 0x800000 } } };
+
+constexpr std::array<Entry<int>, 14> fields { { { "OPEN", 0 }, { "O", 0 }, { "HIGH", 1 }, { "H", 1 }, { "LOW", 2 }, { "L", 2 },
+    { "CLOSE", 3 }, { "C", 3 }, { "VOL", 4 }, { "V", 4 }, { "AMOUNT", 5 }, { "OPENINT", 5 }, { "CAPITAL", 6 } } };
+
+constexpr std::array<Entry<int>, 9> periods { { { "MIN1", 1 }, { "MIN5", 2 }, { "MIN15", 3 }, { "MIN30", 4 }, { "MIN60", 5 }, { "DAY", 7 },
+    { "WEEK", 8 }, { "MONTH", 9 }, { "YEAR", 11 } } };
+
+// Words that end in their value: digits, or a colour.
+struct ValueWord
+{
+    std::string_view prefix;
+    int minimum, maximum;
+    void (*apply) (OutputAttributes& output, int value);
+};
+
+constexpr std::array<ValueWord, 6> valueWords { {
+    { "LINETHICK", 0, 9, [] (auto& output, int value) { output.thickness = static_cast<float> (2 * (value - 1)); } },
+    { "PRECISION", 0, 7, [] (auto&, int) {} },
+    { "SHIFT", 0, 255, [] (auto& output, int value) { output.shift = static_cast<uint16_t> (value); } },
+    { "ALIGN", 0, 127, [] (auto& output, int value) { output.style = -value; } },
+    { "PXUP", 0, 127, [] (auto& output, int value) { output.thickness = static_cast<float> (value); } },
+    { "PXDN", 0, 127, [] (auto& output, int value) { output.thickness = static_cast<float> (-value); } } } };
+
+constexpr std::string_view colourPrefix = "COLOR";
+
+int getColour (std::string_view name)
+{
+    if (const int named = find (colours, name, 0))
+        return named;
+    int value = 0;
+    const auto result = std::from_chars (name.data(), name.data() + name.size(), value, 16);
+    return result.ec == std::errc() && result.ptr == name.data() + name.size() && value > 0 ? value & 0xffffff : 0x000001;
+}
+
+}
+
+Keyword findKeyword (std::string_view word) { return find (keywords, word, Keyword::none); }
+int findField (std::string_view word) { return find (fields, word, -1); }
+int findPeriodCode (std::string_view word) { return find (periods, word, -1); }
+
+bool isAttribute (std::string_view word)
+{
+    return word == "NOAXIS" || word == "TFILTER" || word.starts_with (colourPrefix) || find (lineStyles, word, 0) != 0
+        || std::any_of (valueWords.begin(), valueWords.end(), [&] (auto& entry) { return word.starts_with (entry.prefix); });
+}
+
+void applyAttribute (std::string_view word, OutputAttributes& output)
+{
+    if (const int style = find (lineStyles, word, 0))
+        output.style = style;
+    else if (word.starts_with (colourPrefix))
+        output.colour = getColour (word.substr (colourPrefix.size()));
+    else
+        for (const auto& entry : valueWords)
+            if (word.starts_with (entry.prefix))
+            {
+                int value = 0;
+                const auto digits = word.substr (entry.prefix.size());
+                if (std::from_chars (digits.data(), digits.data() + digits.size(), value).ec == std::errc::result_out_of_range)
+                    value = entry.maximum;
+                entry.apply (output, std::clamp (value, entry.minimum, entry.maximum));
+                return;
+            }
+}
