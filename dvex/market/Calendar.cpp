@@ -1,0 +1,140 @@
+#include "Calendar.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+
+namespace market
+{
+namespace
+{
+constexpr int64_t beijingOffset = 8 * 3600;
+
+// Days on which the exchange stays closed, weekends apart: first and last day as month * 100 + day.
+struct Holiday { int year, first, last; };
+
+constexpr Holiday holidays[] = {
+    { 2010, 101, 101 },  { 2010, 215, 219 },  { 2010, 405, 405 }, { 2010, 503, 503 }, { 2010, 614, 616 }, { 2010, 922, 924 },
+    { 2010, 1001, 1007 }, { 2011, 103, 103 }, { 2011, 202, 208 }, { 2011, 404, 405 }, { 2011, 502, 502 }, { 2011, 606, 606 },
+    { 2011, 912, 912 },  { 2011, 1003, 1007 }, { 2012, 102, 103 }, { 2012, 123, 127 }, { 2012, 402, 404 }, { 2012, 430, 501 },
+    { 2012, 622, 622 },  { 2012, 1001, 1005 }, { 2013, 101, 103 }, { 2013, 211, 215 }, { 2013, 404, 405 }, { 2013, 429, 501 },
+    { 2013, 610, 612 },  { 2013, 919, 920 },  { 2013, 1001, 1007 }, { 2014, 101, 101 }, { 2014, 131, 206 }, { 2014, 407, 407 },
+    { 2014, 501, 502 },  { 2014, 602, 602 },  { 2014, 908, 908 }, { 2014, 1001, 1007 }, { 2015, 101, 102 }, { 2015, 218, 224 },
+    { 2015, 406, 406 },  { 2015, 501, 501 },  { 2015, 622, 622 }, { 2015, 903, 904 }, { 2015, 1001, 1007 }, { 2016, 101, 101 },
+    { 2016, 208, 212 },  { 2016, 404, 404 },  { 2016, 502, 502 }, { 2016, 609, 610 }, { 2016, 915, 916 }, { 2016, 1003, 1007 },
+    { 2017, 102, 102 },  { 2017, 127, 202 },  { 2017, 403, 404 }, { 2017, 501, 501 }, { 2017, 529, 530 }, { 2017, 1002, 1006 },
+    { 2018, 101, 101 },  { 2018, 215, 221 },  { 2018, 405, 406 }, { 2018, 430, 501 }, { 2018, 618, 618 }, { 2018, 924, 924 },
+    { 2018, 1001, 1005 }, { 2018, 1231, 1231 }, { 2019, 101, 101 }, { 2019, 204, 208 }, { 2019, 405, 405 }, { 2019, 501, 503 },
+    { 2019, 607, 607 },  { 2019, 913, 913 },  { 2019, 1001, 1007 }, { 2020, 101, 101 }, { 2020, 124, 131 }, { 2020, 406, 406 },
+    { 2020, 501, 505 },  { 2020, 625, 626 },  { 2020, 1001, 1008 }, { 2021, 101, 101 }, { 2021, 211, 217 }, { 2021, 405, 405 },
+    { 2021, 501, 505 },  { 2021, 614, 614 },  { 2021, 920, 921 }, { 2021, 1001, 1007 }, { 2022, 103, 103 }, { 2022, 131, 204 },
+    { 2022, 404, 405 },  { 2022, 502, 504 },  { 2022, 603, 603 }, { 2022, 912, 912 }, { 2022, 1003, 1007 }, { 2023, 102, 102 },
+    { 2023, 123, 127 },  { 2023, 405, 405 },  { 2023, 501, 503 }, { 2023, 622, 623 }, { 2023, 929, 1006 }, { 2024, 101, 101 },
+    { 2024, 209, 216 },  { 2024, 404, 405 },  { 2024, 501, 503 }, { 2024, 610, 610 }, { 2024, 916, 917 }, { 2024, 1001, 1007 },
+    { 2025, 101, 101 },  { 2025, 128, 204 },  { 2025, 404, 404 }, { 2025, 501, 505 }, { 2025, 602, 602 }, { 2025, 1001, 1008 },
+    { 2026, 101, 102 },  { 2026, 216, 223 },  { 2026, 406, 406 }, { 2026, 501, 505 }, { 2026, 619, 619 }, { 2026, 925, 925 },
+    { 2026, 1001, 1007 },
+    // Not yet announced: the days that follow from the calendar.
+    { 2027, 101, 101 },  { 2027, 205, 212 },  { 2027, 405, 405 }, { 2027, 501, 505 }, { 2027, 609, 609 }, { 2027, 915, 915 },
+    { 2027, 1001, 1007 }, { 2028, 103, 103 }, { 2028, 125, 201 }, { 2028, 404, 404 }, { 2028, 501, 505 }, { 2028, 529, 529 },
+    { 2028, 1002, 1006 }, { 2029, 101, 101 }, { 2029, 212, 219 }, { 2029, 404, 404 }, { 2029, 501, 504 }, { 2029, 618, 618 },
+    { 2029, 924, 924 },  { 2029, 1001, 1005 }, { 2030, 101, 101 }, { 2030, 202, 208 }, { 2030, 405, 405 }, { 2030, 501, 503 },
+    { 2030, 605, 605 },  { 2030, 912, 912 },  { 2030, 1001, 1007 },
+};
+constexpr int firstYear = 2010, lastYear = 2040;
+
+bool isHoliday (int year, int monthAndDay)
+{
+    if (year > 2030)   // only what falls on the same date each year
+        return monthAndDay == 101 || (monthAndDay >= 501 && monthAndDay <= 503) || (monthAndDay >= 1001 && monthAndDay <= 1007);
+    return std::any_of (std::begin (holidays), std::end (holidays),
+                        [&] (const Holiday& h) { return h.year == year && monthAndDay >= h.first && monthAndDay <= h.last; });
+}
+
+std::chrono::year_month_day dateOf (int64_t time)
+{
+    return std::chrono::sys_days { std::chrono::days { (beijingMidnight (time) + beijingOffset) / secondsPerDay } };
+}
+} // namespace
+
+int64_t beijingMidnight (int64_t time)
+{
+    const auto local = time + beijingOffset;
+    const auto days = local >= 0 ? local / secondsPerDay : (local - secondsPerDay + 1) / secondsPerDay;
+    return days * secondsPerDay - beijingOffset;
+}
+
+int64_t timeOfDate (int year, int month, int day)
+{
+    const std::chrono::year_month_day date { std::chrono::year { year }, std::chrono::month { static_cast<unsigned> (month) },
+                                             std::chrono::day { static_cast<unsigned> (day) } };
+    return std::chrono::sys_days { date }.time_since_epoch().count() * secondsPerDay - beijingOffset;
+}
+
+int yearOf (int64_t time) { return static_cast<int> (dateOf (time).year()); }
+
+std::string dateText (int64_t time)
+{
+    const auto date = dateOf (time);
+    char text[40];
+    std::snprintf (text, sizeof text, "%04d-%02u-%02u", static_cast<int> (date.year()), static_cast<unsigned> (date.month()),
+                   static_cast<unsigned> (date.day()));
+    return text;
+}
+
+std::string timeText (int64_t time)
+{
+    const auto seconds = static_cast<int> (time - beijingMidnight (time));
+    char text[40];
+    std::snprintf (text, sizeof text, " %02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
+    return dateText (time) + text;
+}
+
+int64_t parseTime (const std::string& text)
+{
+    int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0, end = 0;
+    const auto length = static_cast<int> (text.size());
+    const auto whole = [&] { return end == length; };
+
+    if (text.size() == 8 && std::sscanf (text.c_str(), "%4d%2d%2d%n", &year, &month, &day, &end) == 3 && whole())
+        ;
+    else if (text.size() == 10 && std::sscanf (text.c_str(), "%4d-%2d-%2d%n", &year, &month, &day, &end) == 3 && whole())
+        ;
+    else if (text.size() == 19 && std::sscanf (text.c_str(), "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &end) == 6 && whole())
+        ;
+    else
+        return 0;
+
+    const std::chrono::year_month_day date { std::chrono::year { year }, std::chrono::month { static_cast<unsigned> (month) },
+                                             std::chrono::day { static_cast<unsigned> (day) } };
+    if (year < 1970 || ! date.ok() || hour < 0 || hour > 23 || minute < 0 || minute > 59 || second < 0 || second > 59)
+        return 0;
+    return timeOfDate (year, month, day) + hour * 3600 + minute * 60 + second;
+}
+
+const std::vector<int64_t>& allTradingDays()
+{
+    static const auto days = []
+    {
+        std::vector<int64_t> list;
+        list.reserve (7800);
+        for (int64_t time = timeOfDate (firstYear, 1, 1), end = timeOfDate (lastYear + 1, 1, 1); time < end; time += secondsPerDay)
+        {
+            const auto date = dateOf (time);
+            const std::chrono::weekday weekday { std::chrono::sys_days { date } };
+            const auto monthAndDay = static_cast<int> (static_cast<unsigned> (date.month()) * 100 + static_cast<unsigned> (date.day()));
+            if (weekday != std::chrono::Saturday && weekday != std::chrono::Sunday && ! isHoliday (static_cast<int> (date.year()), monthAndDay))
+                list.push_back (time);
+        }
+        return list;
+    }();
+    return days;
+}
+
+int dayNumber (int64_t time)
+{
+    const auto& days = allTradingDays();
+    return static_cast<int> (std::upper_bound (days.begin(), days.end(), time) - days.begin()) - 1;
+}
+
+} // namespace market

@@ -1,0 +1,39 @@
+// Beijing time and the exchange's trading days. A day is also known by its number in the list of all trading days.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace market
+{
+constexpr int64_t secondsPerDay = 86400;
+
+int64_t     beijingMidnight (int64_t time);
+std::string dateText (int64_t time);                     // "2024-05-10"
+std::string timeText (int64_t time);                     // "2024-05-10 10:30:00"
+int64_t     parseTime (const std::string& text);         // both forms, also "20240510"; 0: none
+int         yearOf (int64_t time);
+int64_t     timeOfDate (int year, int month, int day);   // Beijing midnight
+
+// Every trading day the exchange knows, Beijing midnight, ascending.
+const std::vector<int64_t>& allTradingDays();
+
+// The number of the latest trading day that is not after `time`; -1 before the first.
+int dayNumber (int64_t time);
+
+// Seconds since Beijing midnight that matter to the exchange.
+namespace clock_times
+{
+constexpr int dayChange    = 9 * 3600;                   // quotes speak of the new day from here
+constexpr int auction      = 9 * 3600 + 15 * 60;
+constexpr int auctionEnd   = 9 * 3600 + 25 * 60;
+constexpr int open         = 9 * 3600 + 30 * 60;
+constexpr int noon         = 11 * 3600 + 30 * 60;
+constexpr int afternoon    = 13 * 3600;
+constexpr int closeAuction = 14 * 3600 + 57 * 60;
+constexpr int close        = 15 * 3600;
+constexpr int afterHours   = 15 * 3600 + 5 * 60;
+constexpr int afterHoursEnd = 15 * 3600 + 30 * 60;
+}
+} // namespace market

@@ -1,0 +1,329 @@
+#include "DailyModel.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+#include "Calendar.h"
+#include "Listings.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+// A share's path is made of segments: between two knots, which can be computed for any segment directly, lies a random walk
+// that ends at the second knot. So a day of any year costs the same.
+constexpr int segmentDays = 64;
+constexpr int settlingDays = 24;      // days before the asked ones after which price limits of the past no longer matter
+constexpr int firstYear = 2010;
+
+constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10)
+double logFactor (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.bonusTenths]; }
+
+int roundHalfUp (double value) { return static_cast<int> (std::floor (value + 0.5)); }
+} // namespace
+
+struct DailyModel::Segment
+{
+    std::array<double, segmentDays> targets;      // price the share wants to have, in steps
+    std::array<double, segmentDays> unrest;       // how lively the day is, 1 = usual
+};
+
+DailyModel::DailyModel (const Directory& d, uint64_t s, int anchor_) : directory (d), seed (mix (s, 0x5eed)), anchorDay (anchor_)
+{
+    const auto count = allTradingDays().size();
+    const auto walk = [count] (uint64_t key, double deviation, double keep)
+    {
+        std::vector<float> path (count);
+        Random random (key);
+        double level = deviation * 8 * random.bell(), unrest = 1;
+        for (size_t i = 0; i < count; ++i)
+        {
+            if (i % 32 == 0)
+                unrest = 0.55 + 0.9 * random.unit() * random.unit() + (random.below (9) == 0 ? 0.7 : 0);
+            level = level * keep + deviation * unrest * random.bell();
+            path[i] = static_cast<float> (level);
+        }
+        return path;
+    };
+    marketLog = walk (mix (seed, 1), 0.0125, 0.9975);
+    for (size_t i = 0; i < industryTable().size(); ++i)
+        industryLog.push_back (walk (mix (seed, 2, i), 0.0075, 0.996));
+    for (int year = firstYear; year <= 2040; ++year)
+        juneDays.push_back (dayNumber (timeOfDate (year, 5, 20)) + 1);
+}
+
+uint64_t DailyModel::mixed (uint64_t key) const { return mix (seed, key); }
+
+int DailyModel::listedDay (const Share& share) const
+{
+    if (share.story == Story::newcomer)
+        return std::max (0, anchorDay - 15);
+    // An exchange that starts in earlier years has its listings earlier too.
+    return std::max (0, std::min (share.listedDay, anchorDay - 120 - static_cast<int> (share.key % 400)));
+}
+
+ExRights DailyModel::yearlyEvent (const Share& share, int year) const
+{
+    Random random (mix (mixed (share.key), 0xe0, static_cast<uint64_t> (year)));
+    const int chance = random.below (100);
+    if (share.st || share.isB() || share.story == Story::loss || year < firstYear || year > 2039 || chance > 64)
+        return {};
+    ExRights event;
+    event.day = juneDays[static_cast<size_t> (year - firstYear)] + random.below (42);
+    if (event.day % segmentDays == 0)
+        ++event.day;
+    event.yield = 0.004 + 0.03 * random.unit() * random.unit();
+    if (share.industry == 0)
+        event.yield = 0.035 + 0.01 * random.unit();
+    if (chance < 9)
+        event.bonusTenths = 2 + random.below (4);
+    return event;
+}
+
+std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
+{
+    std::vector<ExRights> events;
+    const auto add = [&] (const ExRights& event)
+    {
+        if (event.day >= firstDay && event.day <= lastDay && event.day > listedDay (share) + 20)
+            events.push_back (event);
+    };
+    const bool told = share.story == Story::dividends;
+    for (size_t i = 0; i < juneDays.size(); ++i)
+        if (juneDays[i] <= lastDay && juneDays[i] + 45 >= firstDay)
+            if (const auto event = yearlyEvent (share, firstYear + static_cast<int> (i)); event.day >= 0)
+                if (! told || event.day < anchorDay - 330 || event.day > anchorDay + 120)
+                    add (event);
+    if (told)
+    {
+        add ({ anchorDay - 300, 0, 3 });
+        add ({ anchorDay - 60, 0.018, 0 });
+        std::sort (events.begin(), events.end(), [] (const ExRights& a, const ExRights& b) { return a.day < b.day; });
+    }
+    return events;
+}
+
+double DailyModel::sharesFactor (const Share& share, int day) const
+{
+    static const int reference = dayNumber (timeOfDate (2024, 1, 1));
+    double factor = 1;
+    for (const auto& event : exRights (share, std::min (day, reference) + 1, std::max (day, reference)))
+        factor *= 1 + event.bonusTenths / 10.0;
+    return day >= reference ? factor : 1 / factor;
+}
+
+double DailyModel::circulating (const Share& share, int day) const { return std::floor (share.circulating * sharesFactor (share, day)); }
+double DailyModel::total (const Share& share, int day) const { return std::floor (share.total * sharesFactor (share, day)); }
+
+double DailyModel::knot (const Share& share, int segment) const
+{
+    const auto key = mix (mixed (share.key), 0xa0);
+    double level = 0, weight = share.story == Story::none ? 0.16 : 0.05;
+    for (int i = 0; i < 6; ++i, weight *= 0.8)
+        level += weight * bellOf (mix (key, static_cast<uint64_t> (segment - i + 64)));
+    return level;
+}
+
+void DailyModel::fillSegment (const Share& share, int segment, Segment& out) const
+{
+    const int first = segment * segmentDays;
+    const auto key = mix (mixed (share.key), 0xb0, static_cast<uint64_t> (segment));
+    const double start = knot (share, segment), end = knot (share, segment + 1);
+    const double calm = share.limitPercent == 5 ? 0.5 : share.limitPercent == 20 ? 1.25 : 1;
+    const double beta = (0.7 + 0.6 * unitOf (mix (share.key, 3))) * calm, gamma = (0.6 + 0.8 * unitOf (mix (share.key, 4))) * calm;
+    const double deviation = (0.011 + 0.012 * unitOf (mix (share.key, 5))) * calm;
+    const auto* industry = share.industry >= 0 ? industryLog[static_cast<size_t> (share.industry)].data() : nullptr;
+
+    std::array<double, segmentDays + 1> walk;
+    walk[0] = 0;
+    for (int i = 1; i <= segmentDays; ++i)
+    {
+        const auto bits = mix (key, static_cast<uint64_t> (i));
+        // Now and then news: a much larger step. Never near a knot, where the price has to be free of earlier limits.
+        const bool news = i > 2 && i < segmentDays - 8 && bits % 61 == 0;
+        const double unrest = news ? 3.6 : 1;
+        out.unrest[static_cast<size_t> (i % segmentDays)] = unrest;
+        walk[static_cast<size_t> (i)] = walk[static_cast<size_t> (i - 1)] + deviation * unrest * bellOf (mix (bits));
+    }
+
+    const auto events = exRights (share, first, first + segmentDays - 1);
+    const double scale = share.priceLevel * (share.shanghai && share.isB() ? 1000 : 100);
+    const auto days = static_cast<int> (marketLog.size());
+    for (int i = 0; i < segmentDays; ++i)
+    {
+        const int day = std::min (first + i, days - 1);
+        const double part = static_cast<double> (i) / segmentDays;
+        double level = start + (end - start) * part + walk[static_cast<size_t> (i)] - part * walk[segmentDays] + beta * marketLog[static_cast<size_t> (day)];
+        if (industry != nullptr)
+            level += gamma * industry[day];
+        for (const auto& event : events)
+            level += logFactor (event) * (part - (first + i >= event.day ? 1 : 0));
+        if (share.story == Story::limitRun && day >= anchorDay - 2)   // pushed up for three days, then slowly back
+            level += day <= anchorDay ? 0.12 * (day - anchorDay + 3) + 0.1 : 0.30 / (1 + 0.1 * (day - anchorDay));
+        out.targets[static_cast<size_t> (i)] = scale * exponential (level);
+    }
+}
+
+bool DailyModel::isSuspended (const Share& share, int day) const
+{
+    if (share.story != Story::none)
+        return share.story == Story::suspended && day > anchorDay - 10 && day <= anchorDay + 5;
+    const int segment = day / segmentDays, place = day % segmentDays;
+    const auto bits = mix (mixed (share.key), 0xd0, static_cast<uint64_t> (segment));
+    if (bits % 40 != 0)
+        return false;
+    const int start = 6 + static_cast<int> ((bits >> 20) % 30), length = 2 + static_cast<int> ((bits >> 40) % 11);
+    return place >= start && place < start + length;
+}
+
+int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) const
+{
+    const int close = std::clamp (roundHalfUp (target), bar.down, bar.up);
+    const int step = std::max (1, bar.previousClose / 200);
+    if (share.story == Story::limitBroken && bar.day == anchorDay)
+        return std::min (bar.up - step, roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006)));
+    // The securities that examples use close at a limit only where that is their story.
+    const bool free = share.story != Story::none && (share.story != Story::limitRun || bar.day < anchorDay - 2);
+    return free && close == bar.up ? close - step : free && close == bar.down ? close + step : close;
+}
+
+void DailyModel::shapeDay (const Share& share, DayBar& bar) const
+{
+    Random random (mix (mixed (share.key), 0xc0, static_cast<uint64_t> (bar.day)));
+    const int before = bar.previousClose;
+    const auto within = [&] (double price) { return std::clamp (roundHalfUp (price), bar.down, bar.up); };
+    const bool today = bar.day == anchorDay;
+    const bool lively = share.story != Story::none && share.story != Story::suspended && share.story != Story::limitRun;
+
+    if (share.story == Story::limitRun && today)
+        bar.open = bar.high = bar.low = bar.close;
+    else
+    {
+        const double change = static_cast<double> (bar.close) / before - 1;
+        const double calm = share.limitPercent == 5 ? 0.6 : 1;
+        bar.open = within (before * (1 + 0.3 * change + 0.005 * calm * random.bell()));
+        const double reach = calm * (0.002 + 0.011 * random.unit()) + 0.15 * std::abs (change);
+        const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
+        bar.high = within (top * (1 + reach * random.unit() * 1.4));
+        bar.low = within (bottom * (1 - reach * random.unit() * 1.4));
+        if (lively)   // enough room for many prices
+        {
+            const int room = std::max (24, before / 120);
+            bar.high = std::min (bar.up, std::max (bar.high, top + room));
+            bar.low = std::max (bar.down, std::min (bar.low, bottom - room));
+        }
+        if (share.story == Story::limitBroken && today)
+            bar.high = bar.up;
+    }
+
+    const double change = std::abs (static_cast<double> (bar.close) / before - 1);
+    const double range = static_cast<double> (bar.high - bar.low) / before;
+    const double usual = 0.004 + 0.02 * unitOf (mix (share.key, 7)) / (0.4 + share.size() / 2e10);
+    const double mood = exponential (0.35 * bellOf (mix (mixed (share.key), 0xf0, static_cast<uint64_t> (bar.day / 12))));
+    const double turnover = std::min (0.35, usual * mood * (0.45 + 9 * change + 8 * range) * exponential (0.22 * random.bell()));
+    bar.lots = std::max<int64_t> (lively ? 60000 : 3000, static_cast<int64_t> (share.circulating / 100 * turnover));
+    const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.bell(),
+                                       static_cast<double> (bar.low), static_cast<double> (bar.high));
+    bar.amount = std::clamp (static_cast<int64_t> (average * static_cast<double> (bar.lots)), bar.low * bar.lots, bar.high * bar.lots);
+}
+
+std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) const
+{
+    const int listed = listedDay (share);
+    first = std::max (first, listed);
+    last = std::min (last, static_cast<int> (marketLog.size()) - 1);
+    std::vector<DayBar> bars;
+    if (first > last)
+        return bars;
+    bars.reserve (static_cast<size_t> (last - first + 1));
+
+    const int start = std::max (listed, first - settlingDays);
+    const auto events = exRights (share, start, last);
+    auto event = events.begin();
+    std::map<int, DayBar> changed;
+    if (anyChanged)
+    {
+        std::shared_lock lock (mutex);
+        for (auto it = changedDays.lower_bound ({ share.number, start }); it != changedDays.end() && it->first.first == share.number; ++it)
+            changed.emplace (it->first.second, it->second);
+    }
+
+    Segment segment;
+    int loaded = -1, close = 0;
+    for (int day = start; day <= last; ++day)
+    {
+        if (day / segmentDays != loaded)
+            fillSegment (share, loaded = day / segmentDays, segment);
+        const double target = segment.targets[static_cast<size_t> (day % segmentDays)];
+        if (close == 0)
+            close = std::max (1, roundHalfUp (target * (day == listed ? 0.9 : 1)));
+
+        DayBar bar;
+        bar.day = day;
+        bar.previousClose = close;
+        if (event != events.end() && event->day == day)
+        {
+            const int cash = roundHalfUp (close * event->yield), tenths = 10 + event->bonusTenths;
+            bar.previousClose = std::max (1, (2 * 10 * (close - cash) + tenths) / (2 * tenths));
+            bar.exFactor = static_cast<double> (bar.previousClose) / close;
+            ++event;
+        }
+        bar.up = (bar.previousClose * (100 + share.limitPercent) + 50) / 100;
+        bar.down = std::max (1, (bar.previousClose * (100 - share.limitPercent) + 50) / 100);
+        if (const auto put = changed.find (day); put != changed.end())
+        {
+            bar = put->second;
+            close = bar.close;
+        }
+        else if (isSuspended (share, day))
+        {
+            close = bar.previousClose;
+        }
+        else
+        {
+            bar.traded = true;
+            close = bar.close = closeOf (share, bar, target);
+            if (day >= first)
+                shapeDay (share, bar);
+        }
+        if (day >= first)
+            bars.push_back (bar);
+    }
+    return bars;
+}
+
+Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
+{
+    Flows flows {};
+    if (! bar.traded)
+        return flows;
+    Random random (mix (mixed (share.key), 0x90, static_cast<uint64_t> (bar.day)));
+    const double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.bell();   // of the large orders; small ones lean the other way
+    const double large = 0.12 + 0.1 * unitOf (mix (share.key, 8));
+    const double shares[4] = { large * (0.6 + 0.8 * random.unit()), 0.2 + 0.08 * random.unit(), 0.27 + 0.05 * random.unit(), 0.3 };
+    const double leans[4] = { lean * 1.3, lean * 0.8 + 0.02 * random.bell(), -0.25 * lean + 0.02 * random.bell(), -0.7 * lean };
+    double sum = 0;
+    for (const double part : shares)
+        sum += part;
+    int64_t rest = bar.amount;
+    for (size_t i = 0; i < 4; ++i)
+    {
+        const double part = shares[i] / sum * static_cast<double> (bar.amount);
+        flows[2 * i] = static_cast<int64_t> (part * (0.5 + leans[i]));
+        flows[2 * i + 1] = static_cast<int64_t> (part * (0.5 - leans[i]));
+        rest -= flows[2 * i] + flows[2 * i + 1];
+    }
+    flows[7] += rest;   // what rounding left over
+    return flows;
+}
+
+void DailyModel::putDay (const Share& share, const DayBar& bar)
+{
+    std::unique_lock lock (mutex);
+    changedDays[{ share.number, bar.day }] = bar;
+    anyChanged = true;
+}
+
+} // namespace market

@@ -1,0 +1,79 @@
+// The days of each share: whether it trades, its bar, its ex-rights events and its money flows, all from the seed.
+// A day is the same whenever and from wherever it is asked for.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+#include <vector>
+
+#include "Directory.h"
+
+namespace market
+{
+// One trading day of one security. Prices count the smallest price step (0.01 or 0.001 yuan), volumes lots, amounts steps
+// times lots.
+struct DayBar
+{
+    int     day = -1;
+    bool    traded = false;
+    int     previousClose = 0;            // ex-rights reference price on such a day
+    int     open = 0, high = 0, low = 0, close = 0;
+    int64_t lots = 0, amount = 0;
+    double  exFactor = 1;                 // reference price over the close before
+    int     up = 0, down = 0;             // price limits
+
+    double  change() const { return previousClose > 0 ? static_cast<double> (close) / previousClose - 1 : 0; }
+};
+
+// Inflow and outflow of super-large, large, medium and small orders; adds up to the amount.
+using Flows = std::array<int64_t, 8>;
+inline int64_t mainNetOf (const Flows& f) { return f[0] - f[1] + f[2] - f[3]; }
+
+struct ExRights { int day = -1; double yield = 0; int bonusTenths = 0; };   // cash as part of the price; new shares for ten old ones
+
+class DailyModel
+{
+public:
+    DailyModel (const Directory& directory, uint64_t seed, int anchorDay);
+
+    // All days from `first` to `last`, days without trade included.
+    std::vector<DayBar> days (const Share& share, int first, int last) const;
+    Flows  flowsOf (const Share& share, const DayBar& bar) const;
+    int    listedDay (const Share& share) const;
+    double sharesFactor (const Share& share, int day) const;      // share capital against the beginning of 2024
+    double circulating (const Share& share, int day) const;
+    double total (const Share& share, int day) const;
+    std::vector<ExRights> exRights (const Share& share, int firstDay, int lastDay) const;
+
+    double marketLevel (int day) const { return marketLog[static_cast<size_t> (day)]; }
+    uint64_t seedOf (const Share& share) const { return mixed (share.key); }
+    uint64_t mixed (uint64_t key) const;
+    int    anchor() const { return anchorDay; }
+
+    // A day that came out differently because somebody traded; later days follow from it.
+    void putDay (const Share& share, const DayBar& bar);
+
+private:
+    struct Segment;
+    void   fillSegment (const Share& share, int segment, Segment& out) const;
+    double knot (const Share& share, int segment) const;
+    ExRights yearlyEvent (const Share& share, int year) const;
+    bool   isSuspended (const Share& share, int day) const;
+    int    closeOf (const Share& share, const DayBar& bar, double target) const;
+    void   shapeDay (const Share& share, DayBar& bar) const;
+
+    const Directory& directory;
+    const uint64_t seed;
+    const int anchorDay;
+    std::vector<float> marketLog;
+    std::vector<std::vector<float>> industryLog;
+    std::vector<int> juneDays;                       // first possible ex-rights day of each year
+    mutable std::shared_mutex mutex;
+    std::map<std::pair<int, int>, DayBar> changedDays;   // by share and day
+    std::atomic<bool> anyChanged { false };
+};
+
+} // namespace market

@@ -1,0 +1,94 @@
+// How a day runs from its open to its close: 241 minutes that add up to the day's bar, and the trades of each minute that add
+// up to the minute. Everything follows from the bar and a key, for any bar.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "DailyModel.h"
+
+namespace market
+{
+constexpr int minutesPerDay = 241;       // 09:30 (the opening auction), 09:31 to 11:30, 13:01 to 15:00
+constexpr int slotsPerMinute = 20;       // one trade at most every three seconds
+
+int64_t endOfMinute (int64_t day, int minute);          // the stamp of a minute
+
+// How far a day has come: all minutes before `minute` are over, and so are `slots` slots of that one.
+struct Progress
+{
+    int minute = 0, slots = 0;
+    auto operator<=> (const Progress&) const = default;
+};
+constexpr Progress wholeDay { minutesPerDay, 0 };
+Progress progressAt (int64_t day, int64_t time);
+int64_t  slotTime (int64_t day, int minute, int slot);  // slot 1 to 20
+
+struct Minute
+{
+    int      last = 0, high = 0, low = 0;
+    uint32_t lots = 0;
+    int64_t  amount = 0;
+};
+
+// What was traded in one slot. Lots that changed hands at another price than the last one are named apart.
+struct SlotTrade
+{
+    int      price = 0;
+    uint32_t lots = 0;                   // 0: no trade
+    uint32_t otherLots = 0, oddLots = 0; // oddLots is 0 or 1
+    int      otherPrice = 0, oddPrice = 0;
+
+    int64_t amount() const
+    {
+        return int64_t { price } * (int64_t { lots } - otherLots - oddLots) + int64_t { otherPrice } * otherLots + int64_t { oddPrice } * oddLots;
+    }
+};
+using SlotTrades = std::array<SlotTrade, slotsPerMinute>;
+using SlotPrices = std::array<int, slotsPerMinute>;      // 0: no trade
+
+using IntradayShape = std::array<float, minutesPerDay>;  // what all securities of a day have in common
+
+class DayPath
+{
+public:
+    enum class Kind { share, early, index };             // early: highest and lowest price lie in the first hour; index: amounts follow volumes
+
+    DayPath() = default;
+    DayPath (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind);
+
+    const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }
+    int  openOf (int minute) const;                      // first price of a minute
+    void prices (int minute, SlotPrices& out) const;
+    void trades (int minute, SlotTrades& out) const;
+    int64_t unplacedAmount() const { return unplaced; }  // only a given bar whose amount doesn't fit its prices has some
+
+private:
+    friend class DayEditor;
+    void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path, std::array<double, minutesPerDay>& weights, bool balance);
+    void placePrices (const DayBar& bar, const std::array<double, minutesPerDay>& path);
+    void placeAmounts (const DayBar& bar, bool share);
+
+    std::array<Minute, minutesPerDay> minutes {};
+    uint64_t key = 0;
+    int64_t  unplaced = 0;
+};
+
+// Splits the flows of a day over its minutes, one minute after the other.
+class FlowCursor
+{
+public:
+    explicit FlowCursor (const Flows& day = {});
+    void  add (const Minute& minute, int firstPrice, uint64_t random);   // the next minute
+    const Flows& soFar() const { return done; }
+    const Flows& latest() const { return last; }                         // of the minute added last
+    int64_t boughtLots() const { return bought; }
+    int64_t latestBought() const { return lastBought; }
+
+private:
+    Flows rest {}, done {}, last {};
+    int64_t restSum = 0, bought = 0, lastBought = 0;
+};
+
+} // namespace market

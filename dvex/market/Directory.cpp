@@ -1,0 +1,484 @@
+#include "Directory.h"
+
+#include <algorithm>
+#include <numeric>
+#include <unordered_set>
+
+#include "Calendar.h"
+#include "Listings.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+constexpr uint64_t directoryKey = 0x7a11c0de;
+
+// Code ranges of the boards, and how many of each hundred codes are in use.
+struct CodeRange { const char* prefix; int first, last, percentUsed; Board board; double typicalShares; int firstYear; };
+constexpr CodeRange codeRanges[] = {
+    { "SH", 600000, 600999, 82, Board::main, 1.4e9, 2010 },    { "SH", 601000, 601999, 24, Board::main, 6.0e9, 2010 },
+    { "SH", 603000, 603999, 68, Board::main, 3.2e8, 2014 },    { "SH", 605000, 605599, 22, Board::main, 1.6e8, 2020 },
+    { "SH", 688001, 688799, 71, Board::star, 1.5e8, 2019 },    { "SH", 900901, 900957, 75, Board::bShares, 2.5e8, 2010 },
+    { "SZ", 1, 999, 42, Board::main, 1.5e9, 2010 },            { "SZ", 1200, 1399, 30, Board::main, 3.0e8, 2021 },
+    { "SZ", 2001, 2999, 95, Board::main, 6.0e8, 2010 },        { "SZ", 200002, 200999, 4, Board::bShares, 2.8e8, 2010 },
+    { "SZ", 300001, 300999, 90, Board::chiNext, 3.2e8, 2010 }, { "SZ", 301001, 301599, 72, Board::chiNext, 9.0e7, 2021 },
+};
+
+struct Special { const char* code; const char* name; const char* industry; Story story; double price, circulating; bool connect, margin; };
+constexpr Special specials[] = {
+    { "SH600000", "浦发银行", "银行", Story::dividends, 23.5, 2.9352e10, true, true },
+    { "SZ000001", "平安银行", "银行", Story::lively, 24.2, 1.9405e10, true, true },
+    { "SZ000002", "万科A", "房地产", Story::lively, 22.8, 9.7170e9, true, true },
+    { "SH600519", "贵州茅台", "白酒", Story::lively, 1680, 1.2562e9, true, true },
+    { "SH688100", nullptr, "仪器仪表", Story::lively, 62, 4.3e8, true, true },
+    { "SZ300800", nullptr, "环保", Story::lively, 38, 2.4e8, true, true },
+    { "SH900950", nullptr, nullptr, Story::lively, 2.6, 3.1e8, false, false },
+    { "SZ200950", nullptr, nullptr, Story::lively, 24, 2.2e8, false, false },
+    { "SH600950", nullptr, "专用设备", Story::lively, 21, 5.1e8, false, false },
+    { "SH600951", nullptr, "化学原料", Story::suspended, 17, 7.4e8, true, true },
+    { "SH600952", nullptr, "电网设备", Story::limitRun, 19, 6.2e8, true, true },
+    { "SH600953", nullptr, "通信设备", Story::limitBroken, 27, 8.8e8, true, true },
+    { "SZ002950", nullptr, "通用设备", Story::newcomer, 46, 1.1e8, false, false },
+    { "SZ000950", nullptr, "纺织制造", Story::loss, 20, 6.6e8, false, false },
+};
+
+// Beginnings that belong to real companies.
+constexpr std::string_view takenNames[] = {
+    "海尔", "中信", "兴业", "宁德", "中兴", "海信", "康佳", "长安", "长江", "万达", "恒力", "荣盛", "国信", "国元", "中泰", "华安", "东兴", "华泰", "国泰",
+    "恒瑞", "海康", "华能", "京东", "同花", "格力", "中海", "中航", "中远", "中天", "国金", "方正", "西部", "东方", "光大", "平安", "浦发", "华润", "招商",
+    "申万", "安信", "长城", "南京", "江南", "天山", "金山", "华夏", "宝能", "恒大", "万科", "三安", "通威", "隆基", "科大", "美林", "高盛", "高通", "三星",
+};
+
+std::string upperCase (std::string_view text)
+{
+    std::string upper (text);
+    for (auto& c : upper)
+        if (c >= 'a' && c <= 'z')
+            c = static_cast<char> (c - 32);
+    return upper;
+}
+
+template <typename Table> int rowOf (const Table& table, std::string_view name)
+{
+    for (size_t i = 0; i < table.size(); ++i)
+        if (table[i].name == name)
+            return static_cast<int> (i);
+    return -1;
+}
+
+int pickByWeight (std::span<const Industry> table, Random& random)
+{
+    static const int sum = std::accumulate (table.begin(), table.end(), 0, [] (int total, const Industry& i) { return total + i.weight; });
+    int rest = random.below (sum);
+    int row = 0;
+    while (rest >= table[static_cast<size_t> (row)].weight)
+        rest -= table[static_cast<size_t> (row++)].weight;
+    return row;
+}
+
+std::string codeText (const char* prefix, int number)
+{
+    const auto digits = std::to_string (number);
+    return prefix + std::string (6 - digits.size(), '0') + digits;
+}
+} // namespace
+
+// Invented company names, each once.
+class Names
+{
+public:
+    std::string make (const Industry& industry, Random& random)
+    {
+        const auto starts = nameBeginnings(), middles = nameMiddles();
+        std::vector<std::string_view> words;
+        for (std::string_view rest = industry.companyWords; ! rest.empty();)
+        {
+            const auto end = std::min (rest.find (' '), rest.size());
+            words.push_back (rest.substr (0, end));
+            rest.remove_prefix (std::min (end + 1, rest.size()));
+        }
+        for (;;)
+        {
+            std::string name = starts[static_cast<size_t> (random.below (static_cast<int> (starts.size())))];
+            const std::string middle = middles[static_cast<size_t> (random.below (static_cast<int> (middles.size())))];
+            if (name == middle)
+                continue;
+            name += middle;
+            if (std::find (std::begin (takenNames), std::end (takenNames), name) != std::end (takenNames))
+                continue;
+            if (const auto word = words[static_cast<size_t> (random.below (static_cast<int> (words.size())))]; word.size() < 9 || random.below (3) == 0)
+                name += word;
+            else
+                name += words[0];
+            if (used.insert (name).second)
+                return name;
+        }
+    }
+
+private:
+    std::unordered_set<std::string> used;
+};
+
+Directory::Directory()
+{
+    makeShares();
+    chooseConcepts();
+    makeBlocks();
+    makeLists();
+}
+
+void Directory::makeShares()
+{
+    Names names;
+    const auto industries = industryTable();
+    shareList.reserve (5400);
+    all.reserve (5900);   // Share::info points into it
+
+    for (const auto& range : codeRanges)
+        for (int number = range.first; number <= range.last; ++number)
+        {
+            auto code = codeText (range.prefix, number);
+            const auto special = std::find_if (std::begin (specials), std::end (specials), [&] (const Special& s) { return code == s.code; });
+            const bool isSpecial = special != std::end (specials);
+
+            Random random (mix (directoryKey, hashText (code)));
+            if (random.below (100) >= range.percentUsed && ! isSpecial)
+                continue;
+
+            Share share;
+            share.key = random.next();
+            share.number = static_cast<int> (shareList.size());
+            share.board = range.board;
+            share.shanghai = code[1] == 'H';
+
+            const int industry = isSpecial && special->industry != nullptr ? rowOf (industries, special->industry) : pickByWeight (industries, random);
+            const auto& business = industries[static_cast<size_t> (industry)];
+            share.st = range.board == Board::main && (code == "SH600950" || (! isSpecial && random.below (100) < 4));
+            share.limitPercent = range.board == Board::star || range.board == Board::chiNext ? 20 : share.st ? 5 : 10;
+            share.priceLevel = 13 * (0.5 + business.earnings / 50) * exponential (0.6 * random.bell());
+            share.circulating = range.typicalShares * exponential (0.75 * random.bell());
+            if (range.board == Board::star)
+                share.priceLevel *= 1.7;
+            if (share.st)
+                share.priceLevel = 2.2 + 4 * random.unit();
+            if (share.isB())
+                share.priceLevel = (share.shanghai ? 0.5 : 4) * exponential (0.4 * random.bell());
+            share.priceLevel = std::max (share.priceLevel, share.isB() ? 0.2 : 1.8);
+
+            const auto& days = allTradingDays();
+            const int firstYear = range.firstYear + (random.below (100) < 45 ? 0 : random.below (2024 - range.firstYear));
+            if (firstYear > 2010)
+                share.listedDay = dayNumber (timeOfDate (firstYear, 1, 1)) + (firstYear == 2019 && range.board == Board::star ? 134 : 1) + random.below (100);
+            share.listedDay = std::min (share.listedDay, static_cast<int> (days.size()) - 1);
+
+            share.connect = ! share.isB() && ! share.st && share.size() > 2.2e9 && random.below (100) < 88;
+            share.margin = ! share.isB() && ! share.st && random.below (100) < 72;
+            if (isSpecial)
+            {
+                share.story = special->story;
+                share.priceLevel = special->price;
+                share.circulating = special->circulating;
+                share.connect = special->connect;
+                share.margin = special->margin;
+                if (share.story != Story::newcomer)
+                    share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext ? 2400 : 0);
+            }
+            share.circulating = static_cast<double> (static_cast<int64_t> (share.circulating / 10000)) * 10000;
+            share.total = random.below (100) < 35 ? share.circulating
+                                                  : static_cast<double> (static_cast<int64_t> (share.circulating * (1 + 1.2 * random.unit()) / 10000)) * 10000;
+
+            auto name = names.make (business, random);
+            if (isSpecial && special->name != nullptr)
+                name = special->name;
+            if (share.isB())
+                name = name.substr (0, 6) + "B股";
+            if (share.st)
+                name = (code == "SH600950" || random.below (3) != 0 ? "ST" : "*ST") + name.substr (0, 6);
+            if (! share.isB())
+            {
+                share.industry = industry;
+                share.region = random.below (static_cast<int> (regionTable().size()));
+            }
+
+            v1::ObjInfo info;
+            info.code = code;
+            info.name = name;
+            info.shortCode = code.substr (2);
+            info.type = share.isB() ? 10 : 9;
+            info.decimals = share.isB() && share.shanghai ? 3 : 2;
+            info.connect = share.connect ? 3 : 0;
+            info.limit = share.limitPercent / 100.0;
+            all.push_back (std::move (info));
+            share.info = &all.back();
+            shareCodes.push_back (code);
+            shareList.push_back (share);
+        }
+}
+
+void Directory::chooseConcepts()
+{
+    const auto table = conceptTable();
+    shareConcepts.resize (shareList.size());
+    std::vector<int> weights (table.size());
+
+    for (const auto& share : shareList)
+    {
+        if (share.isB())
+            continue;
+        Random random (mix (share.key, 0xc0));
+        const unsigned business = industryTable()[static_cast<size_t> (share.industry)].business;
+        int sum = 0;
+        for (size_t i = 0; i < table.size(); ++i)
+            sum += weights[i] = (table[i].businesses & business) != 0 ? table[i].weight * (table[i].businesses == everyBusiness ? 1 : 4) : 0;
+
+        auto& chosen = shareConcepts[static_cast<size_t> (share.number)];
+        for (int wanted = 1 + random.below (6); wanted > 0; --wanted)
+        {
+            int rest = random.below (sum);
+            size_t row = 0;
+            while (rest >= weights[row])
+                rest -= weights[row++];
+            if (std::find (chosen.begin(), chosen.end(), static_cast<int> (row)) == chosen.end() && std::string_view (table[row].name) != "融资融券")
+                chosen.push_back (static_cast<int> (row));
+        }
+        if (share.margin)
+            chosen.push_back (rowOf (table, "融资融券"));
+        if (chosen.empty())
+            chosen.push_back (rowOf (table, "专精特新"));
+        std::sort (chosen.begin(), chosen.end());
+    }
+}
+
+int Directory::addBlock (std::string id, std::string name, std::string code, int kind, std::vector<int> shares)
+{
+    const int number = static_cast<int> (blockList.size());
+    v1::stBlock block;
+    block.id = std::move (id);
+    block.name = std::move (name);
+    block.code = std::move (code);
+    block.kind = kind;
+    block.members.reserve (shares.size());
+    for (const int share : shares)
+        block.members.push_back (shareList[static_cast<size_t> (share)].info->code);
+    places[upperCase (block.id)].block = number;
+    blockList.push_back (std::move (block));
+    members.push_back (std::move (shares));
+    return number;
+}
+
+void Directory::makeBlocks()
+{
+    const auto industries = industryTable();
+    const auto concepts = conceptTable();
+    const auto regions = regionTable();
+    std::vector<std::vector<int>> byIndustry (industries.size()), byRegion (regions.size()), byConcept (concepts.size());
+    std::vector<int> connectShanghai, connectShenzhen;
+
+    for (const auto& share : shareList)
+    {
+        if (share.isB())
+            continue;
+        byIndustry[static_cast<size_t> (share.industry)].push_back (share.number);
+        byRegion[static_cast<size_t> (share.region)].push_back (share.number);
+        for (const int row : shareConcepts[static_cast<size_t> (share.number)])
+            byConcept[static_cast<size_t> (row)].push_back (share.number);
+        if (share.connect)
+            (share.shanghai ? connectShanghai : connectShenzhen).push_back (share.number);
+    }
+
+    const auto addSector = [&] (int code, std::string name, int kind, std::vector<int> shares)
+    {
+        const auto text = "QZ" + std::to_string (code);
+        v1::ObjInfo info;
+        info.code = text;
+        info.name = name;
+        info.shortCode = text.substr (2);
+        info.kind = 9900;
+        info.type = 1;
+        all.push_back (std::move (info));
+        sectorCodes[kind - 2].push_back (text);
+        addBlock (text, std::move (name), text, kind, std::move (shares));
+    };
+
+    for (size_t i = 0; i < industries.size(); ++i)
+        addSector (881101 + static_cast<int> (i), industries[i].name, 4, std::move (byIndustry[i]));
+    for (size_t i = 0; i < regions.size(); ++i)
+        addSector (882001 + static_cast<int> (i), regions[i], 3, std::move (byRegion[i]));
+
+    for (int code = 885301, row = 0; row < static_cast<int> (concepts.size()) || code <= 885694; ++code)
+    {
+        if (code == 885520)
+            addSector (code, "沪股通", 2, std::move (connectShanghai));
+        else if (code == 885694)
+            addSector (code, "深股通", 2, std::move (connectShenzhen));
+        else if (row < static_cast<int> (concepts.size()))
+        {
+            addSector (code, concepts[static_cast<size_t> (row)].name, 2, std::move (byConcept[static_cast<size_t> (row)]));
+            ++row;
+        }
+    }
+
+    shareBlocks.resize (shareList.size());
+    for (size_t block = 0; block < members.size(); ++block)
+        for (const int share : members[block])
+            shareBlocks[static_cast<size_t> (share)].push_back (static_cast<int> (block));
+}
+
+void Directory::makeLists()
+{
+    const auto choose = [&] (auto&& wanted)
+    {
+        std::vector<int> chosen;
+        for (const auto& share : shareList)
+            if (wanted (share))
+                chosen.push_back (share.number);
+        return chosen;
+    };
+    const auto isA = [] (const Share& s) { return ! s.isB(); };
+    const auto shanghaiA = choose ([&] (const Share& s) { return isA (s) && s.shanghai; });
+    const auto shenzhenA = choose ([&] (const Share& s) { return isA (s) && ! s.shanghai; });
+    const auto star = choose ([] (const Share& s) { return s.board == Board::star; });
+    const auto chiNext = choose ([] (const Share& s) { return s.board == Board::chiNext; });
+    const auto smallBoard = choose ([&] (const Share& s) { return isA (s) && s.info->code.starts_with ("SZ002"); });
+    const auto shanghaiB = choose ([] (const Share& s) { return s.isB() && s.shanghai; });
+    const auto shenzhenB = choose ([] (const Share& s) { return s.isB() && ! s.shanghai; });
+    const auto everyA = choose (isA);
+
+    // The largest companies of a list, from one rank to another, in code order.
+    const auto largest = [&] (std::vector<int> list, size_t first, size_t last)
+    {
+        std::erase_if (list, [&] (int i) { const auto& s = shareList[static_cast<size_t> (i)]; return s.st || s.story == Story::newcomer; });
+        std::sort (list.begin(), list.end(), [&] (int a, int b)
+                   { const auto x = shareList[static_cast<size_t> (a)].size(), y = shareList[static_cast<size_t> (b)].size(); return x != y ? x > y : a < b; });
+        list = { list.begin() + static_cast<long> (std::min (first, list.size())), list.begin() + static_cast<long> (std::min (last, list.size())) };
+        std::sort (list.begin(), list.end());
+        return list;
+    };
+    const auto membersOfIndex = [&] (std::string_view code) -> std::vector<int>
+    {
+        if (code == "SH000001" || code == "SH000002") return shanghaiA;
+        if (code == "SH000003") return shanghaiB;
+        if (code == "SH000009") return largest (shanghaiA, 180, 560);
+        if (code == "SH000010") return largest (shanghaiA, 0, 180);
+        if (code == "SH000016") return largest (shanghaiA, 0, 50);
+        if (code == "SH000300") return largest (everyA, 0, 300);
+        if (code == "SH000688") return largest (star, 0, 50);
+        if (code == "SH000852") return largest (everyA, 800, 1800);
+        if (code == "SH000905") return largest (everyA, 300, 800);
+        if (code == "SZ399001") return largest (shenzhenA, 0, 500);
+        if (code == "SZ399005") return largest (smallBoard, 0, 100);
+        if (code == "SZ399006") return largest (chiNext, 0, 100);
+        if (code == "SZ399102") return chiNext;
+        if (code == "SZ399108") return shenzhenB;
+        if (code == "SZ399330") return largest (shenzhenA, 0, 100);
+        if (code == "SZ399673") return largest (chiNext, 0, 50);
+        return shenzhenA;
+    };
+    for (const auto& index : indexTable())
+    {
+        v1::ObjInfo info;
+        info.code = index.code;
+        info.name = index.name;
+        info.shortCode = info.code.substr (2);
+        info.kind = 0;
+        info.type = 0;
+        all.push_back (std::move (info));
+        indexCodes.emplace_back (index.code);
+        addBlock (index.code, index.name, index.code, 0, membersOfIndex (index.code));
+    }
+
+    const auto addList = [&] (const char* id, const char* name, const std::vector<int>& shares) { addBlock (id, name, "", 0, shares); };
+    addList ("qz_1_sec_8", "沪深A股", everyA);
+    addList ("SHind365", "上证A股", shanghaiA);
+    addList ("SZI00051", "深证A股", shenzhenA);
+    addList ("qz_1_sec_101", "科创板", star);
+    addList ("SZI00052", "中小板", smallBoard);
+    addList ("SZI00131", "创业板", chiNext);
+    addList ("SHind366", "上证B股", shanghaiB);
+    addList ("SZI00132", "深证B股", shenzhenB);
+    addList ("qz_1_sec_10", "沪深股通", choose ([] (const Share& s) { return s.connect; }));
+
+    const auto addCodes = [&] (const char* id, const char* name, std::vector<std::string> codes)
+    { blockList[static_cast<size_t> (addBlock (id, name, "", 0, {}))].members = std::move (codes); };
+    std::vector<std::string> sectors, shanghaiIndices, shenzhenIndices;
+    for (const auto& codes : sectorCodes)
+        sectors.insert (sectors.end(), codes.begin(), codes.end());
+    std::sort (sectors.begin(), sectors.end());
+    for (const auto& code : indexCodes)
+        (code[1] == 'H' ? shanghaiIndices : shenzhenIndices).push_back (code);
+    addCodes ("qz_1_sec_1", "全部板块", sectors);
+    addCodes ("qz_1_sec_3", "概念板块", sectorCodes[0]);
+    addCodes ("qz_1_sec_4", "地区板块", sectorCodes[1]);
+    addCodes ("qz_1_sec_5", "行业板块", sectorCodes[2]);
+    addCodes ("qz_1_sec_2", "重要指数", { "SH000001", "SZ399001", "SZ399006", "SH000688", "SH000300", "SH000016", "SZ399005", "SZ399106" });
+    addCodes ("qz_1_sec_6", "上证指数", shanghaiIndices);
+    addCodes ("qz_1_sec_7", "深证指数", shenzhenIndices);
+
+    initials.reserve (all.size());
+    for (size_t i = 0; i < all.size(); ++i)
+    {
+        initials.push_back (initialsOfText (all[i].name));
+        auto& place = places[all[i].code];
+        place.info = static_cast<int> (i);
+        place.share = i < shareList.size() ? static_cast<int> (i) : -1;
+    }
+}
+
+const Directory::Place* Directory::place (std::string_view code) const
+{
+    const auto found = places.find (upperCase (code));
+    return found == places.end() ? nullptr : &found->second;
+}
+
+const v1::ObjInfo* Directory::find (std::string_view code) const
+{
+    const auto* at = place (code);
+    return at == nullptr || at->info < 0 ? nullptr : &all[static_cast<size_t> (at->info)];
+}
+
+const Share* Directory::findShare (std::string_view code) const
+{
+    const auto* at = place (code);
+    return at == nullptr || at->share < 0 ? nullptr : &shareList[static_cast<size_t> (at->share)];
+}
+
+std::string_view Directory::initialsOf (std::string_view code) const
+{
+    const auto* at = place (code);
+    return at == nullptr || at->info < 0 ? std::string_view() : std::string_view (initials[static_cast<size_t> (at->info)]);
+}
+
+int Directory::findBlock (std::string_view idOrCode) const
+{
+    const auto* at = place (idOrCode);
+    return at == nullptr ? -1 : at->block;
+}
+
+const std::vector<std::string>& Directory::listOf (std::string_view code) const
+{
+    static const std::vector<std::string> none;
+    const auto* info = find (code);
+    if (info == nullptr)
+        return none;
+    if (info->type == 0)
+        return indexCodes;
+    if (info->type == 1)
+        return sectorCodes[blockList[static_cast<size_t> (findBlock (code))].kind - 2];
+    return shareCodes;
+}
+
+std::vector<int> Directory::blocksOfKind (int kind) const
+{
+    std::vector<std::pair<std::string_view, int>> sorted;
+    for (size_t i = 0; i < blockList.size(); ++i)
+        if (kind != 0 && blockList[i].kind == kind)
+            sorted.emplace_back (initialsOf (blockList[i].code), static_cast<int> (i));
+    std::sort (sorted.begin(), sorted.end());
+    std::vector<int> numbers;
+    for (const auto& [letters, number] : sorted)
+        numbers.push_back (number);
+    return numbers;
+}
+
+} // namespace market

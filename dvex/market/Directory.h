@@ -1,0 +1,89 @@
+// Everything that is listed, and the blocks it belongs to. The same for every seed, so that lists a user keeps stay valid.
+#pragma once
+
+#include <deque>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include <dvex/records.h>
+
+namespace market
+{
+enum class Board : uint8_t { main, star, chiNext, bShares };
+
+// What a few well-known securities show on every day on which the exchange is started.
+enum class Story : uint8_t
+{
+    none,
+    lively,         // trades at many prices early in the day
+    dividends,      // lively, a dividend 60 trading days ago and a share bonus 300 days ago
+    suspended,      // for ten days
+    limitRun,       // at the upper limit since the opening, on the third day in a row
+    limitBroken,    // reached the upper limit early today and broke away
+    newcomer,       // listed 15 trading days ago, without company figures
+    loss            // lively, and the company loses money
+};
+
+struct Share
+{
+    v1::ObjInfo* info = nullptr;
+    uint64_t key = 0;                     // its own root of randomness, to be mixed with the seed
+    int      number = 0;                  // place in Directory::shares()
+    int      industry = -1, region = -1;  // rows of the tables; -1 for B shares
+    Board    board = Board::main;
+    Story    story = Story::none;
+    bool     shanghai = false, st = false, connect = false, margin = false;
+    int      limitPercent = 10;
+    int      listedDay = 0;               // day number; 0: before the exchange's records begin
+    double   priceLevel = 10;             // where its price feels at home
+    double   circulating = 0, total = 0;  // shares at the beginning of 2024
+
+    bool isB() const { return board == Board::bShares; }
+    double size() const { return priceLevel * circulating; }
+};
+
+class Directory
+{
+public:
+    Directory();
+    Directory (const Directory&) = delete;
+
+    const std::vector<v1::ObjInfo>& securities() const { return all; }
+    const v1::ObjInfo* find (std::string_view code) const;
+    std::string_view   initialsOf (std::string_view code) const;
+    const std::vector<std::string>& listOf (std::string_view code) const;
+
+    const std::vector<Share>& shares() const { return shareList; }
+    const Share* findShare (std::string_view code) const;
+
+    // Blocks: sector blocks, indices and lists. A block's number is its place in blocks().
+    const std::deque<v1::stBlock>& blocks() const { return blockList; }
+    int findBlock (std::string_view idOrCode) const;                                 // -1: unknown
+    const std::vector<int>& memberShares (int block) const { return members[static_cast<size_t> (block)]; }   // empty for lists of blocks
+    const std::vector<int>& blocksOfShare (int share) const { return shareBlocks[static_cast<size_t> (share)]; }   // industry, region, concepts
+    std::vector<int> blocksOfKind (int kind) const;                                  // by name initials
+
+private:
+    struct Place { int info = -1, share = -1, block = -1; };
+    const Place* place (std::string_view code) const;
+
+    void makeShares();
+    void chooseConcepts();
+    void makeBlocks();
+    void makeLists();
+    int  addBlock (std::string id, std::string name, std::string code, int kind, std::vector<int> shares);
+
+    std::vector<v1::ObjInfo> all;
+    std::vector<Share>       shareList;
+    std::vector<std::vector<int>> shareConcepts;      // rows of the concept table; connect and margin apart
+    std::deque<v1::stBlock>  blockList;
+    std::vector<std::vector<int>> members, shareBlocks;
+    std::vector<std::string> initials;                // of `all`
+    std::unordered_map<std::string, Place> places;    // by upper-case code or id
+    std::vector<std::string> shareCodes, indexCodes, sectorCodes[3];
+};
+
+} // namespace market

@@ -1,0 +1,91 @@
+#include "Listings.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace market
+{
+namespace
+{
+// The characters that names of this exchange use, by the first letter of their reading. A new name may need a new one here:
+// characters that are missing have no initial.
+struct Letter { char letter; const char* characters; };
+
+constexpr Letter letters[] = {
+    { 'A', "奥安澳阿" },
+    { 'B', "保冰别包北半博变备宝币播板柏波泵版玻白百箔胞舶表边邦部靶" },
+    { 'C', "产传储充出创厂厨参场城处存宠川床彩成抽持操春晨材村楚池测磁程穿舱船茨菜诚超车辰采长" },
+    { 'D', "东代低动叠地多大导带店德戴打断氮独电短端第蛋达迪道鼎" },
+    { 'E', "尔恩耳" },
+    { 'F', "丰付份仿伏分发复孚富封峰帆废房方服氟福粉纺肥费辅钒防非风飞" },
+    { 'G', "光公冈冠古告固国工广感改杠果格桂概港甘硅管肝股谷购贵轨钙钢钴革高" },
+    { 'H', "互化华合和回宏弘徽恒慧换核毫汇汉沪河浩海湖环禾红航货辉黄黑" },
+    { 'J', "交京件佳具军减加及吉嘉圾坚基境家居巨建技据捷教旧景晶机江津济激疆碱窖竞精级经结绩聚胶节觉角解计进酒金锦镓间降集驾鸡" },
+    { 'K', "凯刻口可块客康开抗控昆矿科空跨" },
+    { 'L', "六冷利力垃孪岭料旅朗林氯流理璃疗磷离立类粮络绿缆老联脸蓝赁路轮辽量铝链锂陵隆零雷露龙" },
+    { 'M', "免墨媒孟密明模母民漫煤牧码米绵美苗茂茅蒙贸迈钼铭闽面默" },
+    { 'N', "内农南宁念拟泥纳能诺逆钠镍" },
+    { 'O', "欧" },
+    { 'P', "品啤培屏平普浦片票配频鹏" },
+    { 'Q', "企全券区启器圈奇庆强期权气氢汽泉秦青驱齐" },
+    { 'R', "乳人仁壤容日染柔润热然燃瑞肉荣融让软" },
+    { 'S', "三上世丝兽刷双售商四塑声实射尚属山市式思扫收数晟松森水深生申盛石示社税算素肃色苏视设识送速陕顺食饰驶" },
+    { 'T', "体台同团土天态托投拓提泰涂炭特碳童糖统胎腾退通钛铁铜调" },
+    { 'W', "万五伟务卫味外威微文无武污沃温湾物维网钨" },
+    { 'X', "下乡休信修先兴型夏学小序形心性息戏新旭星显械橡消烯现祥稀箱系纤线细翔芯蓄虚血西讯选销闲险雄雪行" },
+    { 'Y', "一与业云亚仪优元养医印压原员因圆夜央娱婴宇宜岩异影易有永油浴液渝游源炎烟牙用疫盈益盐眼移粤缘耀育药营裕要语跃运远银阳院雅音页预饮" },
+    { 'Z', "专中众作兆再制助卓在增妆子字宙展州座志折指振支政整智桩植正殖治泽洲浙猪珠直知种租筑紫纸组织综置职自舟装证诊质资转造重钻铸藏" },
+};
+
+// Characters that are read differently in these words.
+struct Word { std::string_view word; char letter; };
+constexpr Word words[] = { { "重庆", 'C' }, { "重组", 'C' } };
+
+const std::vector<std::pair<std::string_view, char>>& readings()
+{
+    static const auto table = []
+    {
+        std::vector<std::pair<std::string_view, char>> list;
+        for (const auto& [letter, characters] : letters)
+            for (std::string_view rest = characters; ! rest.empty(); rest.remove_prefix (3))
+                list.emplace_back (rest.substr (0, 3), letter);
+        std::sort (list.begin(), list.end());
+        return list;
+    }();
+    return table;
+}
+} // namespace
+
+std::string initialsOfText (std::string_view text)
+{
+    const auto& table = readings();
+    std::string initials;
+    while (! text.empty())
+    {
+        const auto first = static_cast<unsigned char> (text[0]);
+        const size_t length = first < 0x80 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
+        if (length == 1)
+        {
+            if ((first >= '0' && first <= '9') || (first >= 'A' && first <= 'Z'))
+                initials += static_cast<char> (first);
+            else if (first >= 'a' && first <= 'z')
+                initials += static_cast<char> (first - 32);
+        }
+        else if (const auto word = std::find_if (std::begin (words), std::end (words), [&] (const Word& w) { return text.starts_with (w.word); });
+                 word != std::end (words))
+        {
+            initials += word->letter;
+        }
+        else
+        {
+            const auto found = std::lower_bound (table.begin(), table.end(), std::pair { text.substr (0, length), char() });
+            if (found != table.end() && found->first == text.substr (0, length))
+                initials += found->second;
+        }
+        text.remove_prefix (std::min (length, text.size()));
+    }
+    return initials;
+}
+
+} // namespace market

@@ -1,0 +1,38 @@
+// What is listed on the exchange: names, industries, themes and regions. Tables only.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace market
+{
+// The broad kinds of business that industries and concepts belong to, one bit each.
+enum Business : unsigned
+{
+    finance = 1, technology = 2, medicine = 4, energy = 8, consumer = 16, material = 32, machinery = 64, building = 128, transport = 256,
+    farming = 512, everyBusiness = 1023
+};
+
+struct Industry
+{
+    const char* name;
+    const char* companyWords;   // endings of company names, separated by blanks
+    Business business;
+    int weight;                 // how many companies work in it
+    double earnings;            // typical price-earnings ratio
+};
+struct Concept { const char* name; unsigned businesses; int weight; };
+struct Index { const char* code; const char* name; };
+
+std::span<const Industry>    industryTable();
+std::span<const Concept>     conceptTable();
+std::span<const char* const> regionTable();
+std::span<const Index>       indexTable();
+std::span<const char* const> nameBeginnings();   // first characters of invented company names
+std::span<const char* const> nameMiddles();
+
+// The first letters of a text's syllables: "PFYX" for 浦发银行. Letters and digits stay, anything else is left out.
+std::string initialsOfText (std::string_view text);
+
+} // namespace market
