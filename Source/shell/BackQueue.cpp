@@ -1,0 +1,51 @@
+#include "shell/BackQueue.h"
+
+void CBackQueue::push (const juce::String& file, const ComponentParams& params)
+{
+    constexpr size_t pagesKept = 20;
+
+    if (file.isEmpty() || file == current.pageFile)
+        return;
+
+    if (hasCurrentPage())
+    {
+        if (history.size() == pagesKept)
+            history.pop_front();
+        history.push_back (current);
+    }
+    current = { .params = params, .pageFile = file };
+    current.params.extend = {};                          // the page manager keeps a page's state
+}
+
+juce::String CBackQueue::goBack()
+{
+    while (! history.empty())
+    {
+        const auto page = history.back();
+        history.pop_back();
+        if (listener == nullptr)
+            return {};
+        if (listener->openVisitedPage (page) && page.pageFile != current.pageFile)
+        {
+            current = page;
+            return page.pageFile;
+        }
+    }
+    current = {};
+    return {};
+}
+
+void CBackQueue::remove (const juce::StringArray& files)
+{
+    std::erase_if (history, [&] (const PageRecord& page) { return files.contains (page.pageFile); });
+    if (files.contains (current.pageFile))
+        current = {};
+}
+
+PageRecord CBackQueue::getCurrentPage() const { return hasCurrentPage() ? current : defaultPageInfo(); }
+
+void CBackQueue::setCurrentCode (const juce::String& code)
+{
+    if (hasCurrentPage())
+        current.params.code = code;
+}

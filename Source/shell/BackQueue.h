@@ -1,0 +1,30 @@
+// The last visited pages, for going back.
+#pragma once
+
+#include <deque>
+
+#include "shell/PageManager.h"
+
+class CBackQueue
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual bool openVisitedPage (const PageRecord& page) = 0;               // false: gone, take the next
+    };
+
+    void push (const juce::String& file, const ComponentParams& params);         // a newly opened page
+    juce::String goBack();                                                       // file of the page gone back to, or empty
+    void remove (const juce::StringArray& files);                                // pages that must not come back
+
+    PageRecord getCurrentPage() const;                                           // the first page when empty
+    void setCurrentCode (const juce::String& code);
+    bool hasCurrentPage() const { return current.pageFile.isNotEmpty(); }
+    void setListener (Listener* newListener) { listener = newListener; }
+
+private:
+    PageRecord current;
+    std::deque<PageRecord> history;                                              // oldest first
+    Listener* listener = nullptr;
+};

@@ -1,0 +1,92 @@
+// The tabs of the open pages. When they don't fit, a button switches between the first and the newest ones.
+#pragma once
+
+#include "shell/PageManager.h"
+#include "widgets/Buttons.h"
+
+// One tab: icon, caption and, on all but the home page, a close mark.
+class ButtonWithCloseComponent final : public juce::Component
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual juce::String getTabTitle (const PageRecord& page) = 0;
+        virtual void tabClicked (ButtonWithCloseComponent& tab) = 0;             // its caption
+        virtual void tabClosed (ButtonWithCloseComponent& tab) = 0;              // may delete the tab
+    };
+
+    ButtonWithCloseComponent (Listener& listener, const PageRecord& record);
+
+    const PageRecord& getPage() const { return page; }
+    void setSelected (bool shouldBeSelected);                                    // fetches a caption that follows the page
+    void setCaption (const juce::String& text);
+    int getPreferredWidth() const;
+
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
+
+private:
+    void updateLook();
+    void setHovered (bool shouldBeHovered);
+
+    Listener& listener;
+    PageRecord page;
+    CHvButton captionButton;
+    juce::ImageButton closeButton;
+    std::vector<juce::Image> closeImages;
+    bool closable, selected = false, hovered = false;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (ButtonWithCloseComponent)
+};
+
+class LabelPageComponent final : public juce::Component, public CPageMgr::Listener, private ButtonWithCloseComponent::Listener
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual juce::String getStockName() = 0;                                 // of the page on show
+        virtual juce::String getWebTitle() = 0;
+        virtual void openPageByFile (const juce::String& file) = 0;
+        virtual void goBackAfterClose() = 0;                                     // the tab on show was closed
+    };
+
+    LabelPageComponent();
+    ~LabelPageComponent() override;
+
+    bool canOpen (const juce::String& file);                                     // asks before a page is loaded; tells the user when not
+    bool onPageAdded (const PageRecord& page) override;
+
+    juce::String getCurrentPage() const;
+    void refreshCurrentTab();                                                    // fetches its caption again
+    void setCurrentTabCaption (const juce::String& caption);
+    void closeAllButFirst();                                                     // the pages are forgotten, and the first one is opened
+    void setListener (Listener* newListener) { listener = newListener; }
+
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
+
+private:
+    enum class Overflow { showNewest = 1, showFirst = 2 };
+
+    juce::String getTabTitle (const PageRecord& page) override;
+    void tabClicked (ButtonWithCloseComponent& tab) override;
+    void tabClosed (ButtonWithCloseComponent& tab) override;
+
+    ButtonWithCloseComponent* findTab (const PageRecord& page) const;
+    void addTab (const PageRecord& page);
+    void select (ButtonWithCloseComponent& tab);
+    bool hasRoom() const;
+    void bringIntoView (const ButtonWithCloseComponent& tab);
+    void updateMoreButton();
+
+    std::vector<std::unique_ptr<ButtonWithCloseComponent>> tabs;
+    ButtonWithCloseComponent* currentTab = nullptr;
+    juce::ImageButton moreButton;
+    Overflow overflow = Overflow::showFirst;
+    int freeWidth = 0;                                                           // right of the last tab
+    Listener* listener = nullptr;
+};
