@@ -1,0 +1,105 @@
+// One result for each value of a series.
+#include "formula/kernels/Kernels.h"
+#include "formula/kernels/MarketTime.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+template <auto function> int map (const KernelCall& call)
+{
+    const double* x = call.x.values;
+    double* out = call.out;
+    ELEMENTWISE
+    for (int i = call.x.first; i < call.count; ++i)
+        out[i] = function (x[i]);
+    return call.x.first;
+}
+
+double logarithm (double value, double (*function) (double))
+{
+    const double result = function (value);
+    return std::isinf (result) && result < 0 ? -100 : result;
+}
+
+int barsCount (const KernelCall& call)
+{
+    for (int i = call.x.first; i < call.count; ++i)
+        call.out[i] = i - call.x.first + 1;
+    return call.x.first;
+}
+
+int barsSince (const KernelCall& call)
+{
+    const double* x = call.x.values;
+    int start = call.x.first;
+    while (start < call.count && ! (std::abs (x[start]) >= 0.000001))
+        ++start;
+    for (int i = start; i < call.count; ++i)
+        call.out[i] = i - start;
+    return start < call.count ? start : -1;
+}
+
+int barsLast (const KernelCall& call)
+{
+    int start = -1, last = -1;
+    for (int i = call.x.first; i < call.count; ++i)
+    {
+        if (std::abs (call.x.values[i]) > 9.999999974752427e-07)
+        {
+            last = i;
+            start = start < 0 ? i : start;
+        }
+        call.out[i] = i - last;
+    }
+    return start;
+}
+
+int median (const KernelCall& call)
+{
+    std::vector<double> values;
+    std::copy_if (call.x.values + call.x.first, call.x.values + call.count, std::back_inserter (values),
+                  [] (double value) { return value > 0; });
+    if (values.size() < 2)
+        return -1;
+    const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
+    std::nth_element (values.begin(), middle, values.end());
+    const double result = values.size() == 2 ? (values[0] + values[1]) / 2 : *middle;
+    std::fill (call.out + call.x.first, call.out + call.count, result);
+    return call.x.first;
+}
+
+constexpr KernelRow rows[] {
+    { 47, Shape::S, map<[] (double x) { return -x; }> },
+    { 48, Shape::S, map<[] (double x) { return std::abs (x); }> },
+    { 49, Shape::S, map<[] (double x) { return (x > 0.00005) ? 1.0 : x < -0.00005 ? -1.0 : 0.0; }> },
+    { 50, Shape::S, map<[] (double x) { return std::abs (x) < 1 ? 1.0 : 0.0; }> },
+    { 52, Shape::S, map<[] (double x) { return logarithm (x, std::log10); }> },
+    { 53, Shape::S, map<[] (double x) { return logarithm (x, std::log); }> },
+    { 55, Shape::S, map<[] (double x) { return std::min (std::exp (x), DBL_MAX); }> },
+    { 56, Shape::S, map<[] (double x) { return std::sqrt (std::max (x, 0.0)); }> },
+    { 231, Shape::S, map<[] (double x) { return std::sin (x); }> },
+    { 232, Shape::S, map<[] (double x) { return std::cos (x); }> },
+    { 233, Shape::S, map<[] (double x) { return std::tan (x); }> },
+    { 234, Shape::S, map<[] (double x) { return std::asin (x); }> },
+    { 235, Shape::S, map<[] (double x) { return std::acos (x); }> },
+    { 236, Shape::S, map<[] (double x) { return std::atan (x); }> },
+    { 314, Shape::S, map<[] (double x) { return std::ceil (x); }> },
+    { 315, Shape::S, map<[] (double x) { return std::floor (x); }> },
+    { 316, Shape::S, map<[] (double x) { return std::trunc (x); }> },
+    { 318, Shape::S, map<[] (double x) { return x - std::trunc (x); }> },
+    { 45056, Shape::S, map<[] (double x) { return std::round (x); }> },
+    { 52892, Shape::S, map<dayToDate> },
+    { 52893, Shape::S, map<dateToDay> },
+    { 52894, Shape::S, map<secondToTime> },
+    { 52895, Shape::S, map<timeToSecond> },
+    { 216, Shape::S, barsCount },
+    { 212, Shape::S, barsSince },
+    { 213, Shape::S, barsLast },
+    { 317, Shape::S, median },
+};
+
+}
+
+std::span<const KernelRow> getElementKernels() { return rows; }

@@ -1,0 +1,83 @@
+// The functions of the formula language that compute whole series.
+#pragma once
+
+#include <dvex/records.h>
+
+#include <cmath>
+#include <optional>
+#include <span>
+
+// The loop that follows works on single elements, in place or not.
+#ifdef __clang__
+ #define ELEMENTWISE _Pragma ("clang loop vectorize(assume_safety)")
+#else
+ #define ELEMENTWISE _Pragma ("GCC ivdep")
+#endif
+
+// A series with the index of its first valid value, or a number.
+struct KernelInput
+{
+    const double* values = nullptr;
+    int first = 0;
+    double number = 0;
+};
+
+// Inputs are valid; results go to out, one value a bar.
+struct KernelCall
+{
+    int count = 0;                                    // bars
+    KernelInput x, a, b, c;
+    double* out = nullptr;
+};
+
+// The index of the first valid result, -1: none.
+using Kernel = int (*) (const KernelCall& call);
+
+// Which arguments are series (S) and which numbers (N).
+enum class Shape { S, SN, SS, SNN, SSN, SSS, SSSS, NN, NNN };
+
+struct KernelRow
+{
+    int function;
+    Shape shape;
+    Kernel kernel;
+    bool readsWindows = false;                        // work grows with the window, too
+};
+
+std::span<const KernelRow> getElementKernels();
+std::span<const KernelRow> getWindowKernels();
+std::span<const KernelRow> getSeriesWindowKernels();
+std::span<const KernelRow> getLogicKernels();
+std::span<const KernelRow> getStatisticsKernels();
+std::span<const KernelRow> getTurningKernels();
+
+const KernelRow* findKernel (int function, Shape shape);
+
+// A field of the bars; false for a function that isn't one.
+bool fillBarData (int function, int period, std::span<const v1::HisQuote> bars, double* out);
+
+// Below this everything counts as zero, unless a function says otherwise.
+constexpr double smallest = 1.1754943508222875e-38;
+constexpr double largestPower = 3.4028234663852886e38;
+
+inline bool isSet (double value) { return std::abs (value) > smallest; }
+
+// Numbers that count bars come from the user: none for anything that isn't a count.
+inline std::optional<int> toCount (double number)
+{
+    if (! std::isfinite (number) || number + 0.1 < 0)
+        return {};
+    return static_cast<int> (std::min (number + 0.10000000149011612, 1e9));
+}
+
+// The same for one bar of a series: its size decides, and nonsense is 0.
+inline int toWindow (double number, double rounding)
+{
+    return std::isfinite (number) ? static_cast<int> (std::min (std::abs (number) + rounding, 1e9)) : 0;
+}
+
+// An order that holds for values that are no numbers, too.
+inline bool isLess (double a, double b)
+{
+    return a < b || (std::isnan (b) && ! std::isnan (a));
+}

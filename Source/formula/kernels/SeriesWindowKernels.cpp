@@ -1,0 +1,271 @@
+// The same functions with a window of its own for every bar.
+#include "formula/kernels/Kernels.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+int getStart (const KernelCall& call) { return std::max (call.x.first, call.a.first); }
+
+// Runs over the bars from the first at which both series are valid.
+template <typename Step> int forEachBar (const KernelCall& call, Step step)
+{
+    const int start = getStart (call);
+    for (int i = start; i < call.count; ++i)
+        call.out[i] = step (i);
+    return start < call.count ? start : -1;
+}
+
+// First bar of the window that ends at a bar, never before the first valid one.
+int getWindowStart (const KernelCall& call, int bar, int length)
+{
+    return std::max (bar - length + 1, call.x.first);
+}
+
+int count (const KernelCall& call)
+{
+    std::vector<int> positives (static_cast<size_t> (call.count) + 1);
+    for (int i = 0; i < call.count; ++i)
+        positives[static_cast<size_t> (i) + 1] = positives[static_cast<size_t> (i)]
+                                               + (i >= call.x.first && call.x.values[i] >= 9.999999974752427e-07 ? 1 : 0);
+    int running = 0;
+    return forEachBar (call, [&] (int i) -> double
+    {
+        running += isSet (call.x.values[i]) ? 1 : 0;
+        const int length = toWindow (call.a.values[i], 0.5);
+        return length == 0 ? running : positives[static_cast<size_t> (i) + 1] - positives[static_cast<size_t> (getWindowStart (call, i, length))];
+    });
+}
+
+int sum (const KernelCall& call)
+{
+    const double* x = call.x.values;
+    const auto add = [] (double total, double value) { return value == -DBL_MAX ? total : total + value; };
+    double running = 0;
+    return forEachBar (call, [&] (int i)
+    {
+        running = add (running, x[i]);
+        const int length = toWindow (call.a.values[i], 0.5);
+        double total = 0;
+        for (int k = getWindowStart (call, i, length); length > 0 && k <= i; ++k)
+            total = add (total, x[k]);
+        return length == 0 ? running : total;
+    });
+}
+
+int shiftForward (const KernelCall& call)
+{
+    int first = getStart (call);
+    for (int i = first; i < call.count; ++i)
+    {
+        const int source = i - toWindow (call.a.values[i], 0.1);
+        if (source < call.x.first && first == i)
+            ++first;
+        call.out[i] = call.x.values[std::max (source, call.x.first)];
+    }
+    return first < call.count ? first : -1;
+}
+
+int shiftBack (const KernelCall& call)
+{
+    return forEachBar (call, [&] (int i) { return call.x.values[std::min (i + toWindow (call.a.values[i], 0.1), call.count - 1)]; });
+}
+
+template <auto better> int extreme (const KernelCall& call)
+{
+    const double* x = call.x.values;
+    double running = x[std::min (getStart (call), call.count - 1)];
+    return forEachBar (call, [&] (int i)
+    {
+        running = better (x[i], running) ? x[i] : running;
+        const int length = toWindow (call.a.values[i], 0.5);
+        double best = x[i];
+        for (int k = getWindowStart (call, i, length); length > 0 && k < i; ++k)
+            best = better (x[k], best) ? x[k] : best;
+        return length == 0 ? running : best;
+    });
+}
+
+bool isFirstWindowPossible (const KernelCall& call)
+{
+    const int start = getStart (call);
+    return start < call.count && call.a.values[start] > 0 && call.a.values[start] < call.count - start + 1;
+}
+
+int average (const KernelCall& call)
+{
+    if (! isFirstWindowPossible (call))
+        return -1;
+    int first = getStart (call);
+    for (int i = first; i < call.count; ++i)
+    {
+        const int length = std::max (toWindow (call.a.values[i], 0), 1), start = i - length + 1;
+        if (start < call.x.first)
+        {
+            first = first == i ? i + 1 : first;
+            call.out[i] = -DBL_MAX;
+            continue;
+        }
+        double total = 0;
+        for (int k = start; k <= i; ++k)
+            total += call.x.values[k];
+        call.out[i] = total / length;
+    }
+    return first < call.count ? first : -1;
+}
+
+int exponentialAverage (const KernelCall& call)
+{
+    if (! isFirstWindowPossible (call))
+        return -1;
+    double value = call.x.values[getStart (call)];
+    return forEachBar (call, [&] (int i)
+    {
+        const double length = call.a.values[i];
+        if (i > getStart (call))
+            value = ((length - 1) * value + 2 * call.x.values[i]) / (length + 1);
+        return value;
+    });
+}
+
+int dynamicAverage (const KernelCall& call)
+{
+    double value = 0;
+    return forEachBar (call, [&] (int i)
+    {
+        const double weight = i == getStart (call) ? 1 : std::min (std::max (call.a.values[i], 0.0), 1.0);
+        return value = weight * call.x.values[i] + (1 - weight) * value;
+    });
+}
+
+int setBack (const KernelCall& call)
+{
+    const int start = getStart (call);
+    int lowest = call.count;                          // everything from here up to the current bar is set
+    for (int i = call.count - 1; i >= start; --i)
+    {
+        if (isSet (call.x.values[i]))
+            lowest = std::min (lowest, i - std::max (toWindow (call.a.values[i], 0.1), 1) + 1);
+        call.out[i] = i >= lowest ? 1 : 0;
+    }
+    return start < call.count ? start : -1;
+}
+
+// Number and series in one: call.a.values is null for a number.
+int barsOfSum (const KernelCall& call)
+{
+    constexpr int64_t limit = 2000000000;             // steps, so that no formula holds the program up
+    const double* x = call.x.values;
+    int64_t steps = 0;
+    const int start = call.a.values == nullptr ? call.x.first : getStart (call);
+    for (int i = call.count - 1; i >= start; --i)
+    {
+        const double target = call.a.values == nullptr ? call.a.number : call.a.values[i];
+        double total = x[i];
+        int k = i;
+        while (! (total >= target) && k > call.x.first)
+            total += x[--k];
+        steps += i - k;
+        if (! (total >= target) || steps > limit)
+            return i == call.count - 1 ? -1 : i + 1;
+        call.out[i] = i - k + 1;
+    }
+    return start;
+}
+
+int filter (const KernelCall& call)
+{
+    int blocked = 0;
+    return forEachBar (call, [&] (int i)
+    {
+        const bool signal = blocked == 0 && isSet (call.x.values[i]);
+        blocked = signal ? toWindow (call.a.values[i], 0.5) : std::max (blocked - 1, 0);
+        return signal ? 1.0 : 0.0;
+    });
+}
+
+int filterBack (const KernelCall& call)
+{
+    int cleared = call.count;                         // signals from here up to the current bar are dropped
+    const int start = getStart (call);
+    for (int i = call.count - 1; i >= start; --i)
+    {
+        const bool signal = isSet (call.x.values[i]);
+        call.out[i] = signal && i < cleared ? 1 : 0;
+        if (signal)
+            cleared = std::min (cleared, i - toWindow (call.a.values[i], 0.5));
+    }
+    return start < call.count ? start : -1;
+}
+
+template <auto better> int barsSinceExtreme (const KernelCall& call)
+{
+    const double* x = call.x.values;
+    int running = std::min (getStart (call), call.count - 1);
+    return forEachBar (call, [&] (int i)
+    {
+        running = better (x[running], x[i]) ? running : i;
+        const int length = toWindow (call.a.values[i], 0.5);
+        int best = length == 0 ? running : getWindowStart (call, i, length);
+        for (int k = best + 1; length > 0 && k <= i; ++k)
+            best = better (x[k], x[best]) ? k : best;
+        return i - best;
+    });
+}
+
+// The last bar at which a condition held decides about every window.
+int any (const KernelCall& call)
+{
+    int last = -1;
+    for (int i = call.x.first; i < std::min (getStart (call), call.count); ++i)
+        last = std::abs (call.x.values[i]) > 0.000001 ? i : last;
+    return forEachBar (call, [&] (int i)
+    {
+        last = std::abs (call.x.values[i]) > 0.000001 ? i : last;
+        const int length = toWindow (std::max (call.a.values[i], 0.0), 0.1);
+        return last >= (length == 0 ? getStart (call) : getWindowStart (call, i, length)) ? 1.0 : 0.0;
+    });
+}
+
+int all (const KernelCall& call)
+{
+    int last = -1;
+    for (int i = call.x.first; i < std::min (getStart (call), call.count); ++i)
+        last = std::abs (call.x.values[i]) < 0.0000001 ? i : last;
+    return forEachBar (call, [&] (int i)
+    {
+        last = std::abs (call.x.values[i]) < 0.0000001 ? i : last;
+        const int length = toWindow (std::max (call.a.values[i], 0.0), 0.1);
+        const int start = length == 0 ? getStart (call) : i - length + 1;
+        return start >= call.x.first && last < start ? 1.0 : 0.0;
+    });
+}
+
+constexpr auto greater = [] (double a, double b) { return a > b; };
+constexpr auto less = [] (double a, double b) { return a < b; };
+
+constexpr KernelRow rows[] {
+    { 18, Shape::SS, count },
+    { 19, Shape::SS, sum, true },
+    { 20, Shape::SS, shiftForward },
+    { 45061, Shape::SS, shiftBack },
+    { 218, Shape::SS, setBack },
+    { 21, Shape::SS, extreme<greater>, true },
+    { 22, Shape::SS, extreme<less>, true },
+    { 23, Shape::SS, average, true },
+    { 24, Shape::SS, exponentialAverage },
+    { 217, Shape::SS, dynamicAverage },
+    { 219, Shape::SN, barsOfSum },
+    { 219, Shape::SS, barsOfSum },
+    { 220, Shape::SS, filter },
+    { 221, Shape::SS, filterBack },
+    { 214, Shape::SS, barsSinceExtreme<greater>, true },
+    { 215, Shape::SS, barsSinceExtreme<less>, true },
+    { 41473, Shape::SS, any },
+    { 41474, Shape::SS, all },
+};
+
+}
+
+std::span<const KernelRow> getSeriesWindowKernels() { return rows; }

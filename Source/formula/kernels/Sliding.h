@@ -1,0 +1,33 @@
+// Windows that slide over a series in constant time a bar and without the errors of a running difference: a window is the
+// end of one block and the beginning of the next.
+#pragma once
+
+#include <algorithm>
+
+// out[i] = fold of x[i - length + 1 .. i] for i from first + length - 1. out is not x.
+template <typename Fold, typename Get> void slideWindow (Get x, double* out, int first, int count, int length, Fold fold)
+{
+    for (int block = first; block + length <= count; block += length)
+    {
+        const int last = block + length - 1, end = std::min (last + length, count);
+        double value = x (last);
+        if (last + length - 1 < count)
+            out[last + length - 1] = value;
+        for (int i = last - 1; i >= block; --i)
+        {
+            value = fold (value, x (i));
+            if (i + length - 1 < count)
+                out[i + length - 1] = value;
+        }
+        if (last + 1 < end)
+        {
+            value = x (last + 1);
+            out[last + 1] = fold (out[last + 1], value);
+            for (int i = last + 2; i < end; ++i)
+            {
+                value = fold (value, x (i));
+                out[i] = fold (out[i], value);
+            }
+        }
+    }
+}

@@ -1,0 +1,222 @@
+// Deviations, regression and correlation over windows.
+#include "formula/kernels/Kernels.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
+
+template <Deviation kind> double finishDeviation (double squares, double length)
+{
+    switch (kind)
+    {
+        case Deviation::sample:             return std::sqrt (squares / (length - 1));
+        case Deviation::population:         return std::sqrt (squares / length);
+        case Deviation::sampleVariance:     return squares / (length - 1);
+        case Deviation::populationVariance: return squares / length;
+        case Deviation::squares:            return squares;
+    }
+    return squares;
+}
+
+// The window of the call, -1 when it doesn't fit.
+int getLength (const KernelCall& call, double number, int minimum)
+{
+    const auto length = toCount (number);
+    return length && *length >= minimum && *length <= call.count - call.x.first ? *length : -1;
+}
+
+// Sums of a window are the end of one block and the beginning of the next. They are taken relative to the value between the
+// two, which lies in every one of these windows: so equal values give exactly 0, and nothing is lost by subtraction.
+template <Deviation kind> int deviation (const KernelCall& call)
+{
+    const int length = getLength (call, call.a.number, 1), first = call.x.first, count = call.count;
+    if (length < 0)
+        return -1;
+    const double* x = call.x.values;
+    double* out = call.out;
+    const double size = length, scale = 1 / size;
+    std::vector<double> sums (static_cast<size_t> (length)), squares (static_cast<size_t> (length));
+    for (int block = first; block + length <= count; block += length)
+    {
+        const int last = block + length - 1;
+        const double pivot = x[last];
+        double sum = 0, square = 0;
+        for (int i = length - 1; i >= 0; --i)         // ends of the block, by their first bar
+        {
+            const double value = x[block + i] - pivot;
+            sums[static_cast<size_t> (i)] = sum += value;
+            squares[static_cast<size_t> (i)] = square += value * value;
+        }
+        sum = square = 0;
+        const int windows = std::min (length, count - last);
+        for (int i = 0; i < windows; ++i)             // the window from block + i to last + i
+        {
+            const double value = x[last + i] - pivot;
+            sum += value;
+            square += value * value;
+            const double total = sums[static_cast<size_t> (i)] + sum;
+            const double result = squares[static_cast<size_t> (i)] + square - total * total * scale;
+            out[last + i] = result > 0 ? result : 0;
+        }
+    }
+    ELEMENTWISE
+    for (int i = first + length - 1; i < count; ++i)
+        out[i] = finishDeviation<kind> (out[i], size);
+    return first + length - 1;
+}
+
+double getMean (const double* values, int length)
+{
+    double sum = 0;
+    for (int i = 0; i < length; ++i)
+        sum += values[i];
+    return sum / length;
+}
+
+double getAbsoluteDeviation (const double* values, int length)
+{
+    const double mean = getMean (values, length);
+    double sum = 0;
+    for (int i = 0; i < length; ++i)
+        sum += std::abs (values[i] - mean);
+    return sum / length;
+}
+
+template <Deviation kind> double getDeviation (const double* values, int length)
+{
+    const double mean = getMean (values, length);
+    double squares = 0;
+    for (int i = 0; i < length; ++i)
+        squares += (values[i] - mean) * (values[i] - mean);
+    const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
+    return isSample && length < 2 ? 0 : finishDeviation<kind> (squares, length);
+}
+
+// The line through the values: its slope, and its value at the last of them.
+struct Line { double slope, end; };
+Line getRegression (const double* values, int length)
+{
+    const double mean = getMean (values, length), centre = (length - 1) / 2.0;
+    double covariance = 0, variance = 0;
+    for (int i = 0; i < length; ++i)
+    {
+        covariance += (values[i] - mean) * (i - centre);
+        variance += (i - centre) * (i - centre);
+    }
+    const double slope = covariance / variance;
+    return { slope, mean + slope * centre };
+}
+double getForecast (const double* values, int length) { return getRegression (values, length).end; }
+double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
+
+template <auto function> int overNumber (const KernelCall& call)
+{
+    const int length = getLength (call, call.a.number, 1), start = call.x.first + length - 1;
+    if (length < 0)
+        return -1;
+    for (int i = start; i < call.count; ++i)
+        call.out[i] = function (call.x.values + i - length + 1, length);
+    return start;
+}
+
+template <auto function> int overSeries (const KernelCall& call)
+{
+    int first = std::max (call.x.first, call.a.first);
+    if (first >= call.count || ! (call.a.values[first] > 0 && call.a.values[first] < call.count - first + 1))
+        return -1;
+    for (int i = first; i < call.count; ++i)
+    {
+        const int length = std::max (toWindow (call.a.values[i], 0), 1);
+        if (i - length + 1 >= call.x.first)
+            call.out[i] = function (call.x.values + i - length + 1, length);
+        else
+        {
+            first = first == i ? i + 1 : first;
+            call.out[i] = -DBL_MAX;
+        }
+    }
+    return first < call.count ? first : -1;
+}
+
+double getCovariance (const double* a, const double* b, int length)
+{
+    const double meanA = getMean (a, length), meanB = getMean (b, length);
+    double sum = 0;
+    for (int i = 0; i < length; ++i)
+        sum += (a[i] - meanA) * (b[i] - meanB);
+    return sum / length;
+}
+
+double getCorrelation (const double* a, const double* b, int length)
+{
+    const double varianceA = getCovariance (a, a, length);
+    const double product = std::sqrt (getCovariance (b, b, length)) * std::sqrt (varianceA);
+    const double result = product > smallest ? getCovariance (a, b, length) / product : 0;
+    return varianceA <= smallest && result == 0 ? 1 : result;
+}
+
+double getBeta (const double* a, const double* b, int length)
+{
+    const double variance = getCovariance (b, b, length);
+    return variance > smallest ? getCovariance (a, b, length) / variance : 0;
+}
+
+// Windows that don't fit become the whole series, except for beta.
+template <auto function, bool mustFit> int overTwo (const KernelCall& call)
+{
+    KernelCall both = call;
+    both.x.first = std::max (call.x.first, call.a.first);
+    int length = getLength (both, call.b.number, mustFit ? 2 : 1);
+    if (length < 0 && (mustFit || ! toCount (call.b.number) || both.x.first >= call.count))
+        return -1;
+    if (length < 0)
+        length = call.count - both.x.first;
+    const int start = both.x.first + length - 1;
+    for (int i = start; i < call.count; ++i)
+        call.out[i] = function (call.x.values + i - length + 1, call.a.values + i - length + 1, length);
+    return start;
+}
+
+int volatility (const KernelCall& call)
+{
+    const auto length = toCount (call.a.number), periods = toCount (call.b.number);
+    const int first = call.x.first;
+    if (! length || *length < 1 || ! periods || *length >= call.count - first)
+        return -1;
+    std::vector<double> returns (static_cast<size_t> (call.count));
+    for (int i = first + 1; i < call.count; ++i)
+        returns[static_cast<size_t> (i)] = std::log (call.x.values[i] / call.x.values[i - 1]);
+    for (int i = first + *length; i < call.count; ++i)
+        call.out[i] = getDeviation<Deviation::sample> (returns.data() + i - *length + 1, *length) * std::sqrt (*periods) * 100;
+    return first + *length;
+}
+
+constexpr KernelRow rows[] {
+    { 58, Shape::SN, deviation<Deviation::sample> },
+    { 59, Shape::SN, deviation<Deviation::population> },
+    { 60, Shape::SN, deviation<Deviation::sampleVariance> },
+    { 61, Shape::SN, deviation<Deviation::populationVariance> },
+    { 63, Shape::SN, deviation<Deviation::squares> },
+    { 62, Shape::SN, overNumber<getAbsoluteDeviation>, true },
+    { 271, Shape::SN, overNumber<getForecast>, true },
+    { 272, Shape::SN, overNumber<getSlope>, true },
+    { 58, Shape::SS, overSeries<getDeviation<Deviation::sample>>, true },
+    { 59, Shape::SS, overSeries<getDeviation<Deviation::population>>, true },
+    { 60, Shape::SS, overSeries<getDeviation<Deviation::sampleVariance>>, true },
+    { 61, Shape::SS, overSeries<getDeviation<Deviation::populationVariance>>, true },
+    { 63, Shape::SS, overSeries<getDeviation<Deviation::squares>>, true },
+    { 62, Shape::SS, overSeries<getAbsoluteDeviation>, true },
+    { 271, Shape::SS, overSeries<getForecast>, true },
+    { 272, Shape::SS, overSeries<getSlope>, true },
+    { 45065, Shape::SSN, overTwo<getCorrelation, false>, true },
+    { 45072, Shape::SSN, overTwo<getCovariance, false>, true },
+    { 45073, Shape::SSN, overTwo<getBeta, true>, true },
+    { 45105, Shape::SNN, volatility, true },
+};
+
+}
+
+std::span<const KernelRow> getStatisticsKernels() { return rows; }
