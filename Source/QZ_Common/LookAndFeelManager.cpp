@@ -1,0 +1,75 @@
+#include "QZ_Common/LookAndFeelManager.h"
+
+#include "QZ_Common/Images.h"
+#include "widgets/LookAndFeels.h"
+
+JUCE_IMPLEMENT_SINGLETON (CLookAndFeelMgr)
+
+namespace
+{
+juce::File getProgramFile (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
+
+juce::File getStyleFile() { return getProgramFile ("UserCustom/systemStyle.json"); }
+
+constexpr const char* styleNames[] = { "black", "white" };
+}
+
+CLookAndFeelMgr::CLookAndFeelMgr()
+{
+    if ((int) juce::JSON::parse (getStyleFile()).getProperty ("style", 0) == (int) Skin::white)
+        style = Skin::white;
+    skins[0] = std::make_unique<LookAndFeel_S1>();
+    skins[1] = std::make_unique<LookAndFeel_S2>();
+    loadFormulaColours();
+
+    juce::Typeface::clearTypefaceCache();                // faces that were looked up without a skin
+    juce::LookAndFeel::setDefaultLookAndFeel (skins[(int) style].get());
+}
+
+CLookAndFeelMgr::~CLookAndFeelMgr()
+{
+    juce::LookAndFeel::setDefaultLookAndFeel (nullptr);
+    clearSingletonInstance();
+}
+
+void CLookAndFeelMgr::setStyle (Skin skin)
+{
+    if (skin == style || (skin != Skin::black && skin != Skin::white))
+        return;
+
+    style = skin;
+    auto settings = std::make_unique<juce::DynamicObject>();
+    settings->setProperty ("style", (int) style);
+    getStyleFile().getParentDirectory().createDirectory();
+    if (! getStyleFile().replaceWithText (juce::JSON::toString (settings.release(), true)))
+        juce::Logger::writeToLog ("The chosen skin could not be written to " + getStyleFile().getFullPathName());
+
+    if (auto* images = Image_Mgr::getInstance())
+        images->reload();
+    juce::LookAndFeel::setDefaultLookAndFeel (skins[(int) style].get());      // tells every window
+}
+
+juce::String CLookAndFeelMgr::getStyleName() const { return styleNames[(int) style]; }
+
+juce::String CLookAndFeelMgr::getSkinPath() const
+{
+    return getProgramFile (style == Skin::black ? "res" : "res/white").getFullPathName();
+}
+
+juce::Colour CLookAndFeelMgr::getFormulaColour (int number) const
+{
+    const auto& colours = formulaColours[(int) style];
+    const auto rgb = (uint32_t) number & 0xffffff;
+    const auto known = colours.find (juce::String::toHexString ((int) rgb).paddedLeft ('0', 6).toUpperCase());
+    return known != colours.end() ? known->second : juce::Colour (0xff000000 | rgb);
+}
+
+void CLookAndFeelMgr::loadFormulaColours()
+{
+    const auto file = juce::JSON::parse (getProgramFile ("system/FormulaColorSet.json"));
+    for (size_t skin = 0; skin < std::size (styleNames); ++skin)
+        if (auto* entries = file[styleNames[skin]].getDynamicObject())
+            for (auto& entry : entries->getProperties())
+                formulaColours[skin][entry.name.toString().toUpperCase()] =
+                    juce::Colour (0xff000000 | (uint32_t) entry.value.toString().getHexValue32());
+}

@@ -1,0 +1,91 @@
+#include "widgets/Bubble.h"
+
+#include "widgets/Fonts.h"
+#include "widgets/Pictures.h"
+
+namespace
+{
+constexpr int warningPicture = 55, successPicture = 56;
+constexpr int shownFor = 2000, textMargins = 100;
+
+class QZBubble : public juce::Component, private juce::Timer, private juce::DeletedAtShutdown
+{
+public:
+    QZBubble() : font (makeYaHeiFont (22.0f)) { setWantsKeyboardFocus (false); }
+    ~QZBubble() override { clearSingletonInstance(); }
+
+    void showMessage (const juce::String& newText, BubbleIcon newIcon, juce::Point<int> centre)
+    {
+        const bool shaped = juce::Desktop::canUseSemiTransparentWindows();
+        setOpaque (! shaped);
+        addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
+        setAlwaysOnTop (true);
+
+        text = newText;
+        icon = newIcon;
+        constexpr int width = 220, height = 80;
+        setBounds (centre.x - width / 2, centre.y - height / 2, getTextWidth (font, text) + textMargins, height);
+        setVisible (true);
+        repaint();
+        startTimer (shownFor);
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        const auto area = getLocalBounds().reduced (1);
+        const float corner = isOpaque() ? 0.0f : 10.0f;
+        if (isOpaque())
+            g.fillAll (findColour ((int) 0xa2000501));
+        g.setColour (findColour ((int) 0xa2000501));
+        g.fillRoundedRectangle (area.toFloat(), corner);
+        g.setColour (findColour ((int) 0xa2000500));
+        g.drawRoundedRectangle (isOpaque() ? getLocalBounds().toFloat().reduced (0.5f) : area.toFloat(), corner, 1.0f);
+
+        g.setColour (findColour ((int) 0xa2000502));
+        g.setFont (font);
+        if (icon == BubbleIcon::none)
+            return g.drawText (text, area, juce::Justification::centred);
+
+        const auto picture = findPicture (icon == BubbleIcon::warning ? warningPicture : successPicture);
+        const int textWidth = getTextWidth (font, text), gap = 6;
+        const int x = (getWidth() - textWidth - picture.getWidth() - gap) / 2;
+        if (picture.isValid())
+            g.drawImageAt (picture, x, (getHeight() - picture.getHeight()) / 2);
+        g.drawText (text, area.withX (x + picture.getWidth() + gap).withWidth (textWidth), juce::Justification::centred, false);
+    }
+
+    JUCE_DECLARE_SINGLETON (QZBubble, true)
+
+private:
+    void timerCallback() override
+    {
+        stopTimer();
+        setVisible (false);
+    }
+
+    juce::Font font;
+    juce::String text;
+    BubbleIcon icon = BubbleIcon::none;
+};
+
+JUCE_IMPLEMENT_SINGLETON (QZBubble)
+}
+
+void showBubble (const juce::String& text)
+{
+    const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    if (auto* bubble = QZBubble::getInstance(); bubble != nullptr && display != nullptr)
+        bubble->showMessage (text, BubbleIcon::none, display->userArea.getCentre());
+}
+
+void showBubbleOver (const juce::Component& component, const juce::String& text, BubbleIcon icon)
+{
+    if (auto* bubble = QZBubble::getInstance())
+        bubble->showMessage (text, icon, component.getScreenBounds().getCentre());
+}
+
+void hideBubble()
+{
+    if (auto* bubble = QZBubble::getInstanceWithoutCreating())
+        bubble->setVisible (false);
+}

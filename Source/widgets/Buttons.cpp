@@ -1,0 +1,369 @@
+#include "widgets/Buttons.h"
+
+#include "widgets/Callback.h"
+#include "widgets/Fonts.h"
+
+#include "QZ_Common/Images.h"
+
+namespace
+{
+constexpr int background = 0x0a000010, backgroundOver = 0x0a000011, backgroundOn = 0x0a000012;
+constexpr int textColour = 0x0a000013, textColourOver = 0x0a000014, textColourOn = 0x0a000015;
+constexpr int secondTextColour = 0x0a000016, secondTextColourOver = 0x0a000017;
+constexpr int frame = 0x0a000018, frameOn = 0x0a000019;
+constexpr int ownDisabledBackground = 0x0a00001a, ownDisabledText = 0x0a00001b, disabledBackground = (int) 0xa0000005;
+
+constexpr uint32_t orange = 0xffff6600;
+}
+
+//======================================================================================================================
+CHvButton::CHvButton (const juce::String& text, int newStyle) : juce::TextButton (text), style (newStyle)
+{
+    if (style == 1)
+        font.setHeight ((float) lineHeight);
+    toggleState.referTo (getToggleStateValue());
+    toggleState.addListener (this);
+}
+
+CHvButton::CHvButton (const juce::String& text, const juce::StringArray& entrance) : CHvButton (text)
+{
+    usage = { text, entrance };
+    addListener (&usage);
+}
+
+void CHvButton::setFont (const juce::Font& newFont)
+{
+    font = newFont;
+    repaint();
+}
+
+void CHvButton::setCornerSize (float size)
+{
+    cornerSize = size;
+    repaint();
+}
+
+void CHvButton::setJustification (juce::Justification newJustification)
+{
+    justification = newJustification;
+    repaint();
+}
+
+void CHvButton::setSecondText (const juce::String& text)
+{
+    secondText = text;
+    repaint();
+}
+
+int CHvButton::getPreferredWidth() const { return getWidth(); }
+
+int CHvButton::getPreferredHeight() const
+{
+    return style == 1 ? (int) ((float) (getButtonText().length() * lineHeight) + (float) topMargin * 2.5f) : lineHeight;
+}
+
+void CHvButton::valueChanged (juce::Value&)
+{
+    runCallback (onToggleChanged, getToggleState());
+}
+
+juce::Colour CHvButton::getBackgroundColour (bool over) const
+{
+    if (! isEnabled())
+        return findColour (isColourSpecified (ownDisabledBackground) ? ownDisabledBackground : disabledBackground);
+    return findColour (getToggleState() ? backgroundOn : over ? backgroundOver : background);
+}
+
+juce::Colour CHvButton::getTextColour (bool over) const
+{
+    if (! isEnabled() && isColourSpecified (ownDisabledText))
+        return findColour (ownDisabledText);
+    return findColour (getToggleState() ? textColourOn : over ? textColourOver : textColour);
+}
+
+void CHvButton::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    const auto area = getLocalBounds().toFloat();
+    const auto colour = getBackgroundColour (over);
+    if (cornerSize > 0.0f)
+    {
+        g.setColour (colour);
+        g.fillRoundedRectangle (area, cornerSize);
+    }
+    else
+        getLookAndFeel().drawButtonBackground (g, *this, colour, over, down);
+
+    if (const auto frameColour = findColour (getToggleState() ? frameOn : frame); ! frameColour.isTransparent())
+    {
+        g.setColour (frameColour);
+        g.drawRoundedRectangle (area.reduced (0.5f), cornerSize, 1.0f);
+    }
+    drawText (g, over, down);
+}
+
+void CHvButton::drawText (juce::Graphics& g, bool over, bool)
+{
+    g.setColour (getTextColour (over));
+    g.setFont (font);
+    if (style == 1)
+    {
+        auto area = getLocalBounds().withTrimmedTop (topMargin).withX (sideMargin).withWidth (lineHeight);
+        const auto text = getButtonText();
+        for (auto character = text.getCharPointer(); ! character.isEmpty();)
+            g.drawText (juce::String::charToString (character.getAndAdvance()), area.removeFromTop (lineHeight),
+                        juce::Justification::centred, false);
+        return;
+    }
+    const auto area = getLocalBounds().reduced (5, 0);
+    g.drawText (getButtonText(), area, justification);
+    if (secondText.isNotEmpty())
+    {
+        g.setColour (findColour (over ? secondTextColourOver : secondTextColour));
+        g.drawText (secondText, area, juce::Justification::centredRight);
+    }
+}
+
+//======================================================================================================================
+void CHvButtonEx::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    const auto colour = findColour (! isEnabled()                ? disabledBackground
+                                    : getToggleState() || down ? backgroundOn
+                                    : over                     ? backgroundOver
+                                                               : background);
+    g.setColour (colour);
+    if (cornerSize > 0.0f)
+        g.fillRoundedRectangle (getLocalBounds().toFloat(), cornerSize);
+    else
+        getLookAndFeel().drawButtonBackground (g, *this, colour, over, down);
+    g.setColour (findColour (getToggleState() ? frameOn : frame));
+    g.drawRoundedRectangle (getLocalBounds().toFloat().reduced (0.5f), cornerSize, 1.0f);
+    drawText (g, over, down);
+}
+
+void CHvButtonEx::drawText (juce::Graphics& g, bool over, bool down)
+{
+    g.setColour (findColour (getToggleState() || down ? textColourOn : over ? textColourOver : textColour));
+    g.setFont (getFont());
+    g.drawText (getButtonText(), getLocalBounds().reduced (5, 0), juce::Justification::centred);
+}
+
+//======================================================================================================================
+void GradientHvButton::setGradientColours (std::array<juce::Colour, 2> normal, std::array<juce::Colour, 2> over,
+                                           std::array<juce::Colour, 2> down)
+{
+    normalColours = normal;
+    overColours = over;
+    downColours = down;
+    repaint();
+}
+
+void GradientHvButton::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    const auto& colours = down ? downColours : over ? overColours : normalColours;
+    if (isEnabled())
+        g.setGradientFill (juce::ColourGradient::horizontal (colours[0], 0.0f, colours[1], (float) getWidth()));
+    else
+        g.setColour (findColour (ownDisabledBackground));
+    if (cornerSize > 0.0f)
+        g.fillRoundedRectangle (getLocalBounds().toFloat(), cornerSize);
+    else
+        g.fillRect (getLocalBounds());
+    drawText (g, over, down);
+}
+
+//======================================================================================================================
+SubHvButton::SubHvButton (const juce::String& text, int newShape) : CHvButton (text), shape (newShape) {}
+
+void SubHvButton::setImages (const juce::Image& normal, const juce::Image& over, int newPlacement)
+{
+    normalImage = normal;
+    overImage = over;
+    placement = newPlacement;
+    repaint();
+}
+
+int SubHvButton::getPreferredWidth() const { return getTextWidth (getFont(), getButtonText()) + 15 + normalImage.getWidth(); }
+
+void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    enum { roundedOutline = 2, tab = 3, underline = 4, lineWhenOn = 5, rectangle = 6 };
+
+    const auto area = getLocalBounds().toFloat();
+    const auto outline = area.reduced (0.5f);            // on whole pixels
+    const auto fill = getBackgroundColour (over);
+    const auto frameColour = findColour (getToggleState() ? frameOn : frame);
+
+    if (shape == roundedOutline || shape == tab || shape == rectangle)
+    {
+        juce::Path path;
+        if (shape == rectangle)
+            path.addRectangle (outline);
+        else if (shape == roundedOutline)
+            path.addRoundedRectangle (outline, outline.getHeight() / 2.0f);
+        else
+            path.addRoundedRectangle (outline.getX(), outline.getY(), outline.getWidth(), outline.getHeight(), 10.0f, 10.0f, false, false, true,
+                                      true);
+        g.setColour (fill);
+        g.fillPath (path);
+        g.setColour (frameColour);
+        g.strokePath (path, juce::PathStrokeType (1.0f));
+    }
+    else
+    {
+        getLookAndFeel().drawButtonBackground (g, *this, fill, over, down);
+        g.setColour (frameColour);
+        if (shape == underline)
+            g.fillRect (area.reduced (12.0f, 0.0f).withTop (area.getBottom() - 2.0f).withHeight (1.0f));
+        else if (shape == lineWhenOn && getToggleState())
+            g.fillRect (area.withTop (area.getBottom() - 1.0f));
+    }
+
+    g.setColour (findColour (getToggleState() ? textColourOn : over ? textColourOver : textColour));
+    g.setFont (getFont());
+    if (! normalImage.isValid())
+        return g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centred);
+
+    auto textArea = getLocalBounds().reduced (6, 0);
+    const bool left = placement == 1;
+    const auto imageArea = left ? textArea.removeFromLeft (normalImage.getWidth()) : textArea.removeFromRight (normalImage.getWidth());
+    const auto& image = (over || down) && overImage.isValid() ? overImage : normalImage;
+    g.setOpacity (1.0f);
+    g.drawImageAt (image, imageArea.getX(), (getHeight() - normalImage.getHeight()) / 2 + 1);
+
+    g.setColour (findColour (getToggleState() ? textColourOn : over ? textColourOver : textColour));
+    g.drawText (getButtonText(), left ? textArea.withTrimmedLeft (3) : textArea.withTrimmedRight (2),
+                left ? juce::Justification::centredLeft : juce::Justification::centredRight);
+}
+
+//======================================================================================================================
+LearnFormulaButton::LearnFormulaButton (int newKind) : SubHvButton (newKind == 1 ? "换指标"_s : "学指标"_s, 6), kind (newKind)
+{
+    setFont (makeYaHeiFont (16.0f));
+    setWantsKeyboardFocus (false);
+    LearnFormulaButton::lookAndFeelChanged();
+}
+
+void LearnFormulaButton::lookAndFeelChanged()
+{
+    constexpr struct { int id; uint32_t skinId; } colours[] = {
+        { juce::TextButton::textColourOnId, 0xa1015005 }, { textColour, 0xa1015003 }, { textColourOver, 0xa1015004 },
+        { textColourOn, 0xa1015005 },                     { background, 0xa1015000 }, { backgroundOver, 0xa1015002 },
+        { backgroundOn, 0xa1015001 },                     { frame, 0xa1015006 }
+    };
+    for (auto& colour : colours)
+        setColour (colour.id, getLookAndFeel().findColour ((int) colour.skinId));
+    setColour (frameOn, juce::Colours::transparentBlack);
+
+    const int firstIcon = kind == 1 ? 30 : 28, secondIcon = kind == 1 ? 31 : 27;
+    setImages (getEmbeddedImage (firstIcon), getEmbeddedImage (secondIcon));
+}
+
+//======================================================================================================================
+titleButton::titleButton (const juce::String& componentName) : juce::Button (componentName) { setWantsKeyboardFocus (false); }
+
+void titleButton::setText (const juce::String& newText)
+{
+    text = newText;
+    repaint();
+}
+
+void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    const bool lit = over || down, orangeOn = getToggleState() && (style & 2) != 0;
+    auto area = getLocalBounds();
+    g.setFont (makeYaHeiFont (16.0f));
+
+    if (getName() == "zixuan")
+    {
+        g.fillAll (findColour ((int) (lit ? 0xa2000305 : 0xa2000304)));
+        g.setColour (findColour ((int) (lit ? 0xa2000307 : 0xa2000306)));
+        auto content = area.reduced (5, 0);
+        const auto sign = content.removeFromRight (content.getWidth() / 3);
+        g.drawText ("自选"_s, content, juce::Justification::centredLeft);
+        // Adding or removing: a plus or a minus.
+        const auto centre = sign.withLeft (sign.getRight() - 9).getCentre();
+        g.fillRect (centre.x - 4, centre.y, 9, 1);
+        if (text == "加自选"_s)
+            g.fillRect (centre.x, centre.y - 4, 1, 9);
+    }
+    else
+    {
+        g.fillAll (findColour ((int) (lit ? 0xa2000301 : 0xa2000300)));
+        const bool plus = text == "+", minus = text == "-";
+        if (plus || minus)
+            g.drawImage (getEmbeddedImage ((plus ? 17 : 19) + (lit ? 1 : 0)), area.reduced (8, 3).toFloat(),
+                         juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
+        else
+        {
+            const bool blueOn = getToggleState() && (style & 1) != 0;
+            g.setColour (blueOn     ? findColour ((int) 0xa2000303)
+                         : orangeOn ? juce::Colour (orange)
+                                    : findColour ((int) 0xa2000302));
+            g.drawText (text, area, juce::Justification::centred);
+        }
+    }
+    g.setColour (orangeOn ? juce::Colour (orange) : findColour ((int) 0xa2000308));
+    g.drawRect (area);
+}
+
+//======================================================================================================================
+NumberButton::NumberButton (const juce::StringArray& texts, const juce::String& current)
+{
+    for (auto& text : texts)
+    {
+        auto& item = *items.emplace_back (std::make_unique<titleButton> (text));
+        item.setText (text);
+        item.style = 2;
+        item.setToggleState (text == current, juce::dontSendNotification);
+        item.onClick = [this, text]
+        {
+            runCallback (onChosen, text);
+        };
+        addAndMakeVisible (item);
+    }
+}
+
+void NumberButton::refreshToggles()
+{
+    if (getCurrent == nullptr)
+        return;
+    const auto current = getCurrent();
+    for (auto& item : items)
+        item->setToggleState (item->getText() == current, juce::dontSendNotification);
+}
+
+void NumberButton::resized()
+{
+    auto area = getLocalBounds().reduced (0, 1);
+    for (auto& item : items)
+        item->setBounds (area.removeFromRight (30));
+}
+
+//======================================================================================================================
+CImageButton::CImageButton() : juce::ImageButton ({})
+{
+    setClickingTogglesState (true);
+    setMouseCursor (juce::MouseCursor::PointingHandCursor);
+}
+
+void CImageButton::setImages (const juce::Image& off, const juce::Image& on)
+{
+    offImage = off;
+    onImage = on;
+    showState();
+}
+
+void CImageButton::showState()
+{
+    const auto& image = getToggleState() ? onImage : offImage;
+    ImageButton::setImages (false, true, true, image, 1.0f, {}, image, 1.0f, {}, image, 1.0f, {});
+}
+
+void CImageButton::buttonStateChanged()
+{
+    if (shownState == getToggleState())
+        return;
+    shownState = getToggleState();
+    showState();
+    runCallback (onToggleChanged, shownState);
+}

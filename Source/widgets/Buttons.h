@@ -1,0 +1,223 @@
+// The program's buttons: text buttons in the colours of their state, and what derives from them.
+//
+// Colour ids of CHvButton, set on the button or by the skin (eight digits: 0xa0000010 is the falling price):
+// 0x0a000010 background, 11 under the mouse, 12 on; 13 text, 14 under the mouse, 15 on; 16, 17 second text;
+// 18 frame, 19 on; 1a, 1b background and text when disabled, if set on the button.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+// Reports each click of the button it listens to as the usage event "pcClick".
+class CButtonBury : public juce::Button::Listener
+{
+public:
+    CButtonBury() = default;
+    CButtonBury (const juce::String& eventName, const juce::StringArray& entrance);
+
+    void buttonClicked (juce::Button*) override;
+
+private:
+    juce::String eventName;
+    juce::StringArray entrance;                          // the way to the button: page, panel, tab
+};
+
+class CHvButton : public juce::TextButton, private juce::Value::Listener
+{
+public:
+    explicit CHvButton (const juce::String& text = {}, int style = 0);       // style 1: vertical text
+    CHvButton (const juce::String& text, const juce::StringArray& entrance); // clicks are recorded under that path
+
+    void setFont (const juce::Font& font);
+    const juce::Font& getFont() const { return font; }
+    void setCornerSize (float size);                     // 0: plain rectangle
+    void setJustification (juce::Justification justification);
+    void setSecondText (const juce::String& text);       // at the right edge
+
+    // Called through the message loop, perhaps while the owner is being destroyed: hold a weak reference in it.
+    std::function<void (bool on)> onToggleChanged;
+
+    virtual int getPreferredWidth() const;
+    virtual int getPreferredHeight() const;
+
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+
+    // Of vertical text.
+    int topMargin = 16, sideMargin = 5, lineHeight = 16;
+
+protected:
+    virtual void drawText (juce::Graphics&, bool over, bool down);
+    juce::Colour getBackgroundColour (bool over) const;
+    juce::Colour getTextColour (bool over) const;
+
+    float cornerSize = 0.0f;
+
+private:
+    void valueChanged (juce::Value&) override;
+
+    CButtonBury usage;
+    juce::Value toggleState;
+    juce::Font font { 20.0f };
+    juce::Justification justification = juce::Justification::centred;
+    juce::String secondText;
+    int style = 0;
+};
+
+// Looks on while it is held down.
+class CHvButtonEx : public CHvButton
+{
+public:
+    using CHvButton::CHvButton;
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+    void drawText (juce::Graphics&, bool over, bool down) override;
+};
+
+// A background that runs from one colour at the left to another at the right.
+class GradientHvButton : public CHvButton
+{
+public:
+    using CHvButton::CHvButton;
+    void setGradientColours (std::array<juce::Colour, 2> normal, std::array<juce::Colour, 2> over, std::array<juce::Colour, 2> down);
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+
+private:
+    std::array<juce::Colour, 2> normalColours, overColours, downColours;
+};
+
+// A text with a picture beside it, in one of several shapes.
+class SubHvButton : public CHvButton
+{
+public:
+    // 0, 1 plain; 2 rounded outline; 3 tab with round lower corners; 4 underline; 5 line below when on; 6 rectangle
+    SubHvButton (const juce::String& text, int shape);
+
+    void setImages (const juce::Image& normal, const juce::Image& over, int placement = 1);      // 1 left of the text, 2 right
+    int getPreferredWidth() const override;
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+
+private:
+    juce::Image normalImage, overImage;
+    int shape, placement = 1;
+};
+
+class LearnFormulaButton : public SubHvButton
+{
+public:
+    explicit LearnFormulaButton (int kind);              // 0 学指标, 1 换指标
+    void lookAndFeelChanged() override;
+
+private:
+    int kind;
+};
+
+// Small buttons in chart titles. Named "zixuan" it is the watch-list button, in colours of its own.
+class titleButton : public juce::Button
+{
+public:
+    explicit titleButton (const juce::String& componentName);
+
+    void setText (const juce::String& newText);
+    const juce::String& getText() const { return text; }
+    int style = 1;                                       // 1 blue text when on; 2 orange text and frame when on
+
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+
+private:
+    juce::String text;
+};
+
+// A row of small buttons, one a text, the first one at the right end.
+class NumberButton : public juce::Component
+{
+public:
+    NumberButton (const juce::StringArray& texts, const juce::String& current);
+
+    void refreshToggles();                               // turns on the one that getCurrent names
+    std::function<void (const juce::String& text)> onChosen;
+    std::function<juce::String()> getCurrent;
+
+    void resized() override;
+
+private:
+    std::vector<std::unique_ptr<titleButton>> items;
+};
+
+// A toggle with two pictures.
+class CImageButton : public juce::ImageButton
+{
+public:
+    CImageButton();
+
+    void setImages (const juce::Image& off, const juce::Image& on);
+    std::function<void (bool on)> onToggleChanged;
+
+    void buttonStateChanged() override;
+
+private:
+    void showState();
+
+    juce::Image offImage, onImage;
+    bool shownState = false;
+};
+
+// A filled arrow. Direction in turns: 0 right, 0.25 down.
+class CArrowButton : public juce::Button
+{
+public:
+    CArrowButton (const juce::String& name, float direction);
+
+    void setColour (juce::Colour newColour);             // transparent: the skin's menu text
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+
+private:
+    float direction;
+    juce::Colour colour;
+};
+
+// A text that lights up; acts through onClick. Colour ids 0xa1010a00, 01 under the mouse.
+class CLinkButton : public juce::Button
+{
+public:
+    explicit CLinkButton (const juce::String& text);
+
+    void setFont (const juce::Font& newFont);
+    const juce::Font& getFont() const { return font; }
+    juce::String url;                                    // kept for the owner
+
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+
+private:
+    juce::Font font;
+};
+
+// Opens an address in the user's browser.
+class CHyperlinkButton : public juce::HyperlinkButton
+{
+public:
+    CHyperlinkButton (const juce::String& text, const juce::URL& url, const juce::StringArray& entrance = {});
+
+    void setTextFont (const juce::Font& newFont);
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+
+private:
+    juce::Font font;
+    CButtonBury usage;
+};
+
+// An underlined choice; acts through onClick.
+class CFormulaHyperlinkButton : public juce::HyperlinkButton
+{
+public:
+    explicit CFormulaHyperlinkButton (const juce::String& text, const juce::URL& url = {});
+
+    void setFont (const juce::Font& newFont, juce::Justification newJustification = juce::Justification::centred);
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+
+private:
+    juce::Font font;
+    juce::Justification justification = juce::Justification::centred;
+};

@@ -1,0 +1,144 @@
+#include "widgets/Dialogs.h"
+
+#include "widgets/Callback.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/Pictures.h"
+
+bool isAnyWindowOnTop()
+{
+    auto& desktop = juce::Desktop::getInstance();
+    for (int i = desktop.getNumComponents(); --i >= 0;)
+        if (const auto* window = desktop.getComponent (i); window->isVisible() && window->isAlwaysOnTop())
+            return true;
+    return false;
+}
+
+//======================================================================================================================
+CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
+    : juce::DocumentWindow (title, juce::Colour(), options.buttons, options.addToDesktop), content (newContent), border (options.border)
+{
+    setTitleBarHeight (30);
+    setContentNonOwned (newContent, true);
+    setDropShadowEnabled (false);
+    setTitleBarTextCentred (false);
+    addMouseListener (this, true);
+    centreWithSize (getWidth(), getHeight());
+    if (getY() < 0)
+        setTopLeftPosition (getX(), 0);
+}
+
+CQZCommonDialog::~CQZCommonDialog() { removeMouseListener (this); }
+
+int CQZCommonDialog::runModal()
+{
+    modal = true;
+    setAlwaysOnTop (isAnyWindowOnTop());
+    enterModalState (true);
+    return runModalLoop();
+}
+
+void CQZCommonDialog::showNonModal()
+{
+    modal = false;
+    setVisible (true);
+}
+
+int CQZCommonDialog::getTitleBarAllowance() const { return isFullScreen() ? 0 : getTitleBarHeight(); }
+
+juce::BorderSize<int> CQZCommonDialog::getBorderThickness()
+{
+    return border ? juce::DocumentWindow::getBorderThickness() : juce::BorderSize<int>();
+}
+
+void CQZCommonDialog::closeButtonPressed()
+{
+    if (modal)
+        return exitModalState (dialogClosed);
+    setVisible (false);
+    runCallback (onClose);
+}
+
+bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
+{
+    if (! escapeCloses || getCloseButton() == nullptr || key != juce::KeyPress (juce::KeyPress::escapeKey))
+        return juce::DocumentWindow::keyPressed (key);
+    closeButtonPressed();
+    return true;
+}
+
+// The dialog listens to all its children and moves when its frame is dragged, or a free area of the content if that is
+// wanted; never by anything inside the content.
+void CQZCommonDialog::mouseDown (const juce::MouseEvent& event)
+{
+    const bool onFrame = event.eventComponent == this;
+    const bool onContent = dragFromContent && content != nullptr && event.eventComponent == content.getComponent();
+    dragging = onFrame || onContent;
+    if (dragging)
+        dragger.startDraggingComponent (this, event.getEventRelativeTo (this));
+}
+
+void CQZCommonDialog::mouseDrag (const juce::MouseEvent& event)
+{
+    if (dragging)
+        dragger.dragComponent (this, event.getEventRelativeTo (this), nullptr);
+}
+
+//======================================================================================================================
+ShadowDialogEx::ShadowDialogEx (const juce::String& title, juce::Component* newContent)
+    : CQZCommonDialog (title, newContent), shadowLook (std::make_unique<LookAndFeel_S4>())
+{
+    setLookAndFeel (shadowLook.get());
+    setContentComponentSize (newContent->getWidth(), newContent->getHeight());
+}
+
+ShadowDialogEx::~ShadowDialogEx() { setLookAndFeel (nullptr); }
+
+juce::BorderSize<int> ShadowDialogEx::getBorderThickness() { return juce::BorderSize<int> (5); }
+
+void ShadowDialogEx::lookAndFeelChanged()
+{
+    if (auto* manager = CLookAndFeelMgr::getInstance(); manager != nullptr && shadowLook != nullptr)
+        shadowLook->setSkin (manager->getStyle());
+    CQZCommonDialog::lookAndFeelChanged();
+}
+
+//======================================================================================================================
+DocumentTopWindow::DocumentTopWindow (const juce::String& name, juce::Colour background, int buttons, bool addToDesktop)
+    : juce::DocumentWindow (name, background, buttons, addToDesktop)
+{
+    setResizeLimits (370, 238, 32768, 32768);
+    pin.onClick = [this]
+    {
+        pinned = ! pinned;
+        showPinState();
+        setAlwaysOnTop (pinned);
+    };
+    Component::addChildComponent (pin);
+    showPinState();
+    setAlwaysOnTop (pinned);
+}
+
+void DocumentTopWindow::setPinVisible (bool visible) { pin.setVisible (visible); }
+
+void DocumentTopWindow::showPinState()
+{
+    const auto pictures = findPictures (63);
+    if (pictures.size() >= 2)
+        pin.setImages (false, true, true, pictures[pinned ? pictures.size() - 1 : 0], 1.0f, {}, pictures[1], 1.0f, {}, {}, 1.0f, {});
+}
+
+void DocumentTopWindow::lookAndFeelChanged()
+{
+    juce::DocumentWindow::lookAndFeelChanged();
+    showPinState();
+}
+
+void DocumentTopWindow::resized()
+{
+    juce::DocumentWindow::resized();
+    const auto bar = getTitleBarArea();
+    const int size = bar.getHeight();
+    const int buttons = (getMinimiseButton() != nullptr) + (getMaximiseButton() != nullptr) + (getCloseButton() != nullptr);
+    pin.setBounds (bar.getRight() - (buttons + 1) * size, bar.getY(), size, size);
+}

@@ -1,0 +1,20 @@
+// Fonts of the program. Faces are named as on the users' systems ("微软雅黑", "宋体" ...); findTypeface() gives each name an
+// installed face, so stored font names stay as they are.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+juce::Font makeYaHeiFont (float height, int style = juce::Font::plain);    // held within 0.1 ... 10000
+
+// Width of a text in pixels, rounded up.
+int getTextWidth (const juce::Font& font, const juce::String& text);
+
+// The lines of a text that must not be wider. Chinese text may break between any two characters, but no line starts with
+// a comma or a closing bracket; the toolkit itself breaks at blanks only.
+juce::StringArray wrapText (const juce::Font& font, const juce::String& text, float width);
+
+// Draws lines with the font that is set, the last one with an ellipsis when there are more than fit.
+void drawLines (juce::Graphics& g, const juce::StringArray& lines, juce::Rectangle<int> area, juce::Justification justification);
+
+// The face behind the font's name and style. The skins use it for every font; each face is loaded once.
+juce::Typeface::Ptr findTypeface (const juce::Font& font);

@@ -1,0 +1,109 @@
+// Buttons that look like text or a plain sign.
+#include "widgets/Buttons.h"
+
+#include "widgets/Fonts.h"
+
+namespace
+{
+void drawLinkText (juce::Graphics& g, const juce::Button& button, const juce::Font& font, juce::Colour colour,
+                   juce::Justification justification)
+{
+    g.setColour (colour);
+    g.setFont (font);
+    g.drawText (button.getButtonText(), button.getLocalBounds().reduced (1, 0),
+                justification.getOnlyHorizontalFlags() | juce::Justification::verticallyCentred);
+}
+}
+
+//======================================================================================================================
+CArrowButton::CArrowButton (const juce::String& name, float newDirection) : juce::Button (name), direction (newDirection)
+{
+    setWantsKeyboardFocus (false);
+}
+
+void CArrowButton::setColour (juce::Colour newColour)
+{
+    colour = newColour;
+    repaint();
+}
+
+void CArrowButton::paintButton (juce::Graphics& g, bool over, bool)
+{
+    const auto size = std::min (8.0f, (float) std::min (getWidth(), getHeight()) - 2.0f);
+    juce::Path arrow;
+    arrow.addTriangle (-size * 0.3f, -size * 0.5f, size * 0.3f, 0.0f, -size * 0.3f, size * 0.5f);
+    const auto own = colour.isTransparent() ? findColour ((int) 0xa000000a) : colour;
+    g.setColour (over ? findColour ((int) 0xa0000009) : own);
+    g.fillPath (arrow, juce::AffineTransform::rotation (direction * juce::MathConstants<float>::twoPi)
+                           .translated ((float) getWidth() * 0.5f, (float) getHeight() * 0.5f));
+}
+
+//======================================================================================================================
+CLinkButton::CLinkButton (const juce::String& text) : juce::Button (text), font (makeYaHeiFont (18.0f))
+{
+    setMouseCursor (juce::MouseCursor::PointingHandCursor);
+}
+
+void CLinkButton::setFont (const juce::Font& newFont)
+{
+    font = newFont;
+    repaint();
+}
+
+void CLinkButton::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    auto lit = font;
+    lit.setUnderline (over || font.isUnderlined());
+    const auto colour = findColour ((int) (over ? 0xa1010a01 : 0xa1010a00));
+    drawLinkText (g, *this, lit, down ? colour.darker (0.2f) : colour, juce::Justification::centred);
+}
+
+//======================================================================================================================
+CHyperlinkButton::CHyperlinkButton (const juce::String& text, const juce::URL& url, const juce::StringArray& entrance)
+    : juce::HyperlinkButton (text, url), font (makeYaHeiFont (16.0f))
+{
+    if (! entrance.isEmpty())
+    {
+        usage = { text, entrance };
+        addListener (&usage);
+    }
+}
+
+void CHyperlinkButton::setTextFont (const juce::Font& newFont)
+{
+    font = newFont;
+    setFont (font, false, getJustificationType());
+}
+
+void CHyperlinkButton::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    const auto colour = findColour (textColourId);
+    drawLinkText (g, *this, font,
+                  ! isEnabled() ? colour.withMultipliedAlpha (0.4f)
+                  : over        ? colour.darker (down ? 1.3f : 0.4f)
+                                : colour,
+                  getJustificationType());
+}
+
+//======================================================================================================================
+CFormulaHyperlinkButton::CFormulaHyperlinkButton (const juce::String& text, const juce::URL& url)
+    : juce::HyperlinkButton (text, url), font (makeYaHeiFont (18.0f, juce::Font::underlined))
+{
+}
+
+void CFormulaHyperlinkButton::setFont (const juce::Font& newFont, juce::Justification newJustification)
+{
+    font = newFont;
+    justification = newJustification;
+    HyperlinkButton::setFont (font, false, justification);
+}
+
+void CFormulaHyperlinkButton::paintButton (juce::Graphics& g, bool over, bool)
+{
+    const auto colour = findColour (textColourId);
+    drawLinkText (g, *this, font,
+                  ! isEnabled() ? colour.withMultipliedAlpha (0.4f)
+                  : over        ? juce::Colour (0xffff1616)
+                                : colour,
+                  justification);
+}

@@ -1,0 +1,266 @@
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/MenuDrawing.h"
+#include "widgets/SkinColours.h"
+#include "widgets/TitleBarButton.h"
+
+#include "QZ_Common/Images.h"
+
+namespace
+{
+constexpr float labelHeight = 17.0f;
+
+Skin getCurrentSkin()
+{
+    auto* manager = CLookAndFeelMgr::getInstance();
+    return manager != nullptr ? manager->getStyle() : Skin::black;
+}
+
+juce::Path makeChevron (juce::Rectangle<float> area)     // points down
+{
+    juce::Path path;
+    path.startNewSubPath (area.getTopLeft());
+    path.lineTo (area.getCentreX(), area.getBottom());
+    path.lineTo (area.getTopRight());
+    return path;
+}
+
+constexpr float tooltipHeight = 16.0f, tooltipWidth = 400.0f;
+}
+
+juce::Colour getSkinColour (uint32_t colourId) { return juce::LookAndFeel::getDefaultLookAndFeel().findColour ((int) colourId); }
+
+//======================================================================================================================
+LookAndFeelBase::LookAndFeelBase() : LookAndFeelBase (getCurrentSkin()) {}
+
+LookAndFeelBase::LookAndFeelBase (Skin skin) { LookAndFeelBase::setSkin (skin); }
+
+void LookAndFeelBase::setSkin (Skin skin)
+{
+    for (auto& colour : getSkinColours())
+        setColour ((int) colour.id, juce::Colour (skin == Skin::black ? colour.dark : colour.light));
+}
+
+juce::Image LookAndFeelBase::loadPicture (const juce::String& name) const { return loadImageFile (name); }
+
+juce::Typeface::Ptr LookAndFeelBase::getTypefaceForFont (const juce::Font& font) { return findTypeface (font); }
+
+//======================================================================================================================
+void LookAndFeelBase::drawDocumentWindowTitleBar (juce::DocumentWindow& window, juce::Graphics& g, int width, int height, int titleSpaceX,
+                                                  int titleSpaceWidth, const juce::Image*, bool)
+{
+    if (width * height == 0)
+        return;
+    g.fillAll (findColour ((int) 0xa0000000));
+    g.setColour (findColour ((int) 0xa0000001));
+    g.setFont (makeYaHeiFont (18.0f));
+    g.drawText (window.getName(), juce::Rectangle<int> (10, 0, titleSpaceX + titleSpaceWidth - 10, height), juce::Justification::centredLeft);
+}
+
+juce::Button* LookAndFeelBase::createDocumentWindowButton (int buttonType)
+{
+    return new LookAndFeelBase_DocumentWindowButton (*this, buttonType);
+}
+
+void LookAndFeelBase::positionDocumentWindowButtons (juce::DocumentWindow&, int titleBarX, int titleBarY, int titleBarWidth,
+                                                     int titleBarHeight, juce::Button* minimise, juce::Button* maximise, juce::Button* close,
+                                                     bool buttonsOnLeft)
+{
+    placeTitleBarButtons ({ titleBarX, titleBarY, titleBarWidth, titleBarHeight }, titleBarHeight, { minimise, maximise, close },
+                          buttonsOnLeft);
+}
+
+void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
+                                                 juce::ResizableWindow&)
+{
+    if (border.isEmpty())
+        return;
+    g.setColour (findColour ((int) 0xa000000d));
+    g.drawRect (0, 0, width, height);
+}
+
+//======================================================================================================================
+void LookAndFeelBase::drawButtonBackground (juce::Graphics& g, juce::Button&, const juce::Colour& colour, bool, bool) { g.fillAll (colour); }
+
+juce::Font LookAndFeelBase::getTextButtonFont (juce::TextButton&, int) { return makeYaHeiFont (labelHeight); }
+
+void LookAndFeelBase::drawToggleButton (juce::Graphics& g, juce::ToggleButton& button, bool over, bool down)
+{
+    constexpr int box = 14;
+    auto area = button.getLocalBounds();
+    drawTickBox (g, button, 1.0f, (float) (area.getHeight() - box) * 0.5f, (float) box, (float) box, button.getToggleState(),
+                 button.isEnabled(), over, down);
+    g.setColour (button.findColour (juce::ToggleButton::textColourId).withMultipliedAlpha (button.isEnabled() ? 1.0f : 0.5f));
+    g.setFont (makeYaHeiFont (labelHeight));
+    g.drawText (button.getButtonText(), area.withTrimmedLeft (box + 6), juce::Justification::centredLeft);
+}
+
+void LookAndFeelBase::drawTickBox (juce::Graphics& g, juce::Component& component, float x, float y, float width, float height, bool ticked,
+                                   bool enabled, bool over, bool)
+{
+    const auto area = juce::Rectangle<float> (std::round (x), std::round (y), width, height);
+    const auto colour = component.findColour (enabled ? juce::ToggleButton::tickColourId : juce::ToggleButton::tickDisabledColourId);
+    g.setColour (ticked || over ? colour : component.findColour (juce::ToggleButton::tickDisabledColourId));
+    g.drawRoundedRectangle (area.reduced (0.5f), 2.0f, 1.0f);
+    if (ticked)
+    {
+        const auto tick = getTickShape (1.0f);
+        g.fillPath (tick, tick.getTransformToScaleToFit (area.reduced (2.5f), true));
+    }
+}
+
+//======================================================================================================================
+void LookAndFeelBase::drawPopupMenuBackground (juce::Graphics& g, int width, int height) { drawMenuBackground (g, *this, width, height); }
+
+void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool separator, bool active, bool highlighted,
+                                         bool ticked, bool hasSubMenu, const juce::String& text, const juce::String& shortcut,
+                                         const juce::Drawable* icon, const juce::Colour* textColour)
+{
+    drawMenuItem (g, *this, { area, separator, active, highlighted, ticked, hasSubMenu, text, shortcut, icon, textColour }, getPopupMenuFont());
+}
+
+juce::Font LookAndFeelBase::getPopupMenuFont() { return makeYaHeiFont (labelHeight); }
+
+void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool separator, int standardHeight, int& width, int& height)
+{
+    measureMenuItem (text, separator, getPopupMenuFont(), standardHeight, width, height);
+    if (! separator)
+        height = 28;
+}
+
+//======================================================================================================================
+void LookAndFeelBase::drawTableHeaderBackground (juce::Graphics& g, juce::TableHeaderComponent& header)
+{
+    auto area = header.getLocalBounds();
+    g.fillAll (findColour ((int) 0xa1010106));
+    g.setColour (findColour ((int) 0xa1010102));
+    g.fillRect (area.removeFromBottom (1));
+}
+
+void LookAndFeelBase::drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int, int width,
+                                             int height, bool over, bool down, int columnFlags)
+{
+    constexpr int sorted = juce::TableHeaderComponent::sortedForwards | juce::TableHeaderComponent::sortedBackwards;
+
+    g.setColour (findColour ((int) (over || down ? 0xa1010105 : 0xa1010200)));
+    auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
+    if ((columnFlags & sorted) != 0)
+    {
+        const auto arrow = area.removeFromRight (10).toFloat().withSizeKeepingCentre (7.0f, 5.0f);
+        juce::Path path;
+        if ((columnFlags & juce::TableHeaderComponent::sortedForwards) != 0)     // forwards: the largest value first
+            path.addTriangle (arrow.getTopLeft(), arrow.getTopRight(), { arrow.getCentreX(), arrow.getBottom() });
+        else
+            path.addTriangle (arrow.getBottomLeft(), arrow.getBottomRight(), { arrow.getCentreX(), arrow.getY() });
+        g.fillPath (path);
+    }
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText (title, area, juce::Justification::centredLeft);
+}
+
+//======================================================================================================================
+void LookAndFeelBase::drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, int x, int y, int width, int height, bool vertical,
+                                     int thumbStart, int thumbSize, bool over, bool down)
+{
+    g.setColour (bar.findColour (juce::ScrollBar::trackColourId));
+    g.fillRect (x, y, width, height);
+    if (thumbSize <= 0)
+        return;
+
+    auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize) : juce::Rectangle<int> (thumbStart, y, thumbSize, height);
+    const auto inset = std::min (width, height) > 8 ? 2.0f : 0.5f;
+    const auto shape = thumb.toFloat().reduced (vertical ? inset : 1.0f, vertical ? 1.0f : inset);
+    const auto colour = bar.findColour (juce::ScrollBar::thumbColourId);
+    g.setColour (over || down ? colour.contrasting (0.15f) : colour);
+    g.fillRoundedRectangle (shape, std::min (shape.getWidth(), shape.getHeight()) * 0.5f);
+}
+
+void LookAndFeelBase::fillTextEditorBackground (juce::Graphics& g, int, int, juce::TextEditor& editor)
+{
+    g.fillAll (editor.findColour (juce::TextEditor::backgroundColourId));
+}
+
+void LookAndFeelBase::drawTextEditorOutline (juce::Graphics& g, int width, int height, juce::TextEditor& editor)
+{
+    const bool focused = editor.hasKeyboardFocus (true) && ! editor.isReadOnly();
+    g.setColour (editor.findColour (focused ? juce::TextEditor::focusedOutlineColourId : juce::TextEditor::outlineColourId));
+    g.drawRect (0, 0, width, height);
+}
+
+//======================================================================================================================
+void LookAndFeelBase::drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonWidth,
+                                    int buttonHeight, juce::ComboBox& box)
+{
+    g.fillAll (box.findColour (juce::ComboBox::backgroundColourId));
+    const auto button = juce::Rectangle<int> (buttonX, buttonY, buttonWidth, buttonHeight);
+    g.setColour (box.findColour (juce::ComboBox::buttonColourId));
+    g.fillRect (button);
+    g.setColour (box.findColour (juce::ComboBox::outlineColourId));
+    g.drawRect (0, 0, width, height);
+    g.setColour (box.findColour (juce::ComboBox::arrowColourId).withMultipliedAlpha (box.isEnabled() ? 1.0f : 0.4f));
+    g.strokePath (makeChevron (button.toFloat().withSizeKeepingCentre (9.0f, 4.5f)), juce::PathStrokeType (1.5f));
+}
+
+juce::Font LookAndFeelBase::getComboBoxFont (juce::ComboBox& box)
+{
+    return makeYaHeiFont (std::min (labelHeight, (float) box.getHeight() * 0.8f));
+}
+
+void LookAndFeelBase::positionComboBoxText (juce::ComboBox& box, juce::Label& label)
+{
+    label.setBounds (1, 1, std::max (0, box.getWidth() - 25), box.getHeight() - 2);
+    label.setFont (getComboBoxFont (box));
+}
+
+//======================================================================================================================
+juce::Rectangle<int> LookAndFeelBase::getTooltipBounds (const juce::String& text, juce::Point<int> position, juce::Rectangle<int> parentArea)
+{
+    const auto font = makeYaHeiFont (tooltipHeight);
+    const auto lines = wrapText (font, text, tooltipWidth);
+    int width = 0;
+    for (auto& line : lines)
+        width = std::max (width, getTextWidth (font, line));
+    width += 16;
+    const int height = lines.size() * 18 + 8;
+    return juce::Rectangle<int> (position.x > parentArea.getCentreX() ? position.x - (width + 12) : position.x + 24,
+                                 position.y > parentArea.getCentreY() ? position.y - (height + 6) : position.y + 6, width, height)
+        .constrainedWithin (parentArea);
+}
+
+void LookAndFeelBase::drawTooltip (juce::Graphics& g, const juce::String& text, int width, int height)
+{
+    g.fillAll (findColour (juce::TooltipWindow::backgroundColourId));
+    g.setColour (findColour (juce::TooltipWindow::outlineColourId));
+    g.drawRect (0, 0, width, height);
+    const auto font = makeYaHeiFont (tooltipHeight);
+    g.setColour (findColour (juce::TooltipWindow::textColourId));
+    g.setFont (font);
+    drawLines (g, wrapText (font, text, tooltipWidth), juce::Rectangle<int> (width, height).reduced (7, 4), juce::Justification::centredLeft);
+}
+
+void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool open, bool over)
+{
+    auto chevron = makeChevron (area.withSizeKeepingCentre (9.0f, 4.5f));
+    if (! open)
+        chevron.applyTransform (juce::AffineTransform::rotation (-juce::MathConstants<float>::halfPi, area.getCentreX(), area.getCentreY()));
+    g.setColour (findColour ((int) (over ? 0xa1010105 : 0xa1010200)));
+    g.strokePath (chevron, juce::PathStrokeType (1.5f));
+}
+
+void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar, int width, int height, double progress,
+                                       const juce::String& text)
+{
+    g.fillAll (bar.findColour (juce::ProgressBar::backgroundColourId));
+    g.setColour (bar.findColour (juce::ProgressBar::foregroundColourId));
+    if (progress >= 0.0 && progress <= 1.0)
+        g.fillRect (0.0f, 0.0f, (float) (width * progress), (float) height);
+    else                                                 // unknown: a piece that travels
+        g.fillRect ((float) (juce::Time::getMillisecondCounter() % 1500) / 1500.0f * (float) width * 1.25f - (float) width * 0.25f, 0.0f,
+                    (float) width * 0.25f, (float) height);
+    if (text.isNotEmpty())
+    {
+        g.setColour (juce::Colours::white);
+        g.setFont (makeYaHeiFont (std::min (16.0f, (float) height * 0.8f)));
+        g.drawText (text, 0, 0, width, height, juce::Justification::centred);
+    }
+}

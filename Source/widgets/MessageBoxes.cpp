@@ -1,0 +1,82 @@
+// The functions that show a message and wait for the answer.
+#include "widgets/MessagePanels.h"
+
+namespace
+{
+// The keyboard belongs to the content: its first control that takes it.
+int run (CQZCommonDialog& dialog)
+{
+    dialog.setWantsKeyboardFocus (false);
+    return dialog.runModal();
+}
+}
+
+void endDialog (juce::Component& content, int result)
+{
+    if (auto* dialog = content.findParentComponentOfClass<juce::DocumentWindow>())
+        dialog->exitModalState (result);
+}
+
+int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize)
+{
+    CQZCommonDialog dialog (title, &content);
+    if (windowSize.isOrigin())
+        windowSize = { content.getWidth() + 2, content.getHeight() + 32 };
+    dialog.centreWithSize (windowSize.x, windowSize.y);
+    return dialog.runModal();
+}
+
+int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel)
+{
+    CQZMessageBox panel (message, withCancel);
+    CQZCommonDialog dialog (title, &panel);
+    dialog.centreAroundComponent (nullptr, 360, 200);    // the active window
+    return run (dialog);
+}
+
+int showClearMessageBox (const juce::String& title, const juce::String& message)
+{
+    CclearMessageBox panel (message);
+    return runComponentInDialog (panel, title, { 360, 220 });
+}
+
+int showMessageComponentDialog (const MessageText& text)
+{
+    CMessageComponent panel (text);
+    CQZCommonDialog dialog (text.title, &panel);
+    dialog.setSize (360, 200);
+    return run (dialog);
+}
+
+int showMsgComponentDialog (const MessageText& text)
+{
+    MsgComponent panel (text);
+    CQZCommonDialog dialog (text.title, &panel);
+    return run (dialog);
+}
+
+int showResizableMsgDialog (const MessageText& text)
+{
+    CResizableMsgComponent panel (text);
+    CQZCommonDialog dialog (text.title, &panel);
+    dialog.setSize (360, 236);
+    return run (dialog);
+}
+
+void showLargeMsgDialog (const juce::String& message, const juce::String& okText)
+{
+    MsgComponent panel ({ .message = message, .okText = okText, .icon = MessageIcon::success });
+    CQZCommonDialog dialog ("提示"_s, &panel);
+    dialog.setSize (500, 360);
+    run (dialog);
+}
+
+void showPrompt (const juce::String& message)
+{
+    PromptComp panel (message);
+    runComponentInDialog (panel, "提示"_s, { 420, 260 });
+}
+
+void showOkTip (const juce::String& message) { showMsgComponentDialog ({ .message = message, .icon = MessageIcon::success }); }
+void showWarningTip (const juce::String& message) { showMsgComponentDialog ({ .message = message, .icon = MessageIcon::warning }); }
+void showRedWarningTip (const juce::String& message) { showMsgComponentDialog ({ .message = message, .icon = MessageIcon::fail }); }

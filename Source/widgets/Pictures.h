@@ -1,0 +1,16 @@
+// Pictures of the registry for widgets, which may be drawn and laid out while the program ends.
+#pragma once
+
+#include "QZ_Common/Images.h"
+
+inline std::vector<juce::Image> findPictures (int id)    // normal, over, down; or none
+{
+    auto* images = Image_Mgr::getInstance();
+    return images != nullptr ? images->getImages (id) : std::vector<juce::Image>();
+}
+
+inline juce::Image findPicture (int id)
+{
+    const auto pictures = findPictures (id);
+    return pictures.empty() ? juce::Image() : pictures[0];
+}

@@ -1,0 +1,256 @@
+#include "widgets/Placeholders.h"
+
+#include "widgets/Callback.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/Pictures.h"
+
+namespace
+{
+constexpr int emptyPicture = 75, nothingFoundPicture = 76, spinnerPicture = 73, questionPicture = 107;
+}
+
+//======================================================================================================================
+emptyData_Component::emptyData_Component() : emptyData_Component (emptyPicture) {}
+
+emptyData_Component::emptyData_Component (int newPictureId)
+    : text ("没有您所需要的数据"_s), pictureId (newPictureId), font (makeYaHeiFont (18.0f))
+{
+    setInterceptsMouseClicks (false, false);
+    emptyData_Component::lookAndFeelChanged();
+}
+
+void emptyData_Component::lookAndFeelChanged()
+{
+    if (const auto loaded = findPicture (pictureId); loaded.isValid())
+        picture = loaded;
+}
+
+void emptyData_Component::paint (juce::Graphics& g)
+{
+    const auto centre = getLocalBounds().getCentre();
+    if (picture.isValid() && picture.getHeight() < getHeight())
+        g.drawImageAt (picture, centre.x - picture.getWidth() / 2, centre.y - picture.getHeight() / 2);
+    g.setColour (juce::Colour (0xff999999));
+    g.setFont (font);
+    g.drawSingleLineText (text, (int) ((float) centre.x - font.getStringWidthFloat (text) * 0.5f), centre.y + 60);
+}
+
+emptyData_ComponentEx::emptyData_ComponentEx (int kind) : emptyData_Component (kind == 1 ? nothingFoundPicture : emptyPicture) {}
+
+//======================================================================================================================
+Loading_Component::Loading_Component() : text ("努力加载中..."_s), font (makeYaHeiFont (18.0f))
+{
+    setInterceptsMouseClicks (false, false);
+    Loading_Component::lookAndFeelChanged();
+}
+
+void Loading_Component::lookAndFeelChanged()
+{
+    if (const auto loaded = findPicture (spinnerPicture); loaded.isValid())
+        spinner = loaded;
+}
+
+void Loading_Component::startLoading()
+{
+    if (isTimerRunning())
+        return;
+    setVisible (true);
+    startTimer (100);
+}
+
+void Loading_Component::stopLoading()
+{
+    stopTimer();
+    setVisible (false);
+}
+
+void Loading_Component::timerCallback()
+{
+    angle = angle >= 1.75f ? 0.0f : angle + 0.2f;        // a turn a second
+    repaint();
+}
+
+void Loading_Component::paint (juce::Graphics& g)
+{
+    const auto centre = getLocalBounds().getCentre();
+    const float x = (float) centre.x - 50.0f, y = (float) centre.y;
+    if (spinner.isValid())
+        g.drawImageTransformed (spinner, juce::AffineTransform::translation (x, y).rotated (angle * juce::MathConstants<float>::pi,
+                                                                                            x + (float) spinner.getWidth() / 2.0f,
+                                                                                            y + (float) spinner.getHeight() / 2.0f));
+    g.setColour (findColour ((int) 0xa5000203));
+    g.setFont (font);
+    if (textBelow)
+        g.drawSingleLineText (text, (int) ((float) centre.x - (float) getTextWidth (font, text) * 0.5f - 20.0f), centre.y + 70);
+    else
+        g.drawSingleLineText (text, centre.x + spinner.getWidth() - 35, centre.y + 30);
+}
+
+//======================================================================================================================
+TipComponent::TipComponent (const juce::String& newText) : text (newText), font (makeYaHeiFont (18.0f)) { setOpaque (true); }
+
+void TipComponent::showTip (juce::Component* newTarget, const juce::String& newText)
+{
+    if (newTarget == nullptr || newText.isEmpty())
+        return;
+    target = newTarget;
+    text = newText;
+    remaining = 1500;
+
+    const auto corner = target->getScreenBounds().getBottomLeft().translated (5, -8);
+    addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
+    setAlwaysOnTop (true);
+    setBounds (corner.x, corner.y, getTextWidth (font, text) + 6, 25);
+    setVisible (true);
+    repaint();
+    startTimer (100);
+}
+
+void TipComponent::timerCallback()
+{
+    remaining -= getTimerInterval();
+    if (remaining > 0 && target != nullptr && target->isShowing())
+        return;
+    stopTimer();
+    setVisible (false);
+    removeFromDesktop();
+    target = nullptr;
+}
+
+void TipComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (juce::TooltipWindow::backgroundColourId));
+    g.setColour (findColour (juce::TooltipWindow::outlineColourId));
+    g.drawRect (getLocalBounds());
+    g.setColour (findColour (juce::TooltipWindow::textColourId));
+    g.setFont (font);
+    g.drawText (text, getLocalBounds(), juce::Justification::centred, false);
+}
+
+//======================================================================================================================
+namespace
+{
+constexpr float longestTipLine = 300.0f;
+constexpr int tipLineHeight = 20, tipMargin = 6;
+}
+
+TipComponentEx::TipComponentEx (const juce::String& text) : font (makeYaHeiFont (16.0f))
+{
+    setInterceptsMouseClicks (false, false);
+    setAlwaysOnTop (true);
+    setText (text);
+}
+
+void TipComponentEx::setText (const juce::String& text)
+{
+    lines = wrapText (font, text, longestTipLine);
+    int width = 0;
+    for (auto& line : lines)
+        width = std::max (width, getTextWidth (font, line));
+    setSize (width + 2 * tipMargin + 2, lines.size() * tipLineHeight + 2 * tipMargin);
+    repaint();
+}
+
+void TipComponentEx::showTip (juce::Component& newAnchor, const juce::String& text)
+{
+    anchor = &newAnchor;
+    setText (text);
+
+    auto* window = newAnchor.getTopLevelComponent();
+    window->addChildComponent (this);
+    const auto corner = window->getLocalArea (&newAnchor, newAnchor.getLocalBounds()).getBottomLeft().translated (0, 4);
+    setBounds (getBounds().withPosition (corner).constrainedWithin (window->getLocalBounds()));
+    setVisible (true);
+    startTimer (100);
+}
+
+void TipComponentEx::visibilityChanged()
+{
+    if (! isVisible())
+        stopTimer();
+}
+
+void TipComponentEx::timerCallback()
+{
+    if (anchor == nullptr || ! anchor->isShowing())
+        setVisible (false);
+}
+
+void TipComponentEx::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour ((int) 0xa1010b00));
+    g.setColour (juce::Colour (0xffcccccc));
+    g.drawRect (getLocalBounds());
+    g.setColour (juce::Colour (0xff333333));
+    g.setFont (font);
+    drawLines (g, lines, getLocalBounds().reduced (tipMargin), juce::Justification::centredLeft);
+}
+
+//======================================================================================================================
+QuestionComponent::QuestionComponent (const juce::String& newTip) : juce::Button ({}), tipText (newTip), tip (newTip)
+{
+    tip.setColour ((int) 0xa1010b00, juce::Colours::white);
+}
+
+void QuestionComponent::setTipText (const juce::String& newTip) { tipText = newTip; }
+
+void QuestionComponent::mouseEnter (const juce::MouseEvent& event)
+{
+    juce::Button::mouseEnter (event);
+    if (tipText.isNotEmpty())
+        tip.showTip (*this, tipText);
+}
+
+void QuestionComponent::mouseExit (const juce::MouseEvent& event)
+{
+    juce::Button::mouseExit (event);
+    tip.setVisible (false);
+}
+
+void QuestionComponent::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    if (const auto pictures = findPictures (questionPicture); pictures.size() >= 2)
+        g.drawImage (pictures[over || down ? 1 : 0], getLocalBounds().toFloat(),
+                     juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
+}
+
+//======================================================================================================================
+namespace
+{
+const juce::String& getRiskNotice()
+{
+    static const auto notice = "温馨提示: 信息内容仅供参考，不构成操作决策依据。股市有风险，投资需谨慎。"_s;
+    return notice;
+}
+}
+
+CWarmPrompt::CWarmPrompt() : font (makeYaHeiFont (16.0f)), link ("查看老师资质"_s)
+{
+    link.setFont (makeYaHeiFont (16.0f, juce::Font::underlined));
+    link.onClick = [this]
+    {
+        runCallback (onClick);
+    };
+    addAndMakeVisible (link);
+    CWarmPrompt::lookAndFeelChanged();
+}
+
+void CWarmPrompt::lookAndFeelChanged()
+{
+    link.setColour ((int) 0xa1010a00, getSkinColour (0xa5000203));
+    link.setColour ((int) 0xa1010a01, juce::Colour (0xff169dff));
+}
+
+void CWarmPrompt::paint (juce::Graphics& g)
+{
+    g.setColour (juce::Colour (0xff666666));
+    g.setFont (font);
+    g.drawText (getRiskNotice(), getLocalBounds(), juce::Justification::centred);
+}
+
+void CWarmPrompt::resized()
+{
+    const int textWidth = getTextWidth (font, getRiskNotice());
+    link.setBounds (getWidth() - (getWidth() - textWidth) / 2 + 20, 13, getTextWidth (link.getFont(), link.getButtonText()) + 12, 20);
+}

@@ -1,0 +1,32 @@
+// The picture buttons of a window's title bar, and their places.
+#pragma once
+
+#include <array>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+class LookAndFeelBase;
+
+class LookAndFeelBase_DocumentWindowButton : public juce::Button
+{
+public:
+    LookAndFeelBase_DocumentWindowButton (const LookAndFeelBase& look, int type);    // type: of juce::DocumentWindow
+
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+
+protected:
+    juce::Image normal, over, onNormal, onOver;          // on: a maximised window's
+};
+
+// Changes only while it is pressed; its close button never does.
+class LookAndFeel_S3_DocumentWindowButton : public LookAndFeelBase_DocumentWindowButton
+{
+public:
+    LookAndFeel_S3_DocumentWindowButton (const LookAndFeelBase& look, int type);
+
+    void paintButton (juce::Graphics&, bool over, bool down) override;
+};
+
+struct TitleBarButtons { juce::Button *minimise, *maximise, *close; };        // any may be missing
+
+void placeTitleBarButtons (juce::Rectangle<int> titleBar, int size, const TitleBarButtons& buttons, bool onLeft);

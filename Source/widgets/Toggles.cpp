@@ -1,0 +1,252 @@
+#include "widgets/Toggles.h"
+
+#include "widgets/Callback.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+
+#include "widgets/Pictures.h"
+
+namespace
+{
+constexpr int imageGap = 4, secondTextGap = 2, captionGap = 2;
+
+void setButtonImages (juce::ImageButton& button, const juce::Image& off, const juce::Image& over, const juce::Image& on)
+{
+    button.setImages (false, false, true, off, 1.0f, {}, over, 1.0f, {}, on, 1.0f, {});
+}
+}
+
+//======================================================================================================================
+CToggleButton::CToggleButton (const juce::String& text, const juce::String& newSecondText, const juce::String& newKey)
+    : juce::ToggleButton (text), secondText (newSecondText), key (newKey)
+{
+    setFont (makeYaHeiFont (17.0f));
+    CToggleButton::lookAndFeelChanged();
+}
+
+CToggleButton::CToggleButton (const ToggleImages& newImages, const juce::String& text)
+    : juce::ToggleButton (text), images (newImages), ownImages (true)
+{
+    setFont (makeYaHeiFont (17.0f));
+}
+
+void CToggleButton::lookAndFeelChanged()
+{
+    if (! ownImages)
+        if (const auto loaded = findPictures (49); loaded.size() >= 3)
+            images = { .on = loaded[2], .off = loaded[0], .offOver = loaded[1] };
+}
+
+void CToggleButton::setFont (const juce::Font& newFont)
+{
+    font = newFont;
+    secondFont = font.withHeight (font.getHeight() * 0.8f);
+    repaint();
+}
+
+int CToggleButton::getSuitWidth() const
+{
+    const int width = images.off.getWidth() + imageGap + getTextWidth (font, getButtonText()) + 1;
+    return secondText.isEmpty() ? width : width + secondTextGap + getTextWidth (secondFont, secondText);
+}
+
+void CToggleButton::paintButton (juce::Graphics& g, bool over, bool)
+{
+    const auto& image = getToggleState() ? images.on : over ? images.offOver : images.off;
+    if (image.isValid())
+        g.drawImageAt (image, 0, (getHeight() - image.getHeight()) / 2);
+
+    const auto area = getLocalBounds().withTrimmedLeft (images.off.getWidth() + imageGap);
+    g.setColour (findColour (textColourId).withMultipliedAlpha (isEnabled() ? 1.0f : 0.5f));
+    g.setFont (font);
+    g.drawText (getButtonText(), area, juce::Justification::centredLeft);
+    if (secondText.isNotEmpty())
+    {
+        g.setFont (secondFont);
+        g.drawText (secondText, area, juce::Justification::bottomRight);
+    }
+}
+
+//======================================================================================================================
+struct CRadioButton::Caption : juce::Label
+{
+    explicit Caption (const juce::String& text) : juce::Label ({}, text)
+    {
+        setBorderSize ({});
+        setJustificationType (juce::Justification::centredLeft);
+        setFont (makeYaHeiFont (17.0f));
+        setMinimumHorizontalScale (1.0f);
+        lookAndFeelChanged();
+    }
+
+    void mouseUp (const juce::MouseEvent& event) override
+    {
+        juce::Label::mouseUp (event);
+        if (contains (event.getPosition()) && onClick != nullptr)
+            onClick();
+    }
+
+    // The mouse being over it goes before the owner's colour, that before the skin's.
+    void lookAndFeelChanged() override
+    {
+        setColour (textColourId, over                     ? juce::Colour (0xff169dff)
+                                 : ownColour.isTransparent() ? getSkinColour (0xa5000203)
+                                                             : ownColour);
+    }
+
+    std::function<void()> onClick;
+    juce::Colour ownColour;
+    bool over = false;
+};
+
+CRadioButton::CRadioButton (int groupId, bool on, const juce::String& text)
+    : mark (std::make_unique<juce::ImageButton>()), caption (std::make_unique<Caption> (text))
+{
+    if (const auto images = findPictures (48); images.size() >= 2)
+    {
+        setButtonImages (*mark, images[0], images[0], images[1]);
+        markSize = images[1].getWidth();
+    }
+    mark->setClickingTogglesState (true);
+    mark->setRadioGroupId (groupId, juce::dontSendNotification);
+    mark->setToggleState (on, juce::dontSendNotification);
+    mark->onClick = [this]
+    {
+        if (mark->getToggleState())
+            runCallback (onClick);
+    };
+    caption->onClick = [this] { mark->triggerClick(); };
+    mark->addMouseListener (this, true);
+    caption->addMouseListener (this, true);
+}
+
+CRadioButton::~CRadioButton()
+{
+    mark->removeMouseListener (this);
+    caption->removeMouseListener (this);
+}
+
+void CRadioButton::addToParent (juce::Component* parent)
+{
+    if (parent == nullptr)
+        return;
+    parent->addAndMakeVisible (*mark);
+    parent->addAndMakeVisible (*caption);
+}
+
+void CRadioButton::setBounds (int x, int y, int width, int height)
+{
+    mark->setBounds (x, y + (height - markSize) / 2, markSize, markSize);
+    caption->setBounds (x + markSize + captionGap, y, width - markSize - captionGap, height);
+}
+
+int CRadioButton::getPreferredWidth() const { return captionGap + getTextWidth (caption->getFont(), caption->getText()) + markSize; }
+
+juce::Rectangle<int> CRadioButton::getBounds() const
+{
+    return { mark->getX(), mark->getY(), caption->getWidth() + mark->getWidth() + captionGap, caption->getHeight() };
+}
+
+juce::String CRadioButton::getText() const { return caption->getText(); }
+void CRadioButton::setEnabled (bool enabled) { mark->setEnabled (enabled); }
+void CRadioButton::setToggleState (bool on) { mark->setToggleState (on, juce::dontSendNotification); }
+bool CRadioButton::getToggleState() const { return mark->getToggleState(); }
+void CRadioButton::triggerClick() { mark->triggerClick(); }
+void CRadioButton::setFont (const juce::Font& font) { caption->setFont (font); }
+
+void CRadioButton::setTextColour (juce::Colour colour)
+{
+    caption->ownColour = colour;
+    caption->lookAndFeelChanged();
+}
+
+void CRadioButton::setNoFocusOnClick()
+{
+    mark->setMouseClickGrabsKeyboardFocus (false);
+    caption->setMouseClickGrabsKeyboardFocus (false);
+}
+
+void CRadioButton::mouseEnter (const juce::MouseEvent&)
+{
+    caption->over = true;
+    caption->lookAndFeelChanged();
+}
+
+void CRadioButton::mouseExit (const juce::MouseEvent&)
+{
+    caption->over = false;
+    caption->lookAndFeelChanged();
+}
+
+//======================================================================================================================
+CImgRadioButton::CImgRadioButton (int groupId, bool on, const juce::String& text, const juce::String& plate)
+    : CRadioButton (groupId, on, text)
+{
+    static constexpr struct { const char* plate; int picture; } plates[] = {
+        { "技术", 108 }, { "上涨状态", 109 }, { "下跌状态", 110 }, { "震荡状态", 111 }, { "资金", 112 }, { "组合", 113 }
+    };
+    icon.setImagePlacement (juce::RectanglePlacement::centred);
+    for (auto& entry : plates)
+        if (plate == juce::CharPointer_UTF8 (entry.plate))
+            if (const auto images = findPictures (entry.picture); ! images.empty())
+            {
+                icon.setImage (images[0]);
+                iconWidth = images[0].getWidth();
+                iconHeight = images[0].getHeight();
+            }
+}
+
+void CImgRadioButton::addToParent (juce::Component* parent)
+{
+    CRadioButton::addToParent (parent);
+    if (parent != nullptr)
+        parent->addAndMakeVisible (icon);
+}
+
+void CImgRadioButton::setBounds (int x, int y, int width, int height)
+{
+    const int rest = width - captionGap - iconWidth;
+    CRadioButton::setBounds (x, y, rest, height);
+    icon.setBounds (x + rest + captionGap, y + height - iconHeight, iconWidth, iconHeight);
+}
+
+int CImgRadioButton::getPreferredWidth() const { return CRadioButton::getPreferredWidth() + iconWidth + captionGap; }
+
+juce::Rectangle<int> CImgRadioButton::getBounds() const
+{
+    const auto bounds = CRadioButton::getBounds();
+    return bounds.withWidth (bounds.getWidth() + captionGap + icon.getWidth());
+}
+
+//======================================================================================================================
+COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : captionButton (caption, 0)
+{
+    captionButton.setFont (makeYaHeiFont (20.0f));
+    for (int id : { 0x0a000010, 0x0a000011 })
+        captionButton.setColour (id, juce::Colours::transparentBlack);
+    for (int id : { 0x0a000013, 0x0a000014, 0x0a000015 })
+        captionButton.setColour (id, textColour);
+    captionButton.onStateChange = offMark.onStateChange = [this] { updateMark(); };
+    addAndMakeVisible (captionButton);
+
+    if (const auto images = findPictures (61); ! images.empty())
+    {
+        setButtonImages (offMark, images[0], images[0], images[0]);
+        markWidth = images[0].getWidth();
+    }
+    offMark.onClick = [this]
+    {
+        runCallback (onOff, captionButton.getButtonText());
+    };
+    addChildComponent (offMark);
+}
+
+void COffButton::updateMark() { offMark.setVisible (captionButton.isOver() || offMark.isOver() || offMark.isDown()); }
+
+int COffButton::getPreferredWidth() const { return getTextWidth (captionButton.getFont(), captionButton.getButtonText()) + markWidth + 11; }
+
+void COffButton::resized()
+{
+    captionButton.setBounds (getLocalBounds().withTrimmedLeft (markWidth));
+    offMark.setBounds (0, (getHeight() - markWidth) / 2, markWidth, markWidth);
+}

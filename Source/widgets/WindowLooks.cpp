@@ -1,0 +1,137 @@
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/MenuDrawing.h"
+#include "widgets/TitleBarButton.h"
+
+#include "QZ_Common/Images.h"
+
+//======================================================================================================================
+LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (Skin::black); }
+
+void LookAndFeel_S3::setSkin (Skin skin)
+{
+    LookAndFeelBase::setSkin (skin);
+    setColour ((int) 0xa0000000, juce::Colour (0xffcc0000));
+    setColour ((int) 0xa0000001, juce::Colour (0xfff2f2f2));
+    setColour ((int) 0xa000000d, juce::Colour (0xff3a486d));
+    setColour (juce::ScrollBar::trackColourId, juce::Colour (0xffe1e1e1));
+}
+
+juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("res/" + name + ".png");
+    const auto picture = juce::ImageCache::getFromFile (file);
+    return picture.isValid() ? picture : loadImageFile (name);       // which tells of a missing one
+}
+
+void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, juce::Graphics& g, int width, int height, int,
+                                                 int titleSpaceWidth, const juce::Image*, bool titleTextOnLeft)
+{
+    if (width * height == 0)
+        return;
+    g.fillAll (findColour ((int) 0xa0000000));
+    g.setColour (findColour ((int) 0xa0000001));
+    drawTitle (window, g, height, titleSpaceWidth, titleTextOnLeft);
+}
+
+void LookAndFeel_S3::drawTitle (juce::DocumentWindow& window, juce::Graphics& g, int height, int titleSpaceWidth, bool titleTextOnLeft)
+{
+    constexpr int margin = 20;
+    const auto font = makeYaHeiFont (22.0f);
+    const int width = std::min (getTextWidth (font, window.getName()), titleSpaceWidth);
+    const int start = titleTextOnLeft ? margin : std::max (margin, (titleSpaceWidth - width) / 2);
+    const int x = titleSpaceWidth + margin < width + start ? titleSpaceWidth - width + margin : start;
+    g.setFont (font);
+    g.drawText (window.getName(), juce::Rectangle<int> (x + 2, 0, width, height), juce::Justification::centredLeft);
+}
+
+juce::Button* LookAndFeel_S3::createDocumentWindowButton (int buttonType)
+{
+    return new LookAndFeel_S3_DocumentWindowButton (*this, buttonType);
+}
+
+void LookAndFeel_S3::positionDocumentWindowButtons (juce::DocumentWindow&, int titleBarX, int titleBarY, int titleBarWidth,
+                                                    int titleBarHeight, juce::Button* minimise, juce::Button* maximise, juce::Button* close,
+                                                    bool buttonsOnLeft)
+{
+    placeTitleBarButtons ({ titleBarX, titleBarY, titleBarWidth, titleBarHeight }, std::min (titleBarHeight, 30),
+                          { minimise, maximise, close }, buttonsOnLeft);
+}
+
+//======================================================================================================================
+void LookAndFeel_ImageTitleBar::setTitleColour (juce::Colour colour) { titleColour = colour; }
+void LookAndFeel_ImageTitleBar::setTitlePicture (const juce::Image& picture) { titlePicture = picture; }
+
+void LookAndFeel_ImageTitleBar::drawDocumentWindowTitleBar (juce::DocumentWindow& window, juce::Graphics& g, int width, int height, int,
+                                                            int titleSpaceWidth, const juce::Image*, bool titleTextOnLeft)
+{
+    if (width * height == 0)
+        return;
+    if (titlePicture.isValid())
+        g.drawImage (titlePicture, juce::Rectangle<int> (width, height).toFloat());
+    else
+        g.fillAll (titleColour.isTransparent() ? findColour ((int) 0xa0000000) : titleColour);
+    g.setColour (findColour ((int) 0xa0000001));
+    drawTitle (window, g, height, titleSpaceWidth, titleTextOnLeft);
+}
+
+//======================================================================================================================
+void LookAndFeel_S4::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
+                                                juce::ResizableWindow& window)
+{
+    if (! juce::Desktop::canUseSemiTransparentWindows())             // a shadow would stand on black
+    {
+        g.setColour (findColour ((int) 0xa0000000));
+        for (int i = 0; i < border.getTop(); ++i)
+            g.drawRect (i, i, width - 2 * i, height - 2 * i);
+        return LookAndFeelBase::drawResizableWindowBorder (g, width, height, border, window);
+    }
+    const int thickness = border.getTop();
+    const auto body = window.getLocalBounds().reduced (thickness).expanded ((thickness + 1) / 2);
+    juce::DropShadow (juce::Colour (0xff3a4052).withAlpha (0.3f), thickness, {}).drawForRectangle (g, body);
+}
+
+//======================================================================================================================
+void CMainPopupMenuLookAndFeel::drawPopupMenuBackground (juce::Graphics& g, int width, int height)
+{
+    drawMenuBackground (g, getDefaultLookAndFeel(), width, height);
+}
+
+void CMainPopupMenuLookAndFeel::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool separator, bool active,
+                                                   bool highlighted, bool ticked, bool hasSubMenu, const juce::String& text,
+                                                   const juce::String& shortcut, const juce::Drawable* icon, const juce::Colour* textColour)
+{
+    drawMenuItem (g, getDefaultLookAndFeel(), { area, separator, active, highlighted, ticked, hasSubMenu, text, shortcut, icon, textColour },
+                  getPopupMenuFont());
+}
+
+juce::Font CMainPopupMenuLookAndFeel::getPopupMenuFont() { return makeYaHeiFont (17.0f); }
+
+void CMainPopupMenuLookAndFeel::getIdealPopupMenuItemSize (const juce::String& text, bool separator, int standardHeight, int& width,
+                                                           int& height)
+{
+    measureMenuItem (text, separator, getPopupMenuFont(), standardHeight, width, height);
+}
+
+//======================================================================================================================
+LoginLookAndFeel::LoginLookAndFeel() { LoginLookAndFeel::setSkin (Skin::black); }
+
+void LoginLookAndFeel::setSkin (Skin)
+{
+    LookAndFeel_S1::setSkin (Skin::black);
+    constexpr uint32_t white = 0xffffffff, text = 0xff333333, outline = 0xffe1e1e1, blue = 0xff2289e7;
+    const struct { uint32_t id, colour; } own[] = {
+        { juce::TextEditor::backgroundColourId, white },    { juce::TextEditor::textColourId, text },
+        { juce::TextEditor::outlineColourId, outline },     { juce::TextEditor::focusedOutlineColourId, blue },
+        { juce::ComboBox::backgroundColourId, white },      { juce::ComboBox::textColourId, text },
+        { juce::ComboBox::outlineColourId, outline },       { juce::PopupMenu::backgroundColourId, white },
+        { juce::ToggleButton::textColourId, text },         { 0xa0000007, outline },
+        { 0xa0000008, white },                              { 0xa0000009, blue },
+        { 0xa000000a, text },                               { 0xa000000b, white }
+    };
+    for (auto& colour : own)
+        setColour ((int) colour.id, juce::Colour (colour.colour));
+}
+
+juce::Font LoginLookAndFeel::getPopupMenuFont() { return makeYaHeiFont (18.0f); }
+juce::Font LoginLookAndFeel::getComboBoxFont (juce::ComboBox&) { return makeYaHeiFont (18.0f); }

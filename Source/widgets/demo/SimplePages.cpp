@@ -1,0 +1,3 @@
+#include "widgets/demo/WidgetsDemo.h"
+
+DemoPages makeSimplePages() { return {}; }
