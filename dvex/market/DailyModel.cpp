@@ -32,29 +32,36 @@ struct DailyModel::Segment
 
 DailyModel::DailyModel (const Directory& d, uint64_t s, int anchor_) : directory (d), seed (mix (s, 0x5eed)), anchorDay (anchor_)
 {
-    const auto count = allTradingDays().size();
-    const auto walk = [count] (uint64_t key, double deviation, double keep)
-    {
-        std::vector<float> path (count);
-        Random random (key);
-        double level = deviation * 8 * random.bell(), unrest = 1;
-        for (size_t i = 0; i < count; ++i)
-        {
-            if (i % 32 == 0)
-                unrest = 0.55 + 0.9 * random.unit() * random.unit() + (random.below (9) == 0 ? 0.7 : 0);
-            level = level * keep + deviation * unrest * random.bell();
-            path[i] = static_cast<float> (level);
-        }
-        return path;
-    };
-    marketLog = walk (mix (seed, 1), 0.0125, 0.9975);
-    for (size_t i = 0; i < industryTable().size(); ++i)
-        industryLog.push_back (walk (mix (seed, 2, i), 0.0075, 0.996));
+    marketLog = commonPath (mix (seed, 1), 0.0125, 0.9975);
+    industryLogs = std::make_unique<IndustryLog[]> (industryTable().size());
     for (int year = firstYear; year <= 2040; ++year)
         juneDays.push_back (dayNumber (timeOfDate (year, 5, 20)) + 1);
 }
 
 uint64_t DailyModel::mixed (uint64_t key) const { return mix (seed, key); }
+
+// A level that many securities share: it wanders, but comes back in the long run.
+std::vector<float> DailyModel::commonPath (uint64_t key, double deviation, double keep)
+{
+    std::vector<float> path (allTradingDays().size());
+    Random random (key);
+    double level = deviation * 8 * random.bell(), unrest = 1;
+    for (size_t i = 0; i < path.size(); ++i)
+    {
+        if (i % 32 == 0)
+            unrest = 0.55 + 0.9 * random.unit() * random.unit() + (random.below (9) == 0 ? 0.7 : 0);
+        level = level * keep + deviation * unrest * random.bell();
+        path[i] = static_cast<float> (level);
+    }
+    return path;
+}
+
+const float* DailyModel::industryLog (int industry) const
+{
+    auto& log = industryLogs[static_cast<size_t> (industry)];
+    std::call_once (log.once, [&] { log.path = commonPath (mix (seed, 2, static_cast<uint64_t> (industry)), 0.0075, 0.996); });
+    return log.path.data();
+}
 
 int DailyModel::listedDay (const Share& share) const
 {
@@ -134,7 +141,7 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
     const double calm = share.limitPercent == 5 ? 0.5 : share.limitPercent == 20 ? 1.25 : 1;
     const double beta = (0.7 + 0.6 * unitOf (mix (share.key, 3))) * calm, gamma = (0.6 + 0.8 * unitOf (mix (share.key, 4))) * calm;
     const double deviation = (0.011 + 0.012 * unitOf (mix (share.key, 5))) * calm;
-    const auto* industry = share.industry >= 0 ? industryLog[static_cast<size_t> (share.industry)].data() : nullptr;
+    const auto* industry = share.industry >= 0 ? industryLog (share.industry) : nullptr;
 
     std::array<double, segmentDays + 1> walk;
     walk[0] = 0;

@@ -5,6 +5,7 @@
 #include <array>
 #include <atomic>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <shared_mutex>
 #include <vector>
@@ -58,6 +59,8 @@ public:
 
 private:
     struct Segment;
+    static std::vector<float> commonPath (uint64_t key, double deviation, double keep);
+    const float* industryLog (int industry) const;
     void   fillSegment (const Share& share, int segment, Segment& out) const;
     double knot (const Share& share, int segment) const;
     ExRights yearlyEvent (const Share& share, int year) const;
@@ -69,7 +72,8 @@ private:
     const uint64_t seed;
     const int anchorDay;
     std::vector<float> marketLog;
-    std::vector<std::vector<float>> industryLog;
+    struct IndustryLog { std::once_flag once; std::vector<float> path; };
+    std::unique_ptr<IndustryLog[]> industryLogs;     // made when a share of the industry is first looked at
     std::vector<int> juneDays;                       // first possible ex-rights day of each year
     mutable std::shared_mutex mutex;
     std::map<std::pair<int, int>, DayBar> changedDays;   // by share and day

@@ -219,33 +219,39 @@ void Directory::makeShares()
 void Directory::chooseConcepts()
 {
     const auto table = conceptTable();
+    const int marginRow = rowOf (table, "融资融券"), usualRow = rowOf (table, "专精特新");
     shareConcepts.resize (shareList.size());
-    std::vector<int> weights (table.size());
+
+    // What companies of each kind of business like to belong to, as running sums.
+    std::unordered_map<unsigned, std::vector<int>> weights;
+    const auto weightsFor = [&] (unsigned business) -> const std::vector<int>&
+    {
+        auto& sums = weights[business];
+        int sum = 0;
+        if (sums.empty())
+            for (const auto& row : table)
+                sums.push_back (sum += (row.businesses & business) != 0 ? row.weight * (row.businesses == everyBusiness ? 1 : 4) : 0);
+        return sums;
+    };
 
     for (const auto& share : shareList)
     {
         if (share.isB())
             continue;
         Random random (mix (share.key, 0xc0));
-        const unsigned business = industryTable()[static_cast<size_t> (share.industry)].business;
-        int sum = 0;
-        for (size_t i = 0; i < table.size(); ++i)
-            sum += weights[i] = (table[i].businesses & business) != 0 ? table[i].weight * (table[i].businesses == everyBusiness ? 1 : 4) : 0;
-
+        const auto& sums = weightsFor (industryTable()[static_cast<size_t> (share.industry)].business);
         auto& chosen = shareConcepts[static_cast<size_t> (share.number)];
+        chosen.reserve (7);
         for (int wanted = 1 + random.below (6); wanted > 0; --wanted)
         {
-            int rest = random.below (sum);
-            size_t row = 0;
-            while (rest >= weights[row])
-                rest -= weights[row++];
-            if (std::find (chosen.begin(), chosen.end(), static_cast<int> (row)) == chosen.end() && std::string_view (table[row].name) != "融资融券")
-                chosen.push_back (static_cast<int> (row));
+            const int row = static_cast<int> (std::upper_bound (sums.begin(), sums.end(), random.below (sums.back())) - sums.begin());
+            if (row != marginRow && std::find (chosen.begin(), chosen.end(), row) == chosen.end())
+                chosen.push_back (row);
         }
         if (share.margin)
-            chosen.push_back (rowOf (table, "融资融券"));
+            chosen.push_back (marginRow);
         if (chosen.empty())
-            chosen.push_back (rowOf (table, "专精特新"));
+            chosen.push_back (usualRow);
         std::sort (chosen.begin(), chosen.end());
     }
 }
@@ -258,9 +264,6 @@ int Directory::addBlock (std::string id, std::string name, std::string code, int
     block.name = std::move (name);
     block.code = std::move (code);
     block.kind = kind;
-    block.members.reserve (shares.size());
-    for (const int share : shares)
-        block.members.push_back (shareList[static_cast<size_t> (share)].info->code);
     places[upperCase (block.id)].block = number;
     blockList.push_back (std::move (block));
     members.push_back (std::move (shares));
@@ -345,34 +348,49 @@ void Directory::makeLists()
     const auto shenzhenB = choose ([] (const Share& s) { return s.isB() && ! s.shanghai; });
     const auto everyA = choose (isA);
 
-    // The largest companies of a list, from one rank to another, in code order.
-    const auto largest = [&] (std::vector<int> list, size_t first, size_t last)
+    // The largest companies of a kind, from one rank to another, in code order.
+    std::vector<std::pair<double, int>> bySize;
+    bySize.reserve (everyA.size());
+    for (const int i : everyA)
+        if (const auto& s = shareList[static_cast<size_t> (i)]; ! s.st && s.story != Story::newcomer)
+            bySize.emplace_back (-s.size(), i);
+    std::sort (bySize.begin(), bySize.end());
+    const auto largest = [&] (size_t first, size_t last, auto&& wanted)
     {
-        std::erase_if (list, [&] (int i) { const auto& s = shareList[static_cast<size_t> (i)]; return s.st || s.story == Story::newcomer; });
-        std::sort (list.begin(), list.end(), [&] (int a, int b)
-                   { const auto x = shareList[static_cast<size_t> (a)].size(), y = shareList[static_cast<size_t> (b)].size(); return x != y ? x > y : a < b; });
-        list = { list.begin() + static_cast<long> (std::min (first, list.size())), list.begin() + static_cast<long> (std::min (last, list.size())) };
+        std::vector<int> list;
+        size_t rank = 0;
+        for (const auto& [size, i] : bySize)
+            if (wanted (shareList[static_cast<size_t> (i)]) && rank++ >= first)
+            {
+                if (rank > last)
+                    break;
+                list.push_back (i);
+            }
         std::sort (list.begin(), list.end());
         return list;
     };
+    const auto inShanghai = [] (const Share& s) { return s.shanghai; };
+    const auto inShenzhen = [] (const Share& s) { return ! s.shanghai; };
+    const auto onStar = [] (const Share& s) { return s.board == Board::star; };
+    const auto onChiNext = [] (const Share& s) { return s.board == Board::chiNext; };
     const auto membersOfIndex = [&] (std::string_view code) -> std::vector<int>
     {
         if (code == "SH000001" || code == "SH000002") return shanghaiA;
         if (code == "SH000003") return shanghaiB;
-        if (code == "SH000009") return largest (shanghaiA, 180, 560);
-        if (code == "SH000010") return largest (shanghaiA, 0, 180);
-        if (code == "SH000016") return largest (shanghaiA, 0, 50);
-        if (code == "SH000300") return largest (everyA, 0, 300);
-        if (code == "SH000688") return largest (star, 0, 50);
-        if (code == "SH000852") return largest (everyA, 800, 1800);
-        if (code == "SH000905") return largest (everyA, 300, 800);
-        if (code == "SZ399001") return largest (shenzhenA, 0, 500);
-        if (code == "SZ399005") return largest (smallBoard, 0, 100);
-        if (code == "SZ399006") return largest (chiNext, 0, 100);
+        if (code == "SH000009") return largest (180, 560, inShanghai);
+        if (code == "SH000010") return largest (0, 180, inShanghai);
+        if (code == "SH000016") return largest (0, 50, inShanghai);
+        if (code == "SH000300") return largest (0, 300, isA);
+        if (code == "SH000688") return largest (0, 50, onStar);
+        if (code == "SH000852") return largest (800, 1800, isA);
+        if (code == "SH000905") return largest (300, 800, isA);
+        if (code == "SZ399001") return largest (0, 500, inShenzhen);
+        if (code == "SZ399005") return largest (0, 100, [] (const Share& s) { return s.info->code.starts_with ("SZ002"); });
+        if (code == "SZ399006") return largest (0, 100, onChiNext);
         if (code == "SZ399102") return chiNext;
         if (code == "SZ399108") return shenzhenB;
-        if (code == "SZ399330") return largest (shenzhenA, 0, 100);
-        if (code == "SZ399673") return largest (chiNext, 0, 50);
+        if (code == "SZ399330") return largest (0, 100, inShenzhen);
+        if (code == "SZ399673") return largest (0, 50, onChiNext);
         return shenzhenA;
     };
     for (const auto& index : indexTable())
@@ -415,6 +433,7 @@ void Directory::makeLists()
     addCodes ("qz_1_sec_6", "上证指数", shanghaiIndices);
     addCodes ("qz_1_sec_7", "深证指数", shenzhenIndices);
 
+    filled = std::make_unique<std::once_flag[]> (blockList.size());
     initials.reserve (all.size());
     for (size_t i = 0; i < all.size(); ++i)
     {
@@ -423,6 +442,19 @@ void Directory::makeLists()
         place.info = static_cast<int> (i);
         place.share = i < shareList.size() ? static_cast<int> (i) : -1;
     }
+}
+
+const v1::stBlock& Directory::block (int number) const
+{
+    auto& block = blockList[static_cast<size_t> (number)];
+    std::call_once (filled[static_cast<size_t> (number)], [&]
+                    {
+                        const auto& shares = members[static_cast<size_t> (number)];
+                        block.members.reserve (shares.size());
+                        for (const int share : shares)
+                            block.members.push_back (shareList[static_cast<size_t> (share)].info->code);
+                    });
+    return block;
 }
 
 const Directory::Place* Directory::place (std::string_view code) const

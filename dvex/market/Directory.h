@@ -2,6 +2,8 @@
 #pragma once
 
 #include <deque>
+#include <memory>
+#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -59,8 +61,9 @@ public:
     const std::vector<Share>& shares() const { return shareList; }
     const Share* findShare (std::string_view code) const;
 
-    // Blocks: sector blocks, indices and lists. A block's number is its place in blocks().
-    const std::deque<v1::stBlock>& blocks() const { return blockList; }
+    // Blocks: sector blocks, indices and lists, by number.
+    int blockCount() const { return static_cast<int> (blockList.size()); }
+    const v1::stBlock& block (int number) const;                                     // its member codes are written when first asked for
     int findBlock (std::string_view idOrCode) const;                                 // -1: unknown
     const std::vector<int>& memberShares (int block) const { return members[static_cast<size_t> (block)]; }   // empty for lists of blocks
     const std::vector<int>& blocksOfShare (int share) const { return shareBlocks[static_cast<size_t> (share)]; }   // industry, region, concepts
@@ -79,7 +82,8 @@ private:
     std::vector<v1::ObjInfo> all;
     std::vector<Share>       shareList;
     std::vector<std::vector<int>> shareConcepts;      // rows of the concept table; connect and margin apart
-    std::deque<v1::stBlock>  blockList;
+    mutable std::deque<v1::stBlock> blockList;
+    std::unique_ptr<std::once_flag[]> filled;
     std::vector<std::vector<int>> members, shareBlocks;
     std::vector<std::string> initials;                // of `all`
     std::unordered_map<std::string, Place> places;    // by upper-case code or id

@@ -117,14 +117,14 @@ std::string_view Exchange::initialsOf (const std::string& code) const { return i
 const v1::stBlock* Exchange::findBlock (std::string_view code) const
 {
     const int block = inside->directory.findBlock (code);
-    return block < 0 ? nullptr : &inside->directory.blocks()[static_cast<size_t> (block)];
+    return block < 0 ? nullptr : &inside->directory.block (block);
 }
 std::vector<const v1::stBlock*> Exchange::blocksOfType (v1::eBlockType type) const
 {
     std::vector<const v1::stBlock*> blocks;
     const int kind = type == v1::eBlockType::industry ? 4 : type == v1::eBlockType::conceptBlock ? 2 : type == v1::eBlockType::region ? 3 : 0;
     for (const int block : inside->directory.blocksOfKind (kind))
-        blocks.push_back (&inside->directory.blocks()[static_cast<size_t> (block)]);
+        blocks.push_back (&inside->directory.block (block));
     return blocks;
 }
 std::vector<const v1::stBlock*> Exchange::blocksOf (const std::string& code) const
@@ -132,7 +132,7 @@ std::vector<const v1::stBlock*> Exchange::blocksOf (const std::string& code) con
     std::vector<const v1::stBlock*> blocks;
     if (const auto* share = inside->directory.findShare (code))
         for (const int block : inside->directory.blocksOfShare (share->number))
-            blocks.push_back (&inside->directory.blocks()[static_cast<size_t> (block)]);
+            blocks.push_back (&inside->directory.block (block));
     return blocks;
 }
 const std::vector<std::string>& Exchange::listOf (const std::string& code) const { return inside->directory.listOf (code); }
