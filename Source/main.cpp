@@ -1,1 +1,30 @@
-int main() { return 0; }
+// Entry of the program.
+#include <cstdio>
+
+#include "Application.h"
+#include "platform/paths/Paths.h"
+
+int main (int argc, char* argv[])
+{
+    // Day, week and minute are the market's, and numbers are never written in a country's own way.
+    setenv ("TZ", "Asia/Shanghai", 1);
+
+    if (v1::getSizeOfKline() != sizeof (v1::HisQuote))
+    {
+        std::fprintf (stderr, "Tarnwick and its market data library are of different versions: install both from one build.\n");
+        return 1;
+    }
+    if (const auto* display = getenv ("DISPLAY"); display == nullptr || *display == 0)
+    {
+        std::fprintf (stderr, "Tarnwick needs a display: start it from a desktop session, or set DISPLAY.\n");
+        return 1;
+    }
+    if (! platform::enterRunFolder())
+    {
+        std::fprintf (stderr, "Tarnwick cannot open its own folder %s.\n", platform::runFolder().getFullPathName().toRawUTF8());
+        return 1;
+    }
+
+    juce::JUCEApplicationBase::createInstance = [] () -> juce::JUCEApplicationBase* { return new TarnwickApplication; };
+    return juce::JUCEApplicationBase::main (argc, (const char**) argv);
+}

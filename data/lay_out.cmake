@@ -1,10 +1,27 @@
 # Copies the shipped folders into the run folder; only files that differ are written.
 foreach (folder Page res system CommodityProperty)
     file (GLOB_RECURSE files RELATIVE ${FROM} ${FROM}/${folder}/*)
+    list (FILTER files EXCLUDE REGEX "\\.tsv$")
     foreach (file ${files})
         get_filename_component (target ${TO}/${file} DIRECTORY)
         file (COPY ${FROM}/${file} DESTINATION ${target})
     endforeach()
+endforeach()
+
+# Pages that are one web page each differ in their address only.
+file (STRINGS ${FROM}/Page/web_pages.tsv pages ENCODING UTF-8)
+foreach (page ${pages})
+    string (REPLACE "\t" ";" page "${page}")
+    list (GET page 0 name)
+    list (GET page 1 address)
+    set (layout "{\"CONTENTNAME\":\"WebBrowser\",\"FOCUSKEYBOARD\":true,\n \"Archive\":{\"mainModule\":true,\"url\":\"${address}&style=#style#\"}}\n")
+    set (written "")
+    if (EXISTS ${TO}/Page/${name}.json)
+        file (READ ${TO}/Page/${name}.json written)
+    endif()
+    if (NOT written STREQUAL layout)
+        file (WRITE ${TO}/Page/${name}.json "${layout}")
+    endif()
 endforeach()
 
 # Shipped once; afterwards it is the user's.

@@ -28,6 +28,7 @@ public:
 private:
     class Sender;
     std::unique_ptr<Sender> sender;                      // null: nothing is collected
+    Properties common;
 
     JUCE_DECLARE_NON_COPYABLE (Analytics)
 };

@@ -34,7 +34,7 @@ public:
 
     void requestPermission();                            // the old list stays until the answer, and after a failed one
     void reloadRights();                                 // another user: empties the list, then asks
-    void countMinute();                                  // asks again about once a day
+    bool countMinute();                                  // true about once a day, when the caller asks again
 
     int addCallback (std::function<void()> onRightsRead);
     void removeCallback (int id);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <vector>
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -22,9 +23,14 @@ private:
     Image_Mgr() = default;
 
     friend juce::Image loadImageFile (const juce::String& name);
+    friend juce::Image getEmbeddedImage (int number);
     juce::Image getFile (const juce::String& name) const;
+    juce::Image getEmbedded (int number) const;
+    void reportMissing (const juce::String& picture) const;
 
     mutable std::map<juce::String, juce::Image> files;
+    mutable std::map<int, juce::Image> embedded;
+    mutable std::set<juce::String> reported;
 
     JUCE_DECLARE_NON_COPYABLE (Image_Mgr)
 };

@@ -1,22 +1,24 @@
 #include "QZ_Common/LookAndFeelManager.h"
 
+#include "QZ_Common/Files.h"
 #include "QZ_Common/Images.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/Log.h"
+#include "platform/paths/Paths.h"
 #include "widgets/LookAndFeels.h"
 
 JUCE_IMPLEMENT_SINGLETON (CLookAndFeelMgr)
 
 namespace
 {
-juce::File getProgramFile (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
-
-juce::File getStyleFile() { return getProgramFile ("UserCustom/systemStyle.json"); }
+juce::File getStyleFile() { return platform::fileInRunFolder ("UserCustom/systemStyle.json"); }
 
 constexpr const char* styleNames[] = { "black", "white" };
 }
 
 CLookAndFeelMgr::CLookAndFeelMgr()
 {
-    if ((int) juce::JSON::parse (getStyleFile()).getProperty ("style", 0) == (int) Skin::white)
+    if (readInt (readJsonFile (getStyleFile()), "style") == (int) Skin::white)
         style = Skin::white;
     skins[0] = std::make_unique<LookAndFeel_S1>();
     skins[1] = std::make_unique<LookAndFeel_S2>();
@@ -40,9 +42,8 @@ void CLookAndFeelMgr::setStyle (Skin skin)
     style = skin;
     auto settings = std::make_unique<juce::DynamicObject>();
     settings->setProperty ("style", (int) style);
-    getStyleFile().getParentDirectory().createDirectory();
-    if (! getStyleFile().replaceWithText (juce::JSON::toString (settings.release(), true)))
-        juce::Logger::writeToLog ("The chosen skin could not be written to " + getStyleFile().getFullPathName());
+    if (! writeJsonFile (getStyleFile(), settings.release()))
+        getLogger().error ("the chosen skin could not be stored");
 
     if (auto* images = Image_Mgr::getInstance())
         images->reload();
@@ -53,7 +54,7 @@ juce::String CLookAndFeelMgr::getStyleName() const { return styleNames[(int) sty
 
 juce::String CLookAndFeelMgr::getSkinPath() const
 {
-    return getProgramFile (style == Skin::black ? "res" : "res/white").getFullPathName();
+    return platform::fileInRunFolder (style == Skin::black ? "res" : "res/white").getFullPathName();
 }
 
 juce::Colour CLookAndFeelMgr::getFormulaColour (int number) const
@@ -66,7 +67,7 @@ juce::Colour CLookAndFeelMgr::getFormulaColour (int number) const
 
 void CLookAndFeelMgr::loadFormulaColours()
 {
-    const auto file = juce::JSON::parse (getProgramFile ("system/FormulaColorSet.json"));
+    const auto file = juce::JSON::parse (platform::fileInRunFolder ("system/FormulaColorSet.json"));
     for (size_t skin = 0; skin < std::size (styleNames); ++skin)
         if (auto* entries = file[styleNames[skin]].getDynamicObject())
             for (auto& entry : entries->getProperties())

@@ -9,3 +9,5 @@
 void storeSecret (const juce::String& name, const juce::String& secret);
 void removeSecret (const juce::String& name);
 void readSecret (const juce::String& name, std::function<void (const juce::String& secret)> onRead);
+
+void finishSecrets();                                    // at program end: waits a second at most for what was asked

@@ -1,6 +1,8 @@
 // Texts and numbers as users and servers read them.
 #pragma once
 
+#include <string>
+
 #include <juce_core/juce_core.h>
 
 juce::String urlEncode (const juce::String& text);       // for one value of a query; a space becomes "+"
@@ -11,6 +13,10 @@ juce::String maskPhoneNumber (const juce::String& phone);                    // 
 
 // An address as it may stand in a log: without its query, which may carry a token.
 juce::String withoutQuery (const juce::String& address);
+
+// GBK, for files that other programs read or wrote. What cannot be converted is left out.
+std::string encodeGbk (const juce::String& text);
+juce::String decodeGbk (const std::string& bytes);
 
 double roundQuoteValue (double value);                   // to two decimals, as it is shown
 

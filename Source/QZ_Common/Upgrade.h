@@ -33,11 +33,9 @@ class CCheckDownload
 {
 public:
     CCheckDownload();
-    ~CCheckDownload();
 
 private:
     DataFeed<std::string, std::string> feed;
-    int subscription = -1;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CCheckDownload)
     JUCE_DECLARE_NON_COPYABLE (CCheckDownload)

@@ -61,6 +61,7 @@ public:
     void setStockInfo (const StockText& stock);          // in all open records
     void setPageStockInfo (const juce::String& page, const StockText& stock);    // in one
     void recordStockOpened (const juce::String& group, const StockText& stock);  // nothing without a group
+    void recordPageView (const juce::String& page, int64_t startTime);           // ends now
     void writeRecordText (const juce::String& json);     // a whole record of a web page, at most 16 KB
 
     JUCE_DECLARE_SINGLETON (QZBuriedMgr, true)
@@ -69,12 +70,10 @@ private:
     struct OpenPage { juce::String name {}; juce::NamedValueSet fields {}; };
 
     OpenPage* find (const juce::String& page);
-    void close (size_t index);
-    void store (const juce::NamedValueSet& record);
+    void store (juce::NamedValueSet record);
     void timerCallback() override;
 
     std::vector<OpenPage> pages;                         // the last is on top
-    RequestNumber request;
     bool sending = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (QZBuriedMgr)

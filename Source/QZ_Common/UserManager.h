@@ -5,6 +5,7 @@
 
 #include <juce_events/juce_events.h>
 
+#include "QZ_Common/AccountRequests.h"
 #include "QZ_Common/CallbackList.h"
 
 enum class LoginType { none = 0, password = 1, code = 2, visitor = 3, weChat = 4 };
@@ -69,6 +70,7 @@ private:
     const UserRecord* findCurrentUser() const;
     void readUserList();
     void keepToken (const UserRecord& user);
+    void askServer (const juce::String& path, RequestFields fields, std::function<void (CUserMgr&, UserRecord&, const juce::var& data)> onData);
 
     LoginState state = LoginState::nobody;
     LoginType lastLoginType = LoginType::none;

@@ -4,6 +4,7 @@
 #include "widgets/TitleBarButton.h"
 
 #include "QZ_Common/Images.h"
+#include "platform/paths/Paths.h"
 
 //======================================================================================================================
 LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (Skin::black); }
@@ -19,7 +20,7 @@ void LookAndFeel_S3::setSkin (Skin skin)
 
 juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
 {
-    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("res/" + name + ".png");
+    const auto file = platform::fileInRunFolder ("res/" + name + ".png");
     const auto picture = juce::ImageCache::getFromFile (file);
     return picture.isValid() ? picture : loadImageFile (name);       // which tells of a missing one
 }

@@ -1,1 +1,88 @@
-int main() { return 0; }
+// dvexctl talks to the market data library inside the running program, for trying things out and for tests.
+#include <cstring>
+#include <fstream>
+#include <iostream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "runtime/ControlSocket.h"
+
+static int failed (const std::string& message)
+{
+    std::cerr << message << '\n';
+    return 1;
+}
+
+// `@file` and `json=file` stand for the content of the file.
+static bool fillIn (std::string& word)
+{
+    const std::string_view beginnings[] { "@", "json=" };
+    for (const auto beginning : beginnings)
+        if (word.starts_with (beginning))
+        {
+            std::ifstream file (word.substr (beginning.size()), std::ios::binary);
+            if (! file)
+                return false;
+            word = (beginning == "@" ? "" : std::string (beginning)) + std::string (std::istreambuf_iterator<char> (file), {});
+            break;
+        }
+    return true;
+}
+
+static bool sendAll (int connection, const std::string& text)
+{
+    for (size_t sent = 0; sent < text.size();)
+    {
+        const auto count = send (connection, text.data() + sent, text.size() - sent, MSG_NOSIGNAL);
+        if (count <= 0)
+            return false;
+        sent += static_cast<size_t> (count);
+    }
+    return shutdown (connection, SHUT_WR) == 0;
+}
+
+int main (int argc, char** argv)
+{
+    std::vector<std::string> words (argv + 1, argv + argc);
+    std::string folder = ".";
+    if (words.size() >= 2 && words[0] == "--dir")
+    {
+        folder = words[1];
+        words.erase (words.begin(), words.begin() + 2);
+    }
+
+    std::string request;
+    for (auto& word : words)
+    {
+        if (! fillIn (word))
+            return failed ("Can't read " + word);
+        request.append (word).push_back ('\0');
+    }
+
+    const runtime::SocketAddress address (folder + "/" + runtime::controlSocketFile);
+    sockaddr_un name {};
+    name.sun_family = AF_UNIX;
+    std::strncpy (name.sun_path, address.path.c_str(), sizeof (name.sun_path) - 1);
+    const int connection = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (connection < 0 || connect (connection, reinterpret_cast<const sockaddr*> (&name), sizeof (name)) != 0)
+        return failed ("No program answers in " + folder + ". It must run there, with \"[ctl]\" and \"on=1\" in its dvex.ini.");
+
+    if (! sendAll (connection, request))
+        return failed ("The program doesn't listen");
+    std::string answer;
+    char buffer[65536];
+    for (ssize_t count = 0; (count = recv (connection, buffer, sizeof (buffer), 0)) > 0;)
+        answer.append (buffer, static_cast<size_t> (count));
+    close (connection);
+    if (answer.empty())
+        return failed ("The program didn't answer");
+
+    const bool good = answer[0] == '0';
+    (good ? std::cout : std::cerr) << answer.substr (1) << '\n';
+    return good ? 0 : 1;
+}

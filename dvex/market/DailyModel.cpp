@@ -30,7 +30,7 @@ struct DailyModel::Segment
     std::array<double, segmentDays> unrest;       // how lively the day is, 1 = usual
 };
 
-DailyModel::DailyModel (const Directory& d, uint64_t s, int anchor_) : directory (d), seed (mix (s, 0x5eed)), anchorDay (anchor_)
+DailyModel::DailyModel (const Directory& d, const FixedHistory& f, uint64_t s, int anchor_) : directory (d), fixed (f), seed (mix (s, 0x5eed)), anchorDay (anchor_)
 {
     marketLog = commonPath (mix (seed, 1), 0.0125, 0.9975);
     industryLogs = std::make_unique<IndustryLog[]> (industryTable().size());
@@ -156,7 +156,7 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
     }
 
     const auto events = exRights (share, first, first + segmentDays - 1);
-    const double scale = share.priceLevel * (share.shanghai && share.isB() ? 1000 : 100);
+    const double scale = share.priceLevel * (share.info->decimals == 3 ? 1000 : 100);
     const auto days = static_cast<int> (marketLog.size());
     for (int i = 0; i < segmentDays; ++i)
     {
@@ -238,6 +238,9 @@ void DailyModel::shapeDay (const Share& share, DayBar& bar) const
 
 std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) const
 {
+    if (const auto* rows = fixed.empty() ? nullptr : fixed.daysOf (share.info->code))
+        return barsOfFile (*rows, share.limitPercent, first, last);
+
     const int listed = listedDay (share);
     first = std::max (first, listed);
     last = std::min (last, static_cast<int> (marketLog.size()) - 1);
@@ -249,14 +252,15 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
     const int start = std::max (listed, first - settlingDays);
     const auto events = exRights (share, start, last);
     auto event = events.begin();
-    std::map<int, DayBar> changed;
-    if (anyChanged)
+    std::map<int, std::shared_ptr<const SettledDay>> settled;
+    if (anySettled)
     {
         std::shared_lock lock (mutex);
-        for (auto it = changedDays.lower_bound ({ share.number, start }); it != changedDays.end() && it->first.first == share.number; ++it)
-            changed.emplace (it->first.second, it->second);
+        for (auto it = settledDays.lower_bound ({ share.number, start }); it != settledDays.end() && it->first.first == share.number; ++it)
+            settled.emplace (it->first.second, it->second);
     }
 
+    const int steps = share.info->decimals == 3 ? 1000 : 100;
     Segment segment;
     int loaded = -1, close = 0;
     for (int day = start; day <= last; ++day)
@@ -269,6 +273,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
 
         DayBar bar;
         bar.day = day;
+        bar.scale.steps = steps;
         bar.previousClose = close;
         if (event != events.end() && event->day == day)
         {
@@ -279,9 +284,9 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
         }
         bar.up = (bar.previousClose * (100 + share.limitPercent) + 50) / 100;
         bar.down = std::max (1, (bar.previousClose * (100 - share.limitPercent) + 50) / 100);
-        if (const auto put = changed.find (day); put != changed.end())
+        if (const auto known = settled.find (day); known != settled.end())
         {
-            bar = put->second;
+            bar = known->second->bar;
             close = bar.close;
         }
         else if (isSuspended (share, day))
@@ -306,6 +311,8 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     Flows flows {};
     if (! bar.traded)
         return flows;
+    if (const auto known = settled (share, bar.day); known != nullptr && known->path != nullptr)
+        return known->flows;
     Random random (mix (mixed (share.key), 0x90, static_cast<uint64_t> (bar.day)));
     const double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.bell();   // of the large orders; small ones lean the other way
     const double large = 0.12 + 0.1 * unitOf (mix (share.key, 8));
@@ -326,11 +333,53 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     return flows;
 }
 
-void DailyModel::putDay (const Share& share, const DayBar& bar)
+void DailyModel::settle (const Share& share, SettledDay day)
 {
     std::unique_lock lock (mutex);
-    changedDays[{ share.number, bar.day }] = bar;
-    anyChanged = true;
+    settledDays[{ share.number, day.bar.day }] = std::make_shared<const SettledDay> (std::move (day));
+    anySettled = true;
+}
+
+std::shared_ptr<const SettledDay> DailyModel::settled (const Share& share, int day) const
+{
+    if (! anySettled)
+        return nullptr;
+    std::shared_lock lock (mutex);
+    const auto found = settledDays.find ({ share.number, day });
+    return found == settledDays.end() ? nullptr : found->second;
+}
+
+std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last)
+{
+    // As many decimals as the file has.
+    Scale scale { 100, 1 };
+    for (const auto& row : rows)
+        for (const double price : { row.open, row.high, row.low, row.close })
+            while (scale.steps < 10000 && std::abs (price * scale.steps - std::floor (price * scale.steps + 0.5)) > 1e-4)
+                scale.steps *= 10;
+    const auto inSteps = [&] (double price) { return static_cast<int> (std::floor (price * scale.steps + 0.5)); };
+
+    std::vector<DayBar> bars;
+    int close = inSteps (rows.front().open);
+    for (const auto& row : rows)
+    {
+        DayBar bar;
+        bar.day = dayNumber (row.time);
+        bar.traded = true;
+        bar.scale = scale;
+        bar.previousClose = close;
+        bar.open = inSteps (row.open);
+        bar.high = inSteps (row.high);
+        bar.low = inSteps (row.low);
+        bar.close = close = inSteps (row.close);
+        bar.lots = static_cast<int64_t> (row.volume + 0.5);
+        bar.amount = static_cast<int64_t> (row.amount * scale.steps + 0.5);
+        bar.up = (bar.previousClose * (100 + limitPercent) + 50) / 100;
+        bar.down = (bar.previousClose * (100 - limitPercent) + 50) / 100;
+        if (bar.day >= first && bar.day <= last)
+            bars.push_back (bar);
+    }
+    return bars;
 }
 
 } // namespace market

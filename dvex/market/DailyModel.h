@@ -11,15 +11,29 @@
 #include <vector>
 
 #include "Directory.h"
+#include "FixedHistory.h"
 
 namespace market
 {
+// What the whole numbers of a day stand for.
+struct Scale
+{
+    int steps = 100;                      // price steps in a yuan
+    int lot = 100;                        // shares in a lot
+
+    double  price (int inSteps) const { return inSteps / static_cast<double> (steps); }
+    int64_t shares (int64_t lots) const { return lots * lot; }
+    double  yuan (int64_t amount) const { return static_cast<double> (amount * lot) / steps; }
+    int64_t wholeYuan (int64_t amount) const { return amount * lot / steps; }
+};
+
 // One trading day of one security. Prices count the smallest price step (0.01 or 0.001 yuan), volumes lots, amounts steps
 // times lots.
 struct DayBar
 {
     int     day = -1;
     bool    traded = false;
+    Scale   scale;
     int     previousClose = 0;            // ex-rights reference price on such a day
     int     open = 0, high = 0, low = 0, close = 0;
     int64_t lots = 0, amount = 0;
@@ -35,10 +49,20 @@ inline int64_t mainNetOf (const Flows& f) { return f[0] - f[1] + f[2] - f[3]; }
 
 struct ExRights { int day = -1; double yield = 0; int bonusTenths = 0; };   // cash as part of the price; new shares for ten old ones
 
+class DayPath;
+
+// A day that is not the model's own: given in a file, or changed by somebody's trade.
+struct SettledDay
+{
+    DayBar bar;
+    Flows  flows {};
+    std::shared_ptr<const DayPath> path;
+};
+
 class DailyModel
 {
 public:
-    DailyModel (const Directory& directory, uint64_t seed, int anchorDay);
+    DailyModel (const Directory& directory, const FixedHistory& fixed, uint64_t seed, int anchorDay);
 
     // All days from `first` to `last`, days without trade included.
     std::vector<DayBar> days (const Share& share, int first, int last) const;
@@ -54,8 +78,11 @@ public:
     uint64_t mixed (uint64_t key) const;
     int    anchor() const { return anchorDay; }
 
-    // A day that came out differently because somebody traded; later days follow from it.
-    void putDay (const Share& share, const DayBar& bar);
+    const FixedHistory& fixedHistory() const { return fixed; }
+
+    // Later days follow from a settled one.
+    void settle (const Share& share, SettledDay day);
+    std::shared_ptr<const SettledDay> settled (const Share& share, int day) const;
 
 private:
     struct Segment;
@@ -69,6 +96,7 @@ private:
     void   shapeDay (const Share& share, DayBar& bar) const;
 
     const Directory& directory;
+    const FixedHistory& fixed;
     const uint64_t seed;
     const int anchorDay;
     std::vector<float> marketLog;
@@ -76,8 +104,11 @@ private:
     std::unique_ptr<IndustryLog[]> industryLogs;     // made when a share of the industry is first looked at
     std::vector<int> juneDays;                       // first possible ex-rights day of each year
     mutable std::shared_mutex mutex;
-    std::map<std::pair<int, int>, DayBar> changedDays;   // by share and day
-    std::atomic<bool> anyChanged { false };
+    std::map<std::pair<int, int>, std::shared_ptr<const SettledDay>> settledDays;   // by share and day
+    std::atomic<bool> anySettled { false };
 };
+
+// The days of a file as bars. `limitPercent` as of the security.
+std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last);
 
 } // namespace market

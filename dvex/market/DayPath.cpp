@@ -237,6 +237,114 @@ void DayPath::placeAmounts (const DayBar& bar, bool share)
     unplaced = sign * left;
 }
 
+DayPath DayPath::given (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key)
+{
+    DayPath path;
+    path.key = key;
+    bar.scale.lot = 1;
+    bar.traded = true;
+    const auto day = allTradingDays()[static_cast<size_t> (bar.day)];
+    const auto inSteps = [&] (double price) { return static_cast<int> (std::floor (price * bar.scale.steps + 0.5)); };
+    auto row = rows.begin();
+    int last = inSteps (rows.front().close);
+    for (int m = 0; m < minutesPerDay; ++m)
+    {
+        auto& minute = path.minutes[at (m)];
+        for (; row != rows.end() && row->time <= endOfMinute (day, m); ++row)
+        {
+            last = inSteps (row->close);
+            minute.lots += static_cast<uint32_t> (std::min (row->volume + 0.5, 4e9));
+            minute.amount += static_cast<int64_t> (row->amount * bar.scale.steps + 0.5);
+        }
+        minute.last = last;
+        minute.high = std::max (last, path.openOf (m));
+        minute.low = std::min (last, path.openOf (m));
+        if (minute.lots > 0)   // some of it may have been dearer or cheaper than the prices that are given
+        {
+            const int average = static_cast<int> (std::clamp<int64_t> (minute.amount / minute.lots, last * 4 / 5, last * 6 / 5));
+            minute.high = std::max (minute.high, average + (minute.amount % minute.lots != 0 && average >= minute.high ? 1 : 0));
+            minute.low = std::min (minute.low, average);
+        }
+    }
+    path.sumUp (bar);
+    return path;
+}
+
+void DayPath::sumUp (DayBar& bar) const
+{
+    bar.lots = bar.amount = 0;
+    bar.high = bar.low = 0;
+    for (int m = 0; m < minutesPerDay; ++m)
+    {
+        const auto& minute = minutes[at (m)];
+        if (minute.lots == 0)
+            continue;
+        if (bar.lots == 0)
+            bar.open = openOf (m);
+        bar.high = std::max (bar.high, minute.high);
+        bar.low = bar.low == 0 ? minute.low : std::min (bar.low, minute.low);
+        bar.close = minute.last;
+        bar.lots += minute.lots;
+        bar.amount += minute.amount;
+    }
+    bar.amount += unplaced;
+}
+
+DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar) const
+{
+    auto path = *this;
+    const int m = std::min (when.minute, lastMinute);
+    auto& minute = path.minutes[at (m)];
+
+    // What the minute has seen so far, and then the trade; nothing else happens in this minute.
+    SlotTrades slots;
+    trades (m, slots);
+    const auto now = static_cast<size_t> (when.minute > lastMinute ? slotsPerMinute - 1 : std::max (0, when.slots - 1));
+    for (size_t i = now + 1; i < slotsPerMinute; ++i)
+        slots[i] = {};
+    auto& slot = slots[now];
+    const int before = slot.lots > 0 ? slot.price : 0;
+    if (before != 0)   // the earlier trade of the slot stays as lots at another price
+    {
+        slot.otherLots = slot.lots;
+        slot.otherPrice = before;
+        slot.oddLots = 0;
+    }
+    slot.price = price;
+    slot.lots += static_cast<uint32_t> (lots);
+
+    const int open = openOf (m);
+    minute = { price, std::max (open, price), std::min (open, price), 0, 0 };
+    for (const auto& trade : slots)
+        if (trade.lots > 0)
+        {
+            minute.lots += trade.lots;
+            minute.amount += trade.amount();
+            for (const int each : { trade.price, trade.otherLots > 0 ? trade.otherPrice : price, trade.oddLots > 0 ? trade.oddPrice : price })
+            {
+                minute.high = std::max (minute.high, each);
+                minute.low = std::min (minute.low, each);
+            }
+        }
+    path.changedMinutes[m] = slots;
+
+    // The rest of the day goes on from the new price, as far as the limits let it.
+    const int shift = price - minutes[at (m)].last;
+    for (int next = m + 1; next < minutesPerDay; ++next)
+    {
+        auto& later = path.minutes[at (next)];
+        const auto moved = [&] (int old) { return std::clamp (old + shift, bar.down, bar.up); };
+        later.amount += int64_t { shift } * later.lots;
+        later.last = later.lots == 0 ? path.minutes[at (next - 1)].last : moved (later.last);
+        later.high = later.lots == 0 ? later.last : moved (later.high);
+        later.low = later.lots == 0 ? later.last : moved (later.low);
+        later.amount = std::clamp (later.amount, int64_t { later.low } * later.lots, int64_t { later.high } * later.lots);
+        path.changedMinutes.erase (next);
+    }
+    path.sumUp (bar);
+    return path;
+}
+
 int DayPath::openOf (int minute) const
 {
     const auto& m = minutes[at (minute)];
@@ -246,6 +354,12 @@ int DayPath::openOf (int minute) const
 void DayPath::prices (int minute, SlotPrices& out) const
 {
     out.fill (0);
+    if (const auto changed = changedMinutes.find (minute); changed != changedMinutes.end())
+    {
+        for (size_t i = 0; i < slotsPerMinute; ++i)
+            out[i] = changed->second[i].lots > 0 ? changed->second[i].price : 0;
+        return;
+    }
     const auto& m = minutes[at (minute)];
     if (m.lots == 0)
         return;
@@ -285,6 +399,11 @@ void DayPath::prices (int minute, SlotPrices& out) const
 
 void DayPath::trades (int minute, SlotTrades& out) const
 {
+    if (const auto changed = changedMinutes.find (minute); changed != changedMinutes.end())
+    {
+        out = changed->second;
+        return;
+    }
     SlotPrices path;
     prices (minute, path);
     out.fill ({});
@@ -316,24 +435,32 @@ void DayPath::trades (int minute, SlotTrades& out) const
             missing -= int64_t { out[i].price } * out[i].lots;
         }
 
-    // Some lots went at a price between the minute's extremes, so that the amount comes out.
-    const int target = missing > 0 ? m.high : m.low;
-    for (size_t i = 0; i < slotsPerMinute && missing != 0; ++i)
+    // Some lots went at another price than the last one of their slot, so that the amount comes out: at one the minute had
+    // seen by then, if that is enough.
+    int highest[slotsPerMinute], lowest[slotsPerMinute];
+    for (size_t i = 0; i < slotsPerMinute; ++i)
     {
-        auto& trade = out[i];
-        const int64_t gain = target - trade.price;
-        if (trade.lots == 0 || gain == 0)
-            continue;
-        trade.otherPrice = target;
-        trade.otherLots = static_cast<uint32_t> (std::min<int64_t> (trade.lots, missing / gain));
-        missing -= gain * trade.otherLots;
-        if (missing != 0 && trade.otherLots < trade.lots)
-        {
-            trade.oddLots = 1;
-            trade.oddPrice = trade.price + static_cast<int> (missing);
-            missing = 0;
-        }
+        highest[i] = std::max (path[i], i == 0 ? openOf (minute) : highest[i - 1]);
+        lowest[i] = path[i] == 0 ? (i == 0 ? openOf (minute) : lowest[i - 1]) : std::min (path[i], i == 0 ? openOf (minute) : lowest[i - 1]);
     }
+    for (const bool anyPrice : { false, true })
+        for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)
+        {
+            auto& trade = out[i];
+            const int target = missing > 0 ? (anyPrice ? m.high : highest[i]) : anyPrice ? m.low : lowest[i];
+            const int64_t gain = target - trade.price;
+            if (trade.lots == 0 || gain == 0 || trade.otherLots + trade.oddLots > 0)
+                continue;
+            trade.otherPrice = target;
+            trade.otherLots = static_cast<uint32_t> (std::min<int64_t> (trade.lots, missing / gain));
+            missing -= gain * trade.otherLots;
+            if (missing != 0 && trade.otherLots < trade.lots)
+            {
+                trade.oddLots = 1;
+                trade.oddPrice = trade.price + static_cast<int> (missing);
+                missing = 0;
+            }
+        }
 }
 
 FlowCursor::FlowCursor (const Flows& day) : rest (day)

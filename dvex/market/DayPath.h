@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -58,6 +59,12 @@ public:
     DayPath() = default;
     DayPath (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind);
 
+    // Minutes that were written down; the others of the day see no trade. `bar` receives the day they make.
+    static DayPath given (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key);
+
+    // A trade at some moment of the day: later prices start from it. `bar` follows.
+    DayPath withTrade (Progress when, int price, int64_t lots, DayBar& bar) const;
+
     const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }
     int  openOf (int minute) const;                      // first price of a minute
     void prices (int minute, SlotPrices& out) const;
@@ -65,7 +72,7 @@ public:
     int64_t unplacedAmount() const { return unplaced; }  // only a given bar whose amount doesn't fit its prices has some
 
 private:
-    friend class DayEditor;
+    void sumUp (DayBar& bar) const;
     void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path, std::array<double, minutesPerDay>& weights, bool balance);
     void placePrices (const DayBar& bar, const std::array<double, minutesPerDay>& path);
     void placeAmounts (const DayBar& bar, bool share);
@@ -73,6 +80,7 @@ private:
     std::array<Minute, minutesPerDay> minutes {};
     uint64_t key = 0;
     int64_t  unplaced = 0;
+    std::map<int, SlotTrades> changedMinutes;            // minutes in which somebody traded
 };
 
 // Splits the flows of a day over its minutes, one minute after the other.

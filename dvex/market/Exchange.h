@@ -13,6 +13,8 @@
 
 #include <dvex/records.h>
 
+#include "Calendar.h"   // Beijing time without the process's time zone
+
 namespace market
 {
 struct Settings
@@ -85,11 +87,5 @@ private:
     struct Inside;
     std::unique_ptr<Inside> inside;
 };
-
-// Beijing time without the process's time zone.
-int64_t     beijingMidnight (int64_t time);
-std::string dateText (int64_t time);                     // "2024-05-10"
-std::string timeText (int64_t time);                     // "2024-05-10 10:30:00"
-int64_t     parseTime (const std::string& text);         // both forms, also "20240510"; 0: none
 
 } // namespace market

@@ -55,7 +55,7 @@ void Canvas::dashes (const juce::String& shape, juce::Colour colour, float dash,
 {
     const float lengths[] { dash, gap };
     juce::Path dashed;
-    rounded (width).createDashedStroke (dashed, juce::Drawable::parseSVGPath (shape), lengths, 2);
+    juce::PathStrokeType (width).createDashedStroke (dashed, juce::Drawable::parseSVGPath (shape), lengths, 2);
     g.setColour (colour);
     g.fillPath (dashed);
 }

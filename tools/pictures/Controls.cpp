@@ -42,11 +42,11 @@ void calendar (Canvas& c)
 
 void gear (Canvas& c)
 {
-    constexpr int teeth = 8;
+    constexpr int teeth = 6;
     juce::String shape;
     for (int corner = 0; corner < teeth * 4; ++corner)
     {
-        static constexpr double shares[] { -0.30, -0.17, 0.17, 0.30 };             // of a tooth's angle
+        static constexpr double shares[] { -0.28, -0.15, 0.15, 0.28 };             // of a tooth's angle
         const double angle = (corner / 4 + shares[corner % 4]) * juce::MathConstants<double>::twoPi / teeth;
         const double radius = corner % 4 == 0 || corner % 4 == 3 ? 5.25 : 7.5;
         shape << (corner == 0 ? "M" : "L") << number (9 + radius * std::sin (angle)) << number (9 - radius * std::cos (angle));

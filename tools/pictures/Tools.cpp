@@ -43,10 +43,10 @@ const Figure figures[]
     { "M4 4.75 H20 M4 19.25 H20", "M4 10.5 H20 M4 13.5 H20" },                                               // golden section
     { "M4 19.25 H20", "M4 16.5 H20 M4 11.5 H20 M4 4.5 H20", "", "12 19" },                                   // golden section A
     { "M6 19 L18 5", "M6 4.5 H18 M6 10.5 H18 M6 13.5 H18 M6 19.5 H18", "", "6 19.25 18 4.75" },               // golden section B
-    { "M4 4.75 H20 M4 19.25 H20", "", "M4 8.5 H20 M4 12.5 H20 M4 15.5 H20" },                                // 30 percentages
+    { "M4.75 4.5 V19.5", "M5 4.5 H20 M5 9.5 H15 M5 14.5 H15 M5 19.5 H20" },                                // 30 percentages
     { "M5 4.75 H19 M5 19.25 H19 M11.75 8 V16 M9 10 L11.75 7.25 L14.5 10 M9 14 L11.75 16.75 L14.5 14" },       // range ruler
     { "M4 19 L9 8 L13 15", "M13.5 15 V4 M13.5 11.5 H20 M13.5 8.5 H20 M13.5 4.5 H20" },                       // wave ruler
-    { "M4 19.25 H11 M6 14.25 H13", "", "M9 9.5 H17 M11 4.5 H20", "7.5 19.25 9.5 14.25" },                    // measured target
+    { "M4 19.25 H20 M4 14.25 H20", "", "M4 9.5 H20 M4 4.5 H20", "8 19.25 15 14.25" },                        // measured target
     { "M5 17 L19 17", "", "M5 17 L12 5 L19 17", "5 17 19 17" },                                              // resolution point
     { "M12 19 L5 5", "M12 19 L19 5", "M12.5 5 V19", "12 19" },                                               // 35 symmetric angle
     { "", "M4.5 4 V20 M9.5 4 V20 M14.5 4 V20 M19.5 4 V20", "", "4.5 12 9.5 12" },                            // equal periods
@@ -87,7 +87,7 @@ void draw (Canvas& c, const Figure& figure)
     const auto colour = c.state == PictureState::over ? c.accent() : c.choose (0xffa0a7b9, 0xff505050);
     c.line (figure.lines, colour);
     c.line (figure.derived, colour, 1);
-    c.dashes (figure.dashed, colour, 1.5f, 2.5f, 1);
+    c.dashes (figure.dashed, colour, 2, 2, 1);
     const auto places = juce::StringArray::fromTokens (figure.keyPoints, false);
     for (int place = 0; place + 1 < places.size(); place += 2)
         c.disc (places[place].getFloatValue(), places[place + 1].getFloatValue(), 1.8f, colour);

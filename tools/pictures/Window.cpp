@@ -47,24 +47,37 @@ void fold (Canvas& c, const char* chevron)
     c.line (chevron, over ? juce::Colours::white : c.choose (0xffa0a7b9, 0xff606060));
 }
 
-// A candle of the chart stands at a mountain lake, with its ripples below: a tarn and a wick.
+// Candles of a chart stand at a mountain lake and are mirrored in it, the last one alight: a tarn and a wick.
 void mark (Canvas& c)
 {
+    const juce::Colour light { 0xffffb84d };
     c.plate (c.bounds().reduced (2), 14, juce::ColourGradient::vertical (juce::Colour (0xff2289e7), 2.0f, juce::Colour (0xff0d3f78), 62.0f));
-    c.line ("M32 10 V39", juce::Colours::white, 3);
-    c.plate ({ 24, 16, 16, 18 }, 2, juce::Colours::white);
-    c.line ("M13 41.5 H51", juce::Colours::white, 3);
-    c.line ("M20 47.5 H44", juce::Colour (0xff8cc8ff), 3);
-    c.line ("M27 53.5 H37", juce::Colour (0xff8cc8ff), 3);
+    const auto candle = [&c] (float x, float wick, float top, juce::Colour colour)
+    {
+        constexpr float water = 41;
+        c.plate ({ x + 3.5f, wick, 3, top - wick + 2 }, 1.5f, colour);
+        c.plate ({ x, top, 10, water - top }, 2, colour);
+        const float depth = std::round ((water - top) * 0.45f);
+        c.plate ({ x, water + 4, 10, depth }, 2, juce::ColourGradient::vertical (colour.withAlpha (0.55f), water + 4, colour.withAlpha (0.12f), water + 4 + depth));
+    };
+    candle (13, 24, 30, juce::Colours::white);
+    candle (27, 17, 23, juce::Colours::white);
+    candle (41, 9, 16, light);
 }
 
 void logo (Canvas& c)
 {
+    const juce::Colour light { 0xffffb84d };
     c.plate ({ 6, 4, 22, 22 }, 5, juce::ColourGradient::vertical (juce::Colour (0xff2289e7), 4.0f, juce::Colour (0xff0d4f98), 26.0f));
-    c.plate ({ 16, 7, 2, 11 }, 0, juce::Colours::white);
-    c.plate ({ 14, 9, 6, 7 }, 0.5f, juce::Colours::white);
-    c.plate ({ 10, 18, 14, 1.5f }, 0.5f, juce::Colours::white);
-    c.plate ({ 13, 21, 8, 1.5f }, 0.5f, juce::Colour (0xff8cc8ff));
+    const auto candle = [&c] (float x, float top, float depth, juce::Colour colour)
+    {
+        c.plate ({ x + 1, top - 2, 1, 2 }, 0, colour);
+        c.plate ({ x, top, 3, 18 - top }, 0, colour);
+        c.plate ({ x, 19, 3, depth }, 0, colour.withAlpha (0.4f));
+    };
+    candle (10, 14, 2, juce::Colours::white);
+    candle (15, 11, 3, juce::Colours::white);
+    candle (20, 9, 4, light);
     c.text (c.words, { 32, 0, 86, 30 }, 23, c.choose (0xfff0f0f0, 0xff333333));
 }
 

@@ -34,7 +34,7 @@ struct KernelCall
 using Kernel = int (*) (const KernelCall& call);
 
 // Which arguments are series (S) and which numbers (N).
-enum class Shape { S, SN, SS, SNN, SSN, SSS, SSSS, NN, NNN };
+enum class Shape { S, SN, SS, SNN, SSN, SSS, SSSS, NNN };
 
 struct KernelRow
 {

@@ -22,9 +22,9 @@ public:
     struct Listener
     {
         virtual ~Listener() = default;
-        virtual void onPanelVisibilityChanged (bool visible) { juce::ignoreUnused (visible); }   // show or hide the panel's place
+        virtual void onPanelVisibilityChanged (bool /*visible*/) {}              // show or hide the panel's place
         virtual void onPanelLayoutChanged() {}                                   // lay out again, e.g. minimised
-        virtual void onPanelWidthChanged (int width) { juce::ignoreUnused (width); }             // the panel wants this width
+        virtual void onPanelWidthChanged (int /*width*/) {}                      // the panel wants this width
     };
 
     explicit BaseComponent (const PanelContext& context);
@@ -44,14 +44,14 @@ public:
 
     // The layout node's Archive, once after construction. Overrides call it first.
     virtual void applyLayoutParams (const juce::var& settings);
-    virtual void restoreArchive (const juce::var& defaults);                     // the state kept under archiveName, else the defaults
+    virtual void restoreArchive (const juce::var& /*defaults*/) {}               // the state kept under archiveName, else the defaults
     virtual void saveArchive() {}
     virtual void refreshSelection() {}                                           // selects the current entry again
     virtual void onLoginChanged() {}                                             // user, level or rights changed
     virtual void reloadData() {}                                                 // connection is back, or pre-market data came
-    virtual bool showFormula (const std::shared_ptr<CFormula>& formula);         // a chart shows it; true when taken
+    virtual bool showFormula (const std::shared_ptr<CFormula>& /*formula*/) { return false; }  // a chart shows it; true when taken
 
-    virtual void setStockCode (const juce::String& code);                        // shows the security
+    virtual void setStockCode (const juce::String& /*code*/) {}                  // shows the security
     virtual juce::String getStockCode() const { return {}; }
     virtual juce::String getStockName() const { return {}; }
     virtual const ComponentParams& getComponentParams() { return params; }       // lists fill it from the current row
@@ -71,13 +71,14 @@ public:
     bool isMainModule = false;                                                   // stands for its page
     bool isInitModule = false;                                                   // its state is the page's
     std::unique_ptr<CTabBarComponent> tabBar;                                    // null without a tab bar in the settings
-    BaseComponent::Listener* container = nullptr;                                // set by whoever holds the panel
+    Listener* container = nullptr;                                // set by whoever holds the panel
     std::function<juce::var()> callback;                                         // what the page was opened with
     ComponentCommand lastCommand;
     bool commandValid = false;
 
 protected:
-    void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it; null: none
+    void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it
+    juce::Rectangle<int> placeTabBar();                                          // returns what is left for the content
 
     int minimizeMode = 0;
     std::unique_ptr<juce::Component> warmPrompt;                                 // placed by the panel

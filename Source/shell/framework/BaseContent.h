@@ -38,34 +38,40 @@ public:
     void onPanelWidthChanged (int width) override;
 
 private:
-    enum class FoldButton { none = 0, stackedFirst, stackedSecond, first, second };     // the part that the button folds
-    enum class Orientation { sideBySide = 0, stacked = 1 };
-    enum class SizedPart { byShare = 0, first, second };
+    enum class Part { none, first, second };
 
     void buildParts (const juce::var& node, const ComponentParams& params, const juce::var& extend);
     void buildPanel (const juce::var& node, const ComponentParams& params, const juce::var& extend);
-    void createFoldButton (const juce::var& archive);
-    void setFolded (bool folded);
+    void createFoldButton (int type, const juce::var& archive);
+    void setFolded (bool shouldBeFolded);
+    void foldButtonClicked();
     void updateFoldButton();
-    BaseContent* getFoldedPart() const;
-    bool isStackedFold() const;
+    void tellPanels (bool visible);
+
     void layOutSideBySide (juce::Rectangle<int> area);
     void layOutStacked (juce::Rectangle<int> area);
-    int getMinimizedHeight() const;                                              // -1: not minimised
     void layOutParent();
-    template <typename Function> bool findPanel (Function accept) const;         // first part, second part, panel
+    int getMinimizedHeight() const;                                              // -1: not minimised
+
+    // Runs through the panels, first part before second, until one is accepted.
+    BaseComponent* findPanel (const std::function<bool (BaseComponent&)>& accept) const;
 
     static BaseContent* keyboardContainer;
 
     juce::String pageName, groupName, archiveName;
     std::unique_ptr<BaseContent> firstContent, secondContent;
     std::unique_ptr<BaseComponent> panel;
-    std::unique_ptr<juce::ImageButton> foldButton;
-    FoldButton foldType = FoldButton::none;
-    bool isFolded = false;
-    int orientation = 0, sizedPart = 0;
+
+    bool isStacked = false;                                                      // else side by side
+    int sizedPart = 0;                                                           // 0 by share, 1 and 2: that part has its fixed size
     int fixedWidth = 0, fixedHeight = 0;
-    float widthPercent = 0, heightPercent = 0;
+    float widthPercent = 0, heightPercent = 0;                                   // share of the first part
+
+    std::unique_ptr<juce::ImageButton> foldButton;
+    Part foldingPart = Part::none;                                               // the one that the button folds
+    bool isFolded = false;
+    SafePointer<BaseContent> keyboardPart;                                       // the part inside that had the keys before folding
+    bool isPlaceHidden = false;                                                  // the panel wants no room
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (BaseContent)
 };

@@ -35,5 +35,5 @@ void openMyStockPage (const StockPageRequest& request);                         
 void openMultiMinutePage (const StockPageRequest& request);                      // with the request's list
 void openSelectorZbjPage (const juce::String& sender);
 
-juce::var makeKChartParams (int period, const juce::String& formula);            // {"Period", "Formula"}
+juce::var makeKChartParams (int period, const juce::String& formula);            // {"Period", "Formula"}; -1 and empty: left out
 juce::String getMyStockGroupName();                                              // "自选股", the default group

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 
 #include "shell/framework/ComponentParams.h"
 
@@ -33,6 +34,9 @@ public:
     // Null and a log line for an unknown kind. A kind of the program whose feature is not there shows its name.
     std::unique_ptr<BaseComponent> create (const PanelContext& context) const;
 
+    // The same when the kind does not follow from the name.
+    std::unique_ptr<BaseComponent> create (const juce::String& kind, const PanelContext& context) const;
+
     // The text before the first "_", unless the name begins with one.
     static juce::String kindOf (const juce::String& componentName);
 
@@ -47,6 +51,7 @@ private:
         bool wholeNameOnly = false;
     };
     std::map<juce::String, Kind> kinds;
+    mutable std::set<juce::String> missing;              // kinds asked for whose feature is not there: logged once
 
     JUCE_DECLARE_NON_COPYABLE (PanelFactory)
 };

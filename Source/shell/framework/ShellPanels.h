@@ -1,4 +1,4 @@
-// The panels that hold others or belong to the frame, and the kinds of panels whose feature adds them.
+// The panels that hold others or belong to the frame. Each feature folder has a function like this one for its own panels.
 #pragma once
 
 class PanelFactory;

@@ -6,10 +6,9 @@
 #include <vector>
 
 #include "shell/framework/BaseComponent.h"
+#include "widgets/Buttons.h"
 
-class CHvButton;
-
-class SidebarComponent : public BaseComponent, private juce::KeyListener
+class SidebarComponent : public BaseComponent
 {
 public:
     explicit SidebarComponent (const PanelContext& context);
@@ -20,7 +19,7 @@ public:
     // False: the former entry stays. Not set: a choice opens the page.
     std::function<bool (const juce::String& function, const juce::String& id)> onItemSelected;
     std::function<void (const juce::MouseEvent& event)> onItemMouse;             // each press on the list
-    bool hideThirdForIndex = false;                                              // the stock page: an index has no company data
+    juce::String hiddenForIndex;                                                 // id: the stock page has no company data of an index
 
     // Positions count the entries of "FUNCLIST", sub-entries behind their heading. An entry that is left out keeps its position.
     void selectItem (int index, bool notifyAgain = false);                       // notifyAgain: reports also when it is on already
@@ -40,7 +39,6 @@ public:
     void lookAndFeelChanged() override;
     void paint (juce::Graphics& g) override;
     void resized() override;
-    using juce::Component::keyPressed;
 
 protected:
     SidebarComponent (const PanelContext& context, bool horizontalCaptions);
@@ -53,18 +51,21 @@ private:
     };
 
     static std::vector<SidebarItem> parseItems (const juce::var& list);
-    static const SidebarItem* findRecord (const std::vector<SidebarItem>& items, const juce::String& id);
+    const SidebarItem* findRecord (const juce::String& id) const;
+    CHvButton* findButton (const juce::String& id) const;
     juce::String buildButtons (const std::vector<SidebarItem>& items, juce::Justification justification);   // id of the first usable entry
-    void select (const juce::String& id, bool notifyAgain);
+    void select (const juce::String& id, bool notifyAgain);                      // the first selection opens no page
+    void choose (const juce::String& id);                                        // by the user
     void markSelected (const juce::String& id);
-    bool report (const juce::String& id);
-    bool keyPressed (const juce::KeyPress& key, juce::Component* origin) override;
+    bool report (const juce::String& id);                                        // false: refused
+    void openPage (const juce::String& id);
 
     const bool horizontal;
     std::vector<SidebarItem> entries;
-    std::vector<std::unique_ptr<CHvButton>> buttons;                             // in the order shown
+    std::vector<const SidebarItem*> positions;                                   // all entries in the order of the list
+    std::vector<std::unique_ptr<CHvButton>> buttons;                             // of those on show
     juce::String selectedId;
-    std::deque<juce::String> history;                                            // entries chosen before, newest last
+    std::deque<juce::String> history;                                            // ids chosen before, newest last
     bool showsIndex = false;
     int rightsCallback = -1;
 };

@@ -1,0 +1,242 @@
+#include "Application.h"
+
+#include <bit>
+
+#include <dvex/dvex.h>
+
+#include "QZ_Common/Activities.h"
+#include "QZ_Common/Analytics.h"
+#include "QZ_Common/AppConfig.h"
+#include "QZ_Common/Channel.h"
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Images.h"
+#include "QZ_Common/Log.h"
+#include "QZ_Common/LookAndFeelManager.h"
+#include "QZ_Common/Platform.h"
+#include "QZ_Common/TradeCalendar.h"
+#include "QZ_Common/UsageRecords.h"
+#include "QZ_Common/UserManager.h"
+#include "RankList/ColumnTitles.h"
+#include "RankList/RecentBrowse.h"
+#include "constants/Formulas.h"
+#include "constants/FunctionKeys.h"
+#include "constants/Product.h"
+#include "constants/Servers.h"
+#include "formula/FormulaStore.h"
+#include "platform/crash_record/CrashRecord.h"
+#include "platform/paths/Paths.h"
+#include "shell/MenuProperty.h"
+#include "shell/NavigationData.h"
+#include "shell/Panels.h"
+#include "shell/framework/ComponentMgr.h"
+#include "shell/framework/PanelFactory.h"
+#include "widgets/Bubble.h"
+#include "widgets/Dialogs.h"
+#include "widgets/demo/WidgetsDemo.h"
+
+namespace
+{
+void startLog()
+{
+    constexpr std::array levels { "trace", "debug", "info", "warn", "err", "critical" };
+
+    auto& config = *AppConfig::getInstance();
+    const auto name = config.getValue ("log_level").toString();
+    if (name.isEmpty())
+        config.setValue ("log_level", "off");
+
+    const auto level = std::find_if (levels.begin(), levels.end(), [&] (const char* known) { return name == known; }) - levels.begin();
+    createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), (int) level);
+}
+
+void startUsageRecords()
+{
+    auto& analytics = *Analytics::getInstance();
+    const auto deviceId = CUserMgr::getInstance()->getDeviceId();
+    analytics.start ({ .queue = platform::fileInRunFolder ("UserCustom/sensor.temp"), .address = AnalyticsCollectUrl, .distinctId = deviceId });
+
+    Analytics::Properties properties;
+    properties.set ("all_platform_type", "PC");
+    properties.set ("app_name", juce::String (ProductDisplayName));
+    properties.set ("all_channel", readChannel().id);
+    properties.set ("$app_version", juce::String (ProgramVersion));
+    properties.set ("$os", getOSVersionName());
+    properties.set ("$os_version", getOSVersionName());
+    if (const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay())
+    {
+        properties.set ("$screen_width", display->totalArea.getWidth());
+        properties.set ("$screen_height", display->totalArea.getHeight());
+    }
+    properties.set ("$device_id", deviceId);
+    analytics.registerProperties (properties);
+
+    Analytics::Properties start;
+    start.set ("$is_first_time", false);
+    start.set ("resume_from_background", false);
+    start.set ("$screen_name", "");
+    start.set ("$title", "");
+    analytics.track ("$AppStart", start);
+
+    QZBuriedMgr::getInstance()->start();
+}
+
+void loadFormulas()
+{
+    std::vector<FormulaIdRecord> records;
+    for (const auto& row : SpecialIndicators)
+        records.push_back ({ row.id.toStdString(), row.name.toStdString(), row.hidden, row.levels, row.extraLevels });
+
+    std::map<std::string, std::vector<std::string>> groups;
+    for (const auto& group : SpecialIndicatorGroups)
+        for (const auto formula : group.formulas)
+            groups[group.name.toStdString()].push_back (formula.toStdString());
+
+    auto& store = *CFormulaMgr::getInstance();
+    store.setFormulaIdRecords (std::move (records));
+    store.setGroupCatalogue (std::move (groups));
+    store.loadFormulas();
+}
+
+// The user's type goes along with all later usage records.
+void recordUserType()
+{
+    auto& users = *CUserMgr::getInstance();
+    const auto index = (size_t) std::bit_width ((unsigned) users.getUserLevel()) - 1;
+    if (index < std::size (UserTypeNames))
+    {
+        Analytics::Properties properties;
+        properties.set ("all_user_type", juce::String (UserTypeNames[index]));
+        Analytics::getInstance()->registerProperties (properties);
+    }
+    if (! users.isVisitor())
+        Analytics::getInstance()->login (users.getCurrentUser()->userId);
+}
+
+void giveFunctionKeysToSearch()
+{
+    std::vector<std::string> codes, names;
+    for (const auto& key : FunctionKeys)
+    {
+        codes.push_back (key.code.toStdString());
+        names.push_back (key.name.toStdString());
+    }
+    v1::QZdata_updateFunctionKeyInfo (codes, names, FunctionKeyKind);
+}
+}
+
+const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
+const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
+
+// Always true: the toolkit's own lock knows copies by their name only, and another installation may run beside this one.
+bool TarnwickApplication::moreThanOneInstanceAllowed()
+{
+    if (platform::isAnotherInstanceRunning())
+    {
+        CLookAndFeelMgr::getInstance();
+        const bool restart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s }) == dialogOk;
+        isDeclined = ! (restart && platform::terminateOtherInstances());
+    }
+    return true;
+}
+
+void TarnwickApplication::initialise (const juce::String& commandLine)
+{
+    if (isDeclined)
+    {
+        quit();
+        return;
+    }
+
+    // Closing a session or another copy that takes over ends the program as its user would.
+    quitRequests = std::make_unique<platform::QuitRequests> ([] { quit(); });
+
+    if (commandLine.contains ("--widgets"))
+    {
+        CLookAndFeelMgr::getInstance();
+        widgetsDemo = makeWidgetsDemo();
+        return;
+    }
+
+    isStarted = true;
+    startServices();
+    loginDialog = showLoginDialog ({ .source = "登录对话框"_s }, *this);
+    CUpgrade::getInstance()->checkForUpdate();
+}
+
+void TarnwickApplication::startServices()
+{
+    platform::installCrashRecord (ProgramBuild);
+    startLog();
+    dvx_init ("");
+    resourceCheck = std::make_unique<CCheckDownload>();
+    CLookAndFeelMgr::getInstance();
+    startUsageRecords();
+    loadFormulas();
+    registerPanels (*PanelFactory::getInstance());
+    sleepWatch = std::make_unique<platform::SleepWatch> ([this] { suspended(); }, [this] { resumed(); });
+}
+
+void TarnwickApplication::loginSucceeded (bool)
+{
+    loginDialog = nullptr;
+    recordUserType();
+    TradeCalendar_Mgr::getInstance()->subscribe();
+    CUserMgr::getInstance()->saveUserList();
+    giveFunctionKeysToSearch();
+    openMainWindow();
+}
+
+void TarnwickApplication::openMainWindow()
+{
+    mainWindow = nullptr;                                // the former one takes its names out of the hub first
+    mainWindow = std::make_unique<MainWindow> (getApplicationName());
+    if (mainWindow->isVisible())
+        mainWindow->getContent().grabKeyboardFocus();
+}
+
+void TarnwickApplication::suspended()
+{
+    if (! std::exchange (isSuspended, true))
+        ClearGrpc();
+}
+
+void TarnwickApplication::resumed()
+{
+    if (std::exchange (isSuspended, false) && mainWindow != nullptr)
+        mainWindow->getContent().waitForConnection();
+}
+
+void TarnwickApplication::shutdown()
+{
+    loginDialog = nullptr;
+    widgetsDemo = nullptr;
+    mainWindow = nullptr;                                // and with it every page
+    sleepWatch = nullptr;
+    resourceCheck = nullptr;
+
+    CBuriedPointMgr::deleteInstance();
+    CFormulaMgr::deleteInstance();
+    CQuotationTitleMgr::deleteInstance();
+    CRecentBrowseDataMgr::deleteInstance();
+    CComponentMgr::deleteInstance();
+    PanelFactory::deleteInstance();
+    MenuPropery::deleteInstance();
+    CNavigationData::deleteInstance();
+    hideBubble();
+    QZBuriedMgr::deleteInstance();
+    CustomMgr::deleteInstance();
+    CUpgrade::deleteInstance();
+    CUserMgr::deleteInstance();
+    QZEvent_Mgr::deleteInstance();
+    Function_Mgr::deleteInstance();
+    TradeCalendar_Mgr::deleteInstance();
+    AppConfig::deleteInstance();                         // saves itself
+    Analytics::deleteInstance();
+    CLookAndFeelMgr::deleteInstance();
+    Image_Mgr::deleteInstance();
+
+    if (isStarted)
+        dvx_fini();
+    quitRequests = nullptr;
+}

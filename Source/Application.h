@@ -1,0 +1,41 @@
+// The program as a whole: starts its services, signs the user in, opens the main window, and closes everything in order.
+#pragma once
+
+#include "Login/LoginDialog.h"
+#include "MainWindow.h"
+#include "QZ_Common/Upgrade.h"
+#include "platform/single_instance/SingleInstance.h"
+#include "platform/sleep/Sleep.h"
+
+class TarnwickApplication final : public juce::JUCEApplication, public login::Listener
+{
+public:
+    const juce::String getApplicationName() override;
+    const juce::String getApplicationVersion() override;
+    bool moreThanOneInstanceAllowed() override;
+    void initialise (const juce::String& commandLine) override;
+    void shutdown() override;
+    void systemRequestedQuit() override { quit(); }
+    void suspended() override;
+    void resumed() override;
+
+    void loginClosed() override { quit(); }
+    void loginSucceeded (bool backToHome) override;
+
+private:
+    void startServices();
+    void openMainWindow();
+
+    bool isDeclined = false;                             // another copy runs and stays
+    bool isStarted = false;
+    bool isSuspended = false;
+
+    std::unique_ptr<platform::QuitRequests> quitRequests;
+    std::unique_ptr<platform::SleepWatch> sleepWatch;
+    std::unique_ptr<CCheckDownload> resourceCheck;
+    std::shared_ptr<juce::Component> loginDialog;
+    std::unique_ptr<MainWindow> mainWindow;
+    std::unique_ptr<juce::DocumentWindow> widgetsDemo;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (TarnwickApplication)
+};

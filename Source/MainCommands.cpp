@@ -1,0 +1,131 @@
+// What the main content does with the commands that reach it through the hub.
+#include "MainComponent.h"
+#include "QZ_Common/UserManager.h"
+#include "shell/framework/ComponentMgr.h"
+#include "widgets/Dialogs.h"
+
+void MainContentComponent::handleMessage (const juce::Message& message)
+{
+    BaseComponent::handleMessage (message);
+    if (! commandValid)
+        return;
+
+    const auto command = lastCommand;                    // what it starts may bring the next one
+    auto& hub = *CComponentMgr::getInstance();
+    switch (command.getFunctionNo())
+    {
+        case 200: onStockChosen(); break;
+        case 201: openPageOfCommand(); break;
+        case 202: openWebPageOfCommand(); break;
+        case 203: actions.runFunctionKey (command.getText ("FunctionKey")); break;
+        case 209: onUserChanged(); break;
+        case 222: onUserDataChanged(); break;
+        case 223: onMessageCount(); break;
+        case 402:
+            if (command.getSender() == "StarsGraph")
+                hub.broadcast (command);
+            break;
+        case 408: showLoginOfCommand(); break;
+        case 412: hub.broadcast (command); break;
+        case 750: hub.postToComponent (ComponentCommand (750).to ("KChart")); break;
+        case 803: openPermissionPage (command.getInt ("Level", 16)); break;
+        case 804: openUrlWithToken (command.getText ("paramter")); break;
+        default: break;
+    }
+}
+
+void MainContentComponent::onStockChosen()
+{
+    const auto code = lastCommand.getText ("Code");
+    if (lastCommand.getSender() == "KEYBOARDSPIRIT" && ! pages.getStockView())
+    {
+        openStockMinute ({ .sender = "MainComponent", .params = { .code = code } });
+        return;
+    }
+    if (CComponentMgr::getInstance()->broadcast (lastCommand))
+        pages.setShownCode (code);
+    pageTabs.refreshCurrentTab();
+}
+
+void MainContentComponent::openPageOfCommand()
+{
+    pages.openPage ({ .file = lastCommand.getText ("Page"),
+                      .params = { .code = lastCommand.getText ("Code"),
+                                  .sourceLinkage = lastCommand.getText ("SourceLinkage"),
+                                  .typeLinkage = lastCommand.getInt ("TypeLinkage"),
+                                  .stockList = lastCommand.getTexts ("StockList") },
+                      .extend = lastCommand.get ("extend"),
+                      .openSource = lastCommand.getTexts ("openSource") });
+}
+
+void MainContentComponent::openWebPageOfCommand()
+{
+    pages.openPage ({ .file = lastCommand.getText ("Page"),
+                      .params = { .code = lastCommand.getText ("URL"), .sourceLinkage = lastCommand.getText ("PageTitle") },
+                      .extend = lastCommand.get ("extend"),
+                      .openSource = lastCommand.getTexts ("openSource") });
+}
+
+void MainContentComponent::tellPanelsOfUser()
+{
+    auto& hub = *CComponentMgr::getInstance();
+    hub.postToWebBrowsers (ComponentCommand (209).to ("WebBrowser"));
+    hub.postToComponent (ComponentCommand (209).to ("MinuteView"));
+}
+
+void MainContentComponent::onUserChanged()
+{
+    pages.getContent().onLoginChanged();
+    tellPanelsOfUser();
+}
+
+// Keys that are missing leave what there is.
+void MainContentComponent::onUserDataChanged()
+{
+    if (! lastCommand.get ("Photo").isVoid())
+        mainMenu.updateUserPortrait (lastCommand.getText ("Photo"));
+    if (! lastCommand.get ("NickName").isVoid())
+        mainMenu.updateUserName (lastCommand.getText ("NickName"));
+    if (! lastCommand.get ("token").isVoid())
+        CUserMgr::getInstance()->setToken (lastCommand.getText ("token"));
+    tellPanelsOfUser();
+}
+
+void MainContentComponent::onMessageCount()
+{
+    auto* user = CUserMgr::getInstance()->getCurrentUser();
+    if (user == nullptr)
+        return;
+    const bool notices = lastCommand.getInt ("MessageFlag") > 0;
+    (notices ? user->unreadNotices : user->unreadMessages) = lastCommand.getInt ("MessageCount");
+    user->hasUnread = user->unreadNotices > 0 || user->unreadMessages > 0;
+    mainMenu.setMessageState (user->hasUnread);
+}
+
+void MainContentComponent::showLoginOfCommand()
+{
+    const auto source = lastCommand.getText ("Source");
+    const auto missing = lastCommand.get ("BackToHome").isVoid();
+    LoginRequest request { .source = source.isNotEmpty() ? source : "登录对话框"_s,
+                           .backToHome = missing || lastCommand.getInt ("BackToHome") != 0,
+                           .directLogin = lastCommand.getInt ("DirectlyLogin") != 0 };
+
+    const int type = lastCommand.getInt ("LoginDialogType");
+    if (type == 0)
+        runLoginDialog (request);
+    else if (type == 1)
+    {
+        if (request.directLogin)
+            request.record = CUserMgr::getInstance()->getCurrentUser();
+        showLoginWindow (request);
+    }
+}
+
+void MainContentComponent::openPermissionPage (int level)
+{
+    const auto* tier = level == 32 ? "4" : level == 64 ? "5" : "3";
+    if (const auto link = tierPageLinks.find (tier); link != tierPageLinks.end())
+        openWebPage ({ .url = link->second, .title = "页面详情"_s, .sender = getComponentName() });
+    else
+        showMessageComponentDialog ({ .heading = "暂无权限使用！"_s, .icon = MessageIcon::none });
+}

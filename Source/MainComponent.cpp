@@ -1,0 +1,249 @@
+#include "MainComponent.h"
+
+#include <dvex/dvex.h>
+
+#include "Login/LoginDialogs.h"
+#include "QZ_Common/Activities.h"
+#include "QZ_Common/AppConfig.h"
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/Servers.h"
+#include "shell/framework/ComponentMgr.h"
+
+namespace
+{
+constexpr int menuHeight = 30, navigationHeight = 38, tabsHeight = 20, statusHeight = 46;
+constexpr int usageInterval = 300000, reconnectPause = 300;                      // milliseconds
+constexpr int groundColour = (int) 0xa1011400;
+
+// Tells whoever listens to a user's sign-ins on other devices.
+std::unique_ptr<DataFeed<std::string, std::string>> makeSignInFeed (const std::string& userId, const std::string& deviceId)
+{
+    using Feed = DataFeed<std::string, std::string>;
+    return std::make_unique<Feed> ([=] (Feed::Callback callback) { sso::subscribe (userId, deviceId, std::move (callback)); },
+                                   [=] { sso::unsubscribe (userId, deviceId); });
+}
+}
+
+MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName = "MAINCOMPONENT" })
+{
+    setOpaque (true);
+    CustomMgr::getInstance()->load();
+
+    connectionMonitor = AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool connected)
+    {
+        if (connected)
+            self.startTimer (reconnectPause);            // several reports in a row refresh the page once
+    }));
+
+    mainMenu.setListener (this);
+    navigation.setListener (this);
+    pages.onPageChanged = [this] { mainMenu.updateBackButton(); };
+    statusArea.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
+    premarket.onFinished = [this]
+    {
+        premarket.setVisible (false);
+        pages.getContent().reloadData();
+    };
+    for (auto* child : std::initializer_list<juce::Component*> { &mainMenu, &navigation, &pageTabs, &pages, &statusArea, &premarket })
+        addAndMakeVisible (child);
+    premarket.setAlwaysOnTop (true);
+
+    setWantsKeyboardFocus (true);
+    setFocusContainerType (FocusContainerType::keyboardFocusContainer);
+    addKeyListener (this);
+
+    yxhd::QZdata_getFuFei (toMessageThread (*this, [] (MainContentComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
+    {
+        const auto links = parseJson (json);
+        if (const auto* tiers = links.getDynamicObject())
+            for (const auto& tier : tiers->getProperties())
+                self.tierPageLinks.emplace (tier.name.toString(), tier.value["link"].toString());
+    }));
+
+    CBuriedPointMgr::getInstance()->startTimer (usageInterval);
+    triggerAsyncUpdate();
+}
+
+MainContentComponent::~MainContentComponent()
+{
+    signInFeed = nullptr;
+    loginWindow = nullptr;
+    if (auto* users = CUserMgr::getInstance())
+        users->removeCallback (levelCallback);
+    if (auto* rights = Function_Mgr::getInstance())
+        rights->removeCallback (rightsCallback);
+    if (auto* activities = QZEvent_Mgr::getInstance())
+        activities->removeCallback (activityCallback);
+    removeKeyListener (this);
+}
+
+void MainContentComponent::handleAsyncUpdate()
+{
+    pages.openFirstPage();
+    followSignIns();
+
+    levelCallback = CUserMgr::getInstance()->addCallback ([this] (int, int) { onLevelChanged(); });
+    rightsCallback = Function_Mgr::getInstance()->addCallback ([this] { navigation.reloadMenus(); });
+    activityCallback = QZEvent_Mgr::getInstance()->addCallback ([this] (const juce::String&, int)
+    {
+        mainMenu.updateUserState();
+        navigation.reloadMenus();
+    });
+    premarket.reload();
+}
+
+void MainContentComponent::resized()
+{
+    auto area = getLocalBounds();
+    mainMenu.setBounds (area.removeFromTop (menuHeight));
+    area.removeFromTop (1);
+    navigation.setBounds (area.removeFromTop (navigationHeight));
+    area.removeFromTop (1);
+    pageTabs.setBounds (area.removeFromTop (tabsHeight));
+    statusArea.setBounds (area.removeFromBottom (statusHeight));
+    pages.setBounds (area.reduced (0, 1));
+    premarket.setBounds (getLocalBounds());
+}
+
+void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (groundColour)); }
+
+void MainContentComponent::minimisationStateChanged (bool isNowMinimised) { pages.getContent().minimisationStateChanged (isNowMinimised); }
+
+//======================================================================================================================
+void MainContentComponent::waitForConnection()
+{
+    const bool backupNetwork = AppConfig::getInstance()->getValue ("net_type_name").toString().getIntValue() != 0;
+    WaitForConnected (CUserMgr::getInstance()->getToken().toStdString(), toMessageThread (*this, [] (MainContentComponent& self, bool connected)
+    {
+        if (connected)
+            self.startTimer (reconnectPause);
+    }), 20, 1, backupNetwork);
+}
+
+void MainContentComponent::timerCallback()
+{
+    stopTimer();
+    pages.getContent().reloadData();
+}
+
+void MainContentComponent::onMinuteTick (int minute)
+{
+    auto& users = *CUserMgr::getInstance();
+    if (users.getCurrentUser() == nullptr)
+        return;
+    users.onMinuteTick (minute);
+    if (minute % 5 == 0)
+        users.saveLastExitTime();
+}
+
+//======================================================================================================================
+void MainContentComponent::confirmExit (const juce::String&)
+{
+    constexpr int switchAccount = 4;
+    const juce::Component::SafePointer<Component> self (this);
+    if (showExitLoginDialog (*this) == switchAccount && self != nullptr)
+        showLoginWindow ({ .source = "退出"_s });
+}
+
+void MainContentComponent::showLoginWindow (const LoginRequest& request)
+{
+    loginWindow = showLoginDialog (request, *this);
+}
+
+void MainContentComponent::loginSucceeded (bool backToHome)
+{
+    loginWindow = nullptr;
+    followSignIns();
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (209).to (getComponentName()).from ("MainComponent"));
+    refreshAfterLogin (backToHome);
+}
+
+bool MainContentComponent::runLoginDialog (const LoginRequest& request)
+{
+    if (showLoginDialogModal (request) != dialogOk)
+        return false;
+    loginSucceeded (request.backToHome);
+    return true;
+}
+
+void MainContentComponent::showRegisterWindow()
+{
+    if (showRegisterDialog (true) != 0 && ! CUserMgr::getInstance()->isSignedIn())
+        showLoginWindow ({ .source = "注册"_s });
+    else if (CUserMgr::getInstance()->isSignedIn())
+        loginSucceeded (false);
+}
+
+void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
+{
+    getTopLevelComponent()->setVisible (true);
+    CUserMgr::getInstance()->saveUserList();
+    mainMenu.updateUserState();
+    navigation.reloadMenus();
+    if (closeOtherTabs)
+        pages.closeOtherPages();
+    pages.getContent().onLoginChanged();
+}
+
+void MainContentComponent::onLevelChanged()
+{
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (209).to (getComponentName()).from ("MainComponent"));
+    refreshAfterLogin (true);
+}
+
+void MainContentComponent::followSignIns()
+{
+    signInFeed = nullptr;
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    if (user == nullptr || CUserMgr::getInstance()->isVisitor())
+        return;
+
+    signInFeed = makeSignInFeed (user->userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());
+    signInFeed->addCallback ([this] (const std::string& json, const std::string&)
+    {
+        if (parseJson (json)["data"]["nodeContent"].toString().isNotEmpty())
+            juce::MessageManager::callAsync ([self = SafePointer (this)]         // not from inside the feed, which a login replaces
+            {
+                if (self != nullptr)
+                    self->onSignedInElsewhere();
+            });
+    });
+}
+
+void MainContentComponent::onSignedInElsewhere()
+{
+    const bool again = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
+    const auto* current = CUserMgr::getInstance()->getCurrentUser();
+    const auto user = again && current != nullptr ? *current : UserRecord { .loginType = LoginType::visitor };
+    if (! runLoginDialog ({ .source = "异地登录"_s, .backToHome = ! again, .record = &user }))
+        runLoginDialog ({ .source = "登录对话框"_s });
+}
+
+//======================================================================================================================
+// Pages of the account stand beside the other web pages until they have windows of their own.
+void MainContentComponent::openUserCenter (const juce::String& path)
+{
+    openWebPage ({ .url = WebPageBaseUrl.toString() + (path.isNotEmpty() ? path : juce::String (GrowthPagePath)), .title = "成长课堂"_s, .sender = "MainComponent" });
+}
+
+void MainContentComponent::openUrlWithToken (const juce::String& path)
+{
+    // "@other.host/" or ".other.host/" after the host's name would lead the token elsewhere.
+    if (path.isNotEmpty() && (! path.startsWithChar ('/') || path.startsWith ("//")))
+        return;
+    const auto page = path.isNotEmpty() ? path : juce::String (UserCenterPath);
+    openWebPage ({ .url = WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + "token=#token#", .title = "个人中心"_s, .sender = "MainComponent" });
+}
+
+void MainContentComponent::openUrlInStockDetail (const juce::String& path)
+{
+    auto* extend = new juce::DynamicObject;
+    const juce::var parameters (extend);
+    if (path != "/home")
+        extend->setProperty ("ex_URL", "#addr#" + path);
+    extend->setProperty ("DetailType", static_cast<int> (pages.getStockView().value_or (StockView::minute)));
+    pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(), .extend = parameters });
+}

@@ -1,0 +1,89 @@
+// Content of the main window: menu bar, navigation, page tabs, the page on show and the strip below it. Panels reach it
+// through the hub as "MAINCOMPONENT".
+#pragma once
+
+#include "Login/LoginDialog.h"
+#include "Login/Premarket.h"
+#include "QZ_Common/DataFeed.h"
+#include "shell/FrameActions.h"
+#include "shell/NavigationMenu.h"
+#include "shell/StatusArea.h"
+
+class MainContentComponent final : public BaseComponent,
+                                   public FrameActions::Owner,
+                                   private juce::KeyListener,
+                                   private juce::AsyncUpdater,
+                                   private juce::Timer,
+                                   private MainMenuComponent::Listener,
+                                   private CNavigationMenu::Listener,
+                                   private login::Listener
+{
+public:
+    MainContentComponent();
+    ~MainContentComponent() override;
+
+    MainMenuComponent& getMenuBar() override { return mainMenu; }
+    void confirmExit (const juce::String& source) override;
+    void waitForConnection();                            // after the computer has slept
+    void minimisationStateChanged (bool isNowMinimised) override;
+
+    std::function<void()> onFormulasChanged;             // set by the window
+
+    void goBack() override { pages.goBack(); }
+    void openUserCenter (const juce::String& path) override;
+    void openUrlWithToken (const juce::String& path) override;
+    void openUrlInStockDetail (const juce::String& path) override;
+    void showLoginWindow (const LoginRequest& request) override;
+    bool runLoginDialog (const LoginRequest& request) override;
+    void showRegisterWindow() override;
+    void refreshAfterLogin (bool closeOtherTabs) override;
+    void setCurrentTabTitle (const juce::String& title) override { pageTabs.setCurrentTabCaption (title); }
+    bool offerKey (const juce::KeyPress& key) override { return actions.keyPressed (key); }
+    void onMinuteTick (int minute) override;
+
+    void handleMessage (const juce::Message& message) override;
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+
+private:
+    void handleAsyncUpdate() override;                   // the first turn of the message loop
+    void timerCallback() override;                       // the connection is back
+    bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return actions.keyPressed (key); }
+    bool searchTakesKey (const juce::KeyPress& key) override { return statusArea.offerKey (key); }
+
+    void menuCommand (const stMenuItem& entry, const std::vector<stMenuItem>& path) override { actions.runMenuEntry (entry, path); }
+    bool backButtonIdle() override { return ! pages.hasHistory(); }
+    void titleButtonClicked (TitleButton button) override { actions.runTitleButton (button); }
+    void entryChosen (const stMenuItem& entry, const std::vector<stMenuItem>& path) override { actions.runNavigationEntry (entry, path); }
+
+    void loginClosed() override {}
+    void loginSucceeded (bool backToHome) override;
+    void onLevelChanged();
+    void onSignedInElsewhere();
+    void followSignIns();                                // of the current user on other devices
+
+    void onStockChosen();                                // the hub's commands
+    void openPageOfCommand();
+    void openWebPageOfCommand();
+    void onUserChanged();
+    void onUserDataChanged();
+    void onMessageCount();
+    void showLoginOfCommand();
+    void openPermissionPage (int level);
+    void tellPanelsOfUser();
+
+    MainMenuComponent mainMenu;
+    CNavigationMenu navigation;
+    LabelPageComponent pageTabs;
+    PageHost pages { pageTabs };
+    StatusArea statusArea;
+    CPremarketComponent premarket;
+    juce::TooltipWindow tooltips { this };
+    FrameActions actions { *this, pages };
+
+    std::shared_ptr<juce::Component> loginWindow;
+    std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
+    std::map<juce::String, juce::String> tierPageLinks;
+    std::string connectionMonitor;
+    int levelCallback = -1, rightsCallback = -1, activityCallback = -1;
+};

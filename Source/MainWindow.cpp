@@ -1,0 +1,151 @@
+#include "MainWindow.h"
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/Images.h"
+#include "constants/FunctionKeys.h"
+#include "constants/Product.h"
+#include "formula/FormulaStore.h"
+#include "widgets/Dialogs.h"
+
+namespace
+{
+constexpr int smallestWidth = 1280, smallestHeight = 768, trayPicture = 64;
+
+// The search field finds indicators by their initials.
+void giveFormulasToSearch()
+{
+    std::vector<std::string> initials, names;
+    const auto& store = *CFormulaMgr::getInstance();
+    for (const auto& formula : store.getAllFormulas())
+    {
+        if (formula->isHouseIndicator() && ! store.isListedFormula (formula->getName()))
+            continue;
+        initials.push_back (formula->getInitials());
+        names.push_back (formula->getName());
+    }
+    v1::QZdata_updateFormulaInfo (initials, names, IndicatorKind);
+}
+}
+
+TaskbarComponent::TaskbarComponent (Listener& menuListener) : listener (menuListener)
+{
+    if (const auto images = Image_Mgr::getInstance()->getImages (trayPicture); ! images.empty())
+        setIconImage (images.front(), images.front());
+    setIconTooltip (ProductWindowTitle);
+}
+
+void TaskbarComponent::mouseDown (const juce::MouseEvent& event)
+{
+    if (event.mods.isRightButtonDown())
+        startTimer (50);                                 // the menu opens outside the icon's own mouse handling
+}
+
+void TaskbarComponent::timerCallback()
+{
+    stopTimer();
+    juce::PopupMenu menu;
+    menu.addItem (exitItem, "退出"_s);
+    menu.showMenuAsync ({}, [safe = juce::Component::SafePointer (this)] (int id)
+    {
+        if (id == exitItem && safe != nullptr)
+            safe->listener.onTrayMenuItem (id);
+    });
+}
+
+void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    if (auto* window = dynamic_cast<juce::DocumentWindow*> (&listener); window != nullptr && event.mods.isLeftButtonDown())
+        window->toFront (true);
+}
+
+MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce::Colour (0xff282d39), allButtons, true)
+{
+    setOpaque (true);
+    setTitleBarHeight (0);
+    setUsingNativeTitleBar (false);
+    setResizable (true, true);
+    limits.setSizeLimits (smallestWidth, smallestHeight, 10000, 10000);
+    setConstrainer (&limits);
+    centreWithSize (smallestWidth, smallestHeight);      // what it returns to from full screen
+
+    trayIcon = std::make_unique<TaskbarComponent> (*this);
+    content = std::make_unique<MainContentComponent>();
+    content->onFormulasChanged = giveFormulasToSearch;
+    setContentNonOwned (content.get(), false);
+    setFullScreen (true);
+    setWantsKeyboardFocus (false);
+    setFocusContainerType (FocusContainerType::none);
+    setVisible (true);
+    giveFormulasToSearch();
+    addMouseListener (this, true);
+}
+
+MainWindow::~MainWindow()
+{
+    removeMouseListener (this);
+    clearContentComponent();
+    content = nullptr;
+}
+
+void MainWindow::resized()
+{
+    DocumentWindow::resized();
+    if (content != nullptr)
+        content->setBounds (getLocalBounds());
+}
+
+bool MainWindow::isOnMenuBar (const juce::MouseEvent& event) const { return event.eventComponent == &content->getMenuBar(); }
+
+void MainWindow::mouseDown (const juce::MouseEvent& event)
+{
+    if (isOnMenuBar (event))
+        dragger.startDraggingComponent (this, event.getEventRelativeTo (this));
+}
+
+void MainWindow::mouseDrag (const juce::MouseEvent& event)
+{
+    if (isOnMenuBar (event) && ! isFullScreen())
+        dragger.dragComponent (this, event.getEventRelativeTo (this), &limits);
+}
+
+void MainWindow::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    if (! isOnMenuBar (event))
+        return;
+    if (isFullScreen())
+    {
+        setFullScreen (false);
+        centreWithSize (smallestWidth, smallestHeight);
+    }
+    else
+    {
+        setFullScreen (true);
+    }
+}
+
+// Open dialogs go and come with the window, apart from those that are meant to stay in sight.
+void MainWindow::minimisationStateChanged (bool isNowMinimised)
+{
+    if (content != nullptr)
+        content->minimisationStateChanged (isNowMinimised);
+
+    auto& desktop = juce::Desktop::getInstance();
+    for (int i = desktop.getNumComponents(); --i >= 0;)
+    {
+        auto* window = dynamic_cast<juce::ResizableWindow*> (desktop.getComponent (i));
+        if (window == nullptr || window == this || ! window->isVisible() || window == getCurrentlyModalComponent())
+            continue;
+        if (window->isAlwaysOnTop() && dynamic_cast<DocumentTopWindow*> (window) != nullptr)
+            continue;
+        window->setMinimised (isNowMinimised);
+    }
+}
+
+void MainWindow::closeButtonPressed() { content->confirmExit ("托盘"_s); }
+
+void MainWindow::onTrayMenuItem (int id)
+{
+    if (id == TaskbarComponent::exitItem)
+        closeButtonPressed();
+}

@@ -1,0 +1,51 @@
+// The main window: the frame without a title bar, its tray icon, and how it moves and closes.
+#pragma once
+
+#include "MainComponent.h"
+
+// The icon in the desktop's tray, with the menu to leave the program.
+class TaskbarComponent final : public juce::SystemTrayIconComponent, private juce::Timer
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void onTrayMenuItem (int id) = 0;
+    };
+    enum MenuItem { exitItem = 2 };
+
+    explicit TaskbarComponent (Listener& listener);
+
+    void mouseDown (const juce::MouseEvent& event) override;
+    void mouseDoubleClick (const juce::MouseEvent& event) override;
+
+private:
+    void timerCallback() override;
+
+    Listener& listener;
+};
+
+class MainWindow final : public juce::DocumentWindow, private TaskbarComponent::Listener
+{
+public:
+    explicit MainWindow (const juce::String& title);
+    ~MainWindow() override;
+
+    MainContentComponent& getContent() { return *content; }
+
+    void resized() override;
+    void mouseDown (const juce::MouseEvent& event) override;
+    void mouseDrag (const juce::MouseEvent& event) override;
+    void mouseDoubleClick (const juce::MouseEvent& event) override;
+    void minimisationStateChanged (bool isNowMinimised) override;
+    void closeButtonPressed() override;
+
+private:
+    void onTrayMenuItem (int id) override;
+    bool isOnMenuBar (const juce::MouseEvent& event) const;
+
+    juce::ComponentBoundsConstrainer limits;
+    juce::ComponentDragger dragger;
+    std::unique_ptr<MainContentComponent> content;
+    std::unique_ptr<TaskbarComponent> trayIcon;
+};

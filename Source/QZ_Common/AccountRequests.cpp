@@ -1,0 +1,121 @@
+#include "QZ_Common/AccountRequests.h"
+
+#include <dvex/account.h>
+
+#include "QZ_Common/Channel.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/Log.h"
+#include "QZ_Common/ProgramReceiver.h"
+#include "QZ_Common/Text.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/Product.h"
+#include "constants/Servers.h"
+
+namespace
+{
+using OnAnswer = std::function<void (const AccountAnswer&)>;
+
+// What the program adds to a request by itself.
+struct RequestRule
+{
+    int id;
+    ConstantText productField {};
+    bool login = false, jsonBody = false;
+};
+
+constexpr RequestRule requestRules[] =
+{
+    { .id = 10001, .login = true },
+    { .id = 10002, .login = true },
+    { .id = 10003, .login = true },
+    { .id = 10004, .login = true },
+    { .id = 10013, .productField = "catid" },
+    { .id = 10014, .productField = "catid" },
+    { .id = 10015, .productField = "catid" },
+    { .id = 10021, .productField = "pid" },
+    { .id = 10022, .productField = "catid" },
+    { .id = 10023, .productField = "catid" },
+    { .id = 10024, .productField = "catid", .jsonBody = true },
+};
+
+AccountAnswer readAnswer (const std::string& json, dvex::getter_indicator status)
+{
+    AccountAnswer answer;
+    if (status != dvex::getter_indicator::failed)
+    {
+        const auto content = parseJson (json);
+        answer.code = readInt (content, "code");
+        answer.message = readText (content, "msg");
+        answer.data = readNested (content, "data");
+        answer.ok = answer.code == 200;
+    }
+    if (! answer.ok && answer.message.isEmpty())
+        answer.message = "网络异常，请稍后重试！"_s;
+    return answer;
+}
+
+void refuse (OnAnswer onAnswer, const juce::String& message)
+{
+    juce::MessageManager::callAsync ([onAnswer = std::move (onAnswer), message] { onAnswer ({ .message = message }); });
+}
+
+juce::String makeForm (const RequestFields& fields)
+{
+    juce::StringArray pairs;
+    for (auto& [name, value] : fields)
+        pairs.add (urlEncode (name) + "=" + urlEncode (value));
+    return pairs.joinIntoString ("&");
+}
+
+juce::String makeJson (const RequestFields& fields)
+{
+    auto object = std::make_unique<juce::DynamicObject>();
+    for (auto& [name, value] : fields)
+        object->setProperty (name, value);
+    return juce::JSON::toString (object.release(), true);
+}
+
+void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFields fields, OnAnswer onAnswer)
+{
+    if (! onAnswer)
+        onAnswer = [] (auto&) {};
+
+    const auto base = endpoint.base.toString();
+    if (base.isEmpty())
+        return refuse (std::move (onAnswer), "未配置服务器地址"_s);
+
+    const auto* rule = findRow (requestRules, &RequestRule::id, endpoint.id);
+    if (rule != nullptr && rule->productField.isNotEmpty())
+        fields.emplace_back (rule->productField, ProductId);
+    if (rule != nullptr && rule->login)
+    {
+        fields.emplace_back ("deviceid", CUserMgr::getInstance()->getDeviceId());
+        fields.emplace_back ("version", ProgramVersion);
+        fields.emplace_back ("channel", juce::String (readChannel().id));
+    }
+    const auto body = rule != nullptr && rule->jsonBody ? makeJson (fields) : makeForm (fields);
+
+    getLogger().info ("account request {}", path.toStdString());
+    const auto post = rule != nullptr && rule->login ? &dvex::QZdata_postLogin : &dvex::QZdata_post;
+    post (base.toStdString(), endpoint.port, path.toStdString(), body.toStdString(),
+          toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)] (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
+          {
+              onAnswer (readAnswer (json, status));
+          }));
+}
+}
+
+void sendAccountRequest (int id, const RequestFields& fields, OnAnswer onAnswer)
+{
+    if (const auto* endpoint = findRow (RequestEndpoints, &ServerEndpoint::id, id))
+        return send (*endpoint, endpoint->path, fields, std::move (onAnswer));
+
+    getLogger().error ("account request {} has no address", id);
+    if (onAnswer)
+        refuse (std::move (onAnswer), "网络异常，请稍后重试！"_s);
+}
+
+void sendAccountRequest (const juce::String& path, const RequestFields& fields, OnAnswer onAnswer)
+{
+    send ({ 0, AccountApiBaseUrl, 443 }, path, fields, std::move (onAnswer));
+}

@@ -1,0 +1,88 @@
+#include "QZ_Common/Activities.h"
+
+#include <dvex/tkhd.h>
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/UserManager.h"
+
+JUCE_IMPLEMENT_SINGLETON (QZEvent_Mgr)
+
+QZEvent_Mgr::QZEvent_Mgr() : feed (tkhd::subscribe, tkhd::unsubscribe)
+{
+    feed.addCallback ([this] (const std::string& json, const std::string&)
+    {
+        const auto change = parseJson (parseNode (json).content);
+        const auto id = readText (change, "eventId");
+        if (find (id) != nullptr)
+            setState (id, readInt (change, "status"));
+        else if (id.isNotEmpty())
+            reload();                                    // a new one: its number and link are needed too
+    });
+    reload();
+}
+
+QZEvent_Mgr::~QZEvent_Mgr() { clearSingletonInstance(); }
+
+void QZEvent_Mgr::reload()
+{
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    tkhd::get (user != nullptr ? user->userId.toStdString() : std::string(),
+               toMessageThread (*this, [number = request.next()] (QZEvent_Mgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+               {
+                   if (self.request.isLatest (number) && status != dvex::getter_indicator::failed)
+                       self.readActivities (json);
+               }));
+}
+
+void QZEvent_Mgr::readActivities (const std::string& json)
+{
+    const auto answer = parseJson (json);
+    if (readInt (answer, "code") != 200)
+        return;
+
+    const auto former = std::exchange (activities, {});
+    for (auto& entry : readElements (answer, "data"))
+        activities.push_back ({ readText (entry, "eventId"), readText (entry, "link"), readInt (entry, "number"), readInt (entry, "status") });
+
+    for (auto& activity : std::vector (activities))
+    {
+        const auto old = std::find_if (former.begin(), former.end(), [&] (auto& other) { return other.id == activity.id; });
+        if (old == former.end() || old->state != activity.state)
+            callbacks.call (activity.id, activity.state);
+    }
+}
+
+void QZEvent_Mgr::setState (const juce::String& id, int state)
+{
+    for (auto& activity : activities)
+        if (activity.id == id && std::exchange (activity.state, state) != state)
+            return callbacks.call (id, state);
+}
+
+const QZEvent_Mgr::Activity* QZEvent_Mgr::find (const juce::String& id) const
+{
+    const auto found = std::find_if (activities.begin(), activities.end(), [&] (auto& activity) { return activity.id == id; });
+    return found != activities.end() ? &*found : nullptr;
+}
+
+juce::String QZEvent_Mgr::getEventId (int number) const
+{
+    const auto found = std::find_if (activities.begin(), activities.end(), [&] (auto& activity) { return activity.number == number; });
+    return found != activities.end() ? found->id : juce::String();
+}
+
+int QZEvent_Mgr::getEventState (const juce::String& id) const
+{
+    const auto* activity = find (id);
+    return activity != nullptr ? activity->state : 0;
+}
+
+juce::String QZEvent_Mgr::getEventLink (const juce::String& id) const
+{
+    const auto* activity = find (id);
+    return activity != nullptr ? activity->link : juce::String();
+}
+
+int QZEvent_Mgr::addCallback (std::function<void (const juce::String&, int)> onStateChanged) { return callbacks.add (std::move (onStateChanged)); }
+
+void QZEvent_Mgr::removeCallback (int id) { callbacks.remove (id); }

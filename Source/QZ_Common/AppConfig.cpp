@@ -1,0 +1,43 @@
+#include "QZ_Common/AppConfig.h"
+
+#include "QZ_Common/Files.h"
+#include "constants/Product.h"
+
+JUCE_IMPLEMENT_SINGLETON (AppConfig)
+
+AppConfig::AppConfig() : file (juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (UserCustomFolder) + "config"))
+{
+    if (auto* object = readJsonFile (file).getDynamicObject())
+        values = object->getProperties();
+}
+
+AppConfig::~AppConfig()
+{
+    if (changed)
+        save();
+    clearSingletonInstance();
+}
+
+juce::var AppConfig::getValue (const juce::String& key) const
+{
+    return key.isEmpty() ? juce::var() : values[juce::Identifier (key)].clone();
+}
+
+void AppConfig::setValue (const juce::String& key, const juce::var& value)
+{
+    if (key.isEmpty() || ! values.set (juce::Identifier (key), value.clone()))
+        return;
+    changed = true;
+    startTimer (1000);
+}
+
+bool AppConfig::save()
+{
+    stopTimer();
+    auto object = std::make_unique<juce::DynamicObject>();
+    object->getProperties() = values;
+    changed = ! writeJsonFile (file, object.release());
+    return ! changed;
+}
+
+void AppConfig::timerCallback() { save(); }

@@ -1,0 +1,62 @@
+#include "QZ_Common/CustomArchive.h"
+
+#include "QZ_Common/Files.h"
+#include "QZ_Common/UserManager.h"
+
+JUCE_IMPLEMENT_SINGLETON (CustomMgr)
+
+CustomMgr::~CustomMgr()
+{
+    if (unsaved)
+        save();
+    clearSingletonInstance();
+}
+
+bool CustomMgr::load()
+{
+    if (unsaved)
+        save();
+
+    file = userFolder().getChildFile ("customArchive.json");
+    values.clear();
+    unsaved = false;
+
+    const auto content = readJsonFile (file);
+    auto* object = content.getDynamicObject();
+    if (object != nullptr)
+        values = object->getProperties();
+    return object != nullptr;
+}
+
+bool CustomMgr::save()
+{
+    if (file == juce::File())
+        return false;
+
+    auto object = std::make_unique<juce::DynamicObject>();
+    object->getProperties() = values;
+    unsaved = ! writeJsonFile (file, object.release());
+    return ! unsaved;
+}
+
+juce::var CustomMgr::getValue (const juce::String& key)
+{
+    if (file == juce::File())
+        load();
+    return key.isEmpty() ? juce::var() : values[juce::Identifier (key)].clone();
+}
+
+void CustomMgr::setValue (const juce::String& key, const juce::var& value)
+{
+    if (key.isEmpty())
+        return;
+    if (file == juce::File())
+        load();
+
+    // Panels store their state often without a change.
+    const auto old = values[juce::Identifier (key)];
+    if (juce::JSON::toString (old, true) == juce::JSON::toString (value, true) && old.isVoid() == value.isVoid())
+        return;
+    values.set (juce::Identifier (key), value.clone());
+    save();
+}

@@ -1,0 +1,36 @@
+#include "QZ_Common/Log.h"
+
+#include <spdlog/sinks/daily_file_sink.h>
+#include <spdlog/sinks/null_sink.h>
+
+namespace
+{
+// Other threads may still log while the program ends, so loggers are never destroyed.
+std::atomic<spdlog::logger*>& currentLogger()
+{
+    static std::atomic<spdlog::logger*> logger { new spdlog::logger ("silent", std::make_shared<spdlog::sinks::null_sink_mt>()) };
+    return logger;
+}
+}
+
+void createLogger (const juce::String& name, const juce::File& file, int level)
+{
+    if (level < spdlog::level::trace || level >= spdlog::level::off)
+        return;
+
+    try
+    {
+        auto sink = std::make_shared<spdlog::sinks::daily_file_sink_mt> (file.getFullPathName().toStdString(), 2, 30);
+        auto* logger = new spdlog::logger (name.toStdString(), std::move (sink));
+        logger->set_pattern ("[%Y-%m-%d %H:%M:%S.%e] [%t] [%l] %v");
+        logger->set_level ((spdlog::level::level_enum) level);
+        logger->flush_on (spdlog::level::info);
+        currentLogger() = logger;
+    }
+    catch (const spdlog::spdlog_ex& error)
+    {
+        std::fprintf (stderr, "no log: %s\n", error.what());
+    }
+}
+
+spdlog::logger& getLogger() { return *currentLogger(); }

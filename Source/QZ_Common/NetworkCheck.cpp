@@ -1,0 +1,143 @@
+// The network check: a few lines that tell a user, or the support he calls, which part of the way is broken.
+#include <thread>
+
+#include <netdb.h>
+
+#include "QZ_Common/Files.h"
+#include "QZ_Common/MessageThread.h"
+#include "QZ_Common/Network.h"
+#include "constants/Product.h"
+#include "constants/Servers.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+struct HostCheck { ServerHost host; ConstantText caption; int port; };
+
+constexpr HostCheck hostChecks[] =
+{
+    { ServerHost::account, "账户服务器", 443 },
+    { ServerHost::update, "更新服务器", 443 },
+    { ServerHost::web, "网页服务器", 443 },
+    { ServerHost::news, "资讯服务器", 80 },
+    { ServerHost::live, "直播服务器", 80 },
+    { ServerHost::f10, "个股资料服务器", 80 },
+};
+
+juce::String getMilliseconds (double since) { return juce::String (juce::roundToInt (juce::Time::getMillisecondCounterHiRes() - since)) + " 毫秒"_s; }
+
+juce::String checkHost (const juce::String& host, int port)
+{
+    if (host.isEmpty())
+        return "未配置"_s;
+    if (host.endsWithIgnoreCase (".test"))
+        return "由程序自带的数据服务应答"_s;             // such a host exists in no network
+
+    const auto start = juce::Time::getMillisecondCounterHiRes();
+    addrinfo* found = nullptr;
+    if (::getaddrinfo (host.toRawUTF8(), nullptr, nullptr, &found) != 0)
+        return "域名解析失败"_s;
+    ::freeaddrinfo (found);
+    const auto lookUp = getMilliseconds (start);
+
+    const auto connecting = juce::Time::getMillisecondCounterHiRes();
+    juce::StreamingSocket socket;
+    if (! socket.connect (host, port, 3000))
+        return "解析 "_s + lookUp + "，连接失败"_s;
+    return "解析 "_s + lookUp + "，连接 "_s + getMilliseconds (connecting);
+}
+
+juce::String getLocalAddresses()
+{
+    juce::StringArray addresses;
+    for (auto& address : juce::IPAddress::getAllAddresses (false))
+        if (address != juce::IPAddress::local())
+            addresses.add (address.toString());
+    return addresses.isEmpty() ? "没有网络连接"_s : addresses.joinIntoString (", ");
+}
+
+class CNetCheckComponent final : public CBaseMessageComponent
+{
+public:
+    CNetCheckComponent() : CBaseMessageComponent (PanelButtons::okAndCancel)
+    {
+        setOkText ("保存"_s);
+        setCancelText ("关闭"_s);
+        setSize (600, 370);
+
+        rows.push_back ({ "本机地址"_s, getLocalAddresses() });
+        for (auto& check : hostChecks)
+            rows.push_back ({ check.caption, "检测中..."_s });
+        rows.push_back ({ "行情连接"_s, "检测中..."_s });
+
+        const auto start = juce::Time::getMillisecondCounterHiRes();
+        waitForMarketConnection ([panel = SafePointer<CNetCheckComponent> (this), start] (bool connected)
+        {
+            if (panel != nullptr)
+                panel->show (panel->rows.size() - 1, connected ? "正常，"_s + getMilliseconds (start) : "无法连接"_s);
+        });
+
+        // A name look-up cannot be interrupted: the thread ends by itself after the window, at the latest after one check.
+        auto result = toMessageThread (*this, [] (CNetCheckComponent& self, size_t row, const juce::String& text) { self.show (row, text); });
+        std::thread ([result, closed = closed]
+        {
+            for (size_t i = 0; i < std::size (hostChecks) && ! *closed; ++i)
+                result (i + 1, checkHost (getServerHost (hostChecks[i].host), hostChecks[i].port));
+        }).detach();
+    }
+
+    ~CNetCheckComponent() override { *closed = true; }
+
+    juce::String getReport() const
+    {
+        juce::StringArray lines { juce::Time::getCurrentTime().formatted ("%Y-%m-%d %H:%M:%S"), juce::String (ProgramVersion) };
+        for (auto& row : rows)
+            lines.add (row.caption + ": " + row.result);
+        return lines.joinIntoString ("\n") + "\n";
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        CBaseMessageComponent::paint (g);
+        g.setFont (makeYaHeiFont (16.0f));
+        auto area = getLocalBounds().reduced (26, 20);
+        for (auto& row : rows)
+        {
+            auto line = area.removeFromTop (34);
+            g.setColour (juce::Colour (0xff999999));
+            g.drawText (row.caption, line.removeFromLeft (140), juce::Justification::centredLeft);
+            g.setColour (juce::Colour (0xff333333));
+            g.drawText (row.result, line, juce::Justification::centredLeft);
+        }
+    }
+
+private:
+    struct Row { juce::String caption, result; };
+
+    void show (size_t row, const juce::String& text)
+    {
+        rows[row].result = text;
+        repaint();
+    }
+
+    std::vector<Row> rows;
+    std::shared_ptr<std::atomic<bool>> closed = std::make_shared<std::atomic<bool>> (false);
+};
+}
+
+void showNetCheck()
+{
+    if (showMessageComponentDialog ({ .message = "将检测您的网络环境，是否继续？"_s, .cancelText = "取消"_s }) != dialogOk)
+        return;
+
+    CNetCheckComponent panel;
+    if (runComponentInDialog (panel, "网络检测"_s, { 600, 400 }) != dialogOk)
+        return;
+
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (UserCustomFolder) + "net_check.txt");
+    if (replaceFile (file, panel.getReport()))
+        showOkTip ("已保存到 "_s + file.getFullPathName());
+    else
+        showWarningTip ("保存失败"_s);
+}

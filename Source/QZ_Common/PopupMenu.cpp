@@ -1,0 +1,54 @@
+#include "QZ_Common/PopupMenu.h"
+
+#include "QZ_Common/UsageRecords.h"
+
+CBuryPopupMenu::CBuryPopupMenu (juce::Component* owner) : entrance (owner != nullptr ? owner->getName() : juce::String()) {}
+
+void CBuryPopupMenu::addItem (int id, const juce::String& text, bool enabled, bool ticked)
+{
+    menu.addItem (id, text, enabled, ticked);
+    texts[id] = text;
+}
+
+void CBuryPopupMenu::addItem (const juce::PopupMenu::Item& item)
+{
+    menu.addItem (item);
+    texts[item.itemID] = item.text;
+}
+
+void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu)
+{
+    menu.addSubMenu (text, subMenu.menu);
+    for (auto& [id, itemText] : subMenu.texts)
+        texts[id] = subMenu.recordedText.isNotEmpty() ? subMenu.recordedText : itemText;
+}
+
+void CBuryPopupMenu::clear()
+{
+    menu.clear();
+    texts.clear();
+}
+
+void CBuryPopupMenu::record (int id) const
+{
+    if (const auto text = texts.find (id); text != texts.end())
+        reportClick (recordedText.isNotEmpty() ? recordedText : text->second, { entrance });
+}
+
+int CBuryPopupMenu::show()
+{
+    auto shown = *this;                                  // its owner may be gone when the menu closes
+    const int id = shown.menu.showMenu ({});
+    shown.record (id);
+    return id;
+}
+
+void CBuryPopupMenu::showAsync (const juce::PopupMenu::Options& options, std::function<void (int)> onChosen)
+{
+    menu.showMenuAsync (options, [shown = *this, onChosen = std::move (onChosen)] (int id)
+    {
+        shown.record (id);
+        if (onChosen)
+            onChosen (id);
+    });
+}

@@ -1,0 +1,151 @@
+#include "QZ_Common/SecretStore.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include <dlfcn.h>
+
+#include "QZ_Common/Log.h"
+#include "QZ_Common/ProgramReceiver.h"
+
+namespace
+{
+// The few declarations of libsecret that are needed; the library is looked for when the program runs.
+struct Schema
+{
+    const char* name;
+    int flags;
+    struct { const char* name; int type; } attributes[32];
+    int reserved;
+    void* moreReserved[7];
+};
+
+class SecretLibrary
+{
+public:
+    SecretLibrary()
+    {
+        // Without a session bus the library would try to start one.
+        const auto runtimeFolder = juce::SystemStats::getEnvironmentVariable ("XDG_RUNTIME_DIR", {});
+        const bool hasBus = juce::SystemStats::getEnvironmentVariable ("DBUS_SESSION_BUS_ADDRESS", {}).isNotEmpty()
+                            || (runtimeFolder.isNotEmpty() && juce::File (runtimeFolder).getChildFile ("bus").exists());
+        if (! hasBus)
+            return;
+
+        auto* library = ::dlopen ("libsecret-1.so.0", RTLD_NOW | RTLD_LOCAL);
+        if (library == nullptr)
+            return;
+        find (library, "secret_password_store_sync", storeFunction);
+        find (library, "secret_password_lookup_sync", lookupFunction);
+        find (library, "secret_password_clear_sync", clearFunction);
+        find (library, "secret_password_free", freeFunction);
+        complete = storeFunction && lookupFunction && clearFunction && freeFunction;
+    }
+
+    void store (const juce::String& name, const juce::String& secret)
+    {
+        const auto label = "塔恩维克 "_s + name;
+        if (complete && ! storeFunction (&schema, nullptr, label.toRawUTF8(), secret.toRawUTF8(), nullptr, nullptr, "user", name.toRawUTF8(), nullptr))
+            getLogger().warn ("the secret store took nothing: the user has to sign in again next time");
+    }
+
+    void clear (const juce::String& name)
+    {
+        if (complete)
+            clearFunction (&schema, nullptr, nullptr, "user", name.toRawUTF8(), nullptr);
+    }
+
+    juce::String lookup (const juce::String& name)
+    {
+        auto* found = complete ? lookupFunction (&schema, nullptr, nullptr, "user", name.toRawUTF8(), nullptr) : nullptr;
+        if (found == nullptr)
+            return {};
+        auto secret = juce::String::fromUTF8 (found);
+        freeFunction (found);
+        return secret;
+    }
+
+private:
+    template <typename Function> static void find (void* library, const char* name, Function& function)
+    {
+        function = reinterpret_cast<Function> (::dlsym (library, name));
+    }
+
+    Schema schema { "test.tarnwick.Login", 0, { { "user", 0 } }, 0, {} };
+    int (*storeFunction) (const Schema*, const char*, const char*, const char*, void*, void*, ...) = nullptr;
+    char* (*lookupFunction) (const Schema*, void*, void*, ...) = nullptr;
+    int (*clearFunction) (const Schema*, void*, void*, ...) = nullptr;
+    void (*freeFunction) (char*) = nullptr;
+    bool complete = false;
+};
+
+// The store may ask the user to unlock it, so it never runs on the message thread. The thread and what it uses last as
+// long as the process: it may hang in that question when the program ends.
+class Worker
+{
+public:
+    void add (std::function<void (SecretLibrary&)> job)
+    {
+        const std::lock_guard lock (mutex);
+        if (! running)
+            std::thread ([this] { run(); }).detach();
+        running = true;
+        jobs.push_back (std::move (job));
+        changed.notify_all();
+    }
+
+    void finish (std::chrono::milliseconds limit)
+    {
+        std::unique_lock lock (mutex);
+        changed.wait_for (lock, limit, [this] { return jobs.empty(); });
+    }
+
+private:
+    void run()
+    {
+        SecretLibrary library;
+        for (;;)
+        {
+            std::unique_lock lock (mutex);
+            changed.wait (lock, [this] { return ! jobs.empty(); });
+            const auto job = jobs.front();
+            lock.unlock();
+            job (library);
+            lock.lock();
+            jobs.pop_front();                            // only now: finish waits for the work, not for its start
+            changed.notify_all();
+        }
+    }
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::deque<std::function<void (SecretLibrary&)>> jobs;
+    bool running = false;
+};
+
+Worker& getWorker()
+{
+    static auto& worker = *new Worker;
+    return worker;
+}
+}
+
+void storeSecret (const juce::String& name, const juce::String& secret)
+{
+    getWorker().add ([name, secret] (SecretLibrary& library) { library.store (name, secret); });
+}
+
+void removeSecret (const juce::String& name)
+{
+    getWorker().add ([name] (SecretLibrary& library) { library.clear (name); });
+}
+
+void readSecret (const juce::String& name, std::function<void (const juce::String&)> onRead)
+{
+    auto answer = toMessageThread (getProgramReceiver(), [onRead = std::move (onRead)] (auto&, const juce::String& secret) { onRead (secret); });
+    getWorker().add ([name, answer] (SecretLibrary& library) { answer (library.lookup (name)); });
+}
+
+void finishSecrets() { getWorker().finish (std::chrono::seconds (1)); }

@@ -1,0 +1,56 @@
+#include "QZ_Common/TradeCalendar.h"
+
+#include <dvex/calendar.h>
+
+#include "QZ_Common/Json.h"
+
+JUCE_IMPLEMENT_SINGLETON (TradeCalendar_Mgr)
+
+namespace
+{
+int64_t getBeijingDay (int64_t seconds) { return (seconds + 28800) / 86400; }
+}
+
+TradeCalendar_Mgr::TradeCalendar_Mgr() : feed (calendar::subscribe, calendar::unsubscribe) {}
+
+TradeCalendar_Mgr::~TradeCalendar_Mgr() { clearSingletonInstance(); }
+
+void TradeCalendar_Mgr::subscribe()
+{
+    if (subscription < 0)
+        subscription = feed.addCallback ([this] (const std::string& json, const std::string&) { readDays (json); });
+}
+
+void TradeCalendar_Mgr::readDays (const std::string& json)
+{
+    const auto list = parseJson (parseNode (json).content);
+    if (! list.isArray())
+        return;
+
+    days.clear();
+    for (auto& day : readElements (list))
+        days.push_back ((juce::int64) day);              // a text is read as a number too
+    std::sort (days.begin(), days.end());
+}
+
+std::vector<int64_t> TradeCalendar_Mgr::getTradingDays (int64_t from, int64_t to) const
+{
+    std::vector<int64_t> result;
+    std::copy_if (days.begin(), days.end(), std::back_inserter (result), [first = getBeijingDay (from), last = getBeijingDay (to)] (int64_t day)
+    {
+        return getBeijingDay (day) >= first && getBeijingDay (day) <= last;
+    });
+    return result;
+}
+
+bool TradeCalendar_Mgr::isTradingDay (boost::gregorian::date day) const
+{
+    if (day.is_special())
+        return false;
+    if (days.empty())
+        return day.day_of_week() != boost::gregorian::Saturday && day.day_of_week() != boost::gregorian::Sunday;
+
+    const int64_t number = (day - boost::gregorian::date (1970, 1, 1)).days();
+    const auto found = std::lower_bound (days.begin(), days.end(), number, [] (int64_t time, int64_t wanted) { return getBeijingDay (time) < wanted; });
+    return found != days.end() && getBeijingDay (*found) == number;
+}

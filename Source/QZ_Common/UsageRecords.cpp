@@ -1,0 +1,253 @@
+#include "QZ_Common/UsageRecords.h"
+
+#include "QZ_Common/Analytics.h"
+#include "QZ_Common/Files.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/Product.h"
+#include "constants/Servers.h"
+
+JUCE_IMPLEMENT_SINGLETON (CBuriedPointMgr)
+JUCE_IMPLEMENT_SINGLETON (QZBuriedMgr)
+
+namespace
+{
+enum RecordKind { pageRecord = 1, stockRecord = 2 };
+
+constexpr int sendInterval = 60000, recordLimit = 1000, recordTextLimit = 16 * 1024;
+
+// Page views that are no accesses of a page.
+constexpr ConstantText silentPageViews[] = { "活动-退出营销页", "注册引导-弹框浏览量" };
+
+int64_t getNow() { return juce::Time::currentTimeMillis() / 1000; }
+
+juce::String getUserId()
+{
+    auto* users = CUserMgr::getInstance();
+    const auto* user = users != nullptr ? users->getCurrentUser() : nullptr;
+    return user != nullptr ? user->userId : juce::String();
+}
+
+juce::File getQueueFile() { return juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (UserCustomFolder) + "qz.temp"); }
+
+void setFields (juce::NamedValueSet& record, const juce::String& json)
+{
+    const auto content = parseJson (json);
+    if (const auto* fields = content.getDynamicObject())
+        for (auto& field : const_cast<juce::DynamicObject*> (fields)->getProperties())
+            record.set (field.name, field.value);
+}
+
+void track (const juce::String& event, const juce::NamedValueSet& properties)
+{
+    if (auto* analytics = Analytics::getInstance())
+        analytics->track (event, properties);
+}
+}
+
+bool isUsageCollected() { return getServerHost (ServerHost::analytics).isNotEmpty(); }
+
+//======================================================================================================================
+CBuriedPoint::CBuriedPoint (const juce::StringArray& path)
+{
+    if (! path.isEmpty())
+        startPageView (path);
+}
+
+CBuriedPoint::~CBuriedPoint() { submitPageView(); }
+
+void CBuriedPoint::changePage (const juce::StringArray& path)
+{
+    submitPageView();
+    startPageView (path);
+}
+
+void CBuriedPoint::startPageView (const juce::StringArray& path)
+{
+    page = path.joinIntoString ("-");
+    startTime = getNow();
+
+    const bool silent = std::any_of (std::begin (silentPageViews), std::end (silentPageViews), [&] (auto name) { return name == page; });
+    if (auto* records = CBuriedPointMgr::getInstance(); records != nullptr && ! silent)
+        records->addRecord (page);
+}
+
+void CBuriedPoint::submitPageView()
+{
+    if (auto* records = QZBuriedMgr::getInstance(); records != nullptr && page.isNotEmpty())
+        records->recordPageView (page, startTime);
+    page.clear();
+}
+
+//======================================================================================================================
+CBuriedPointMgr::~CBuriedPointMgr() { clearSingletonInstance(); }
+
+void CBuriedPointMgr::addRecord (const juce::String& pageName)
+{
+    if (pageName.isNotEmpty() && isUsageCollected())
+        records.push_back ({ pageName.toStdString(), getUserId().toStdString(), getNow() });
+}
+
+void CBuriedPointMgr::timerCallback()
+{
+    if (! records.empty())
+        dvex::QZdata_postAccRecords (std::exchange (records, {}), [] (auto&&...) {});
+}
+
+//======================================================================================================================
+QZBuriedMgr::~QZBuriedMgr()
+{
+    leavePage (true);
+    clearSingletonInstance();
+}
+
+void QZBuriedMgr::start()
+{
+    if (! isTimerRunning() && isUsageCollected())
+        startTimer (sendInterval);
+}
+
+QZBuriedMgr::OpenPage* QZBuriedMgr::find (const juce::String& page)
+{
+    const auto found = std::find_if (pages.rbegin(), pages.rend(), [&] (auto& open) { return open.name == page; });
+    return found != pages.rend() ? &*found : nullptr;
+}
+
+void QZBuriedMgr::enterPage (const juce::String& page)
+{
+    if (page.isEmpty() || (! pages.empty() && pages.back().name == page))
+        return;
+    pages.push_back ({ page, { { "kind", pageRecord }, { "page", page }, { "start", (juce::int64) getNow() } } });
+}
+
+void QZBuriedMgr::closePage (const juce::String& page)
+{
+    auto* open = find (page);
+    if (open == nullptr)
+        return;
+    auto record = std::move (open->fields);
+    pages.erase (pages.begin() + (open - pages.data()));
+    record.set ("end", (juce::int64) getNow());
+    store (std::move (record));
+}
+
+void QZBuriedMgr::leavePage (bool all)
+{
+    do
+    {
+        if (! pages.empty())
+            closePage (juce::String (pages.back().name));
+    } while (all && ! pages.empty());
+}
+
+void QZBuriedMgr::updatePage (const juce::String& page, const juce::String& json)
+{
+    if (auto* open = find (page))
+        setFields (open->fields, json);
+}
+
+void QZBuriedMgr::endPage (const juce::String& page, const juce::String& json)
+{
+    updatePage (page, json);
+    closePage (page);
+}
+
+void QZBuriedMgr::setStockInfo (const StockText& stock)
+{
+    for (auto& open : pages)
+    {
+        open.fields.set ("code", stock.code);
+        open.fields.set ("name", stock.name);
+    }
+}
+
+void QZBuriedMgr::setPageStockInfo (const juce::String& page, const StockText& stock)
+{
+    if (auto* open = find (page))
+    {
+        open->fields.set ("code", stock.code);
+        open->fields.set ("name", stock.name);
+    }
+}
+
+void QZBuriedMgr::recordStockOpened (const juce::String& group, const StockText& stock)
+{
+    if (group.isNotEmpty())
+        store ({ { "kind", stockRecord }, { "page", group }, { "start", (juce::int64) getNow() }, { "code", stock.code }, { "name", stock.name } });
+}
+
+void QZBuriedMgr::recordPageView (const juce::String& page, int64_t startTime)
+{
+    store ({ { "kind", pageRecord }, { "page", page }, { "start", (juce::int64) startTime }, { "end", (juce::int64) getNow() } });
+}
+
+void QZBuriedMgr::writeRecordText (const juce::String& json)
+{
+    juce::NamedValueSet record;
+    if (json.getNumBytesAsUTF8() <= recordTextLimit)
+        setFields (record, json);
+    if (! record.isEmpty())
+        store (std::move (record));
+}
+
+// Records wait in a file, one a line, so that they survive the program.
+void QZBuriedMgr::store (juce::NamedValueSet record)
+{
+    if (! isUsageCollected())
+        return;
+    record.set ("user", getUserId());
+    auto object = std::make_unique<juce::DynamicObject>();
+    object->getProperties() = record;
+
+    const auto file = getQueueFile();
+    file.getParentDirectory().createDirectory();
+    file.appendText (juce::JSON::toString (object.release(), true) + "\n", false, false, nullptr);
+}
+
+void QZBuriedMgr::timerCallback()
+{
+    juce::StringArray lines;
+    getQueueFile().readLines (lines);
+    lines.removeEmptyStrings();
+    if (sending || lines.isEmpty())
+        return;
+    if (lines.size() > recordLimit)                      // nobody has taken them for long
+    {
+        lines.removeRange (0, lines.size() - recordLimit);
+        replaceFile (getQueueFile(), lines.joinIntoString ("\n") + "\n");
+    }
+
+    sending = true;
+    dvex::QZdata_postUsage (("[" + lines.joinIntoString (",") + "]").toStdString(),
+                            toMessageThread (*this, [sent = lines.size()] (QZBuriedMgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+                            {
+                                self.sending = false;
+                                if (status == dvex::getter_indicator::failed || readInt (parseJson (json), "code") != 200)
+                                    return;
+                                juce::StringArray left;  // others came meanwhile
+                                getQueueFile().readLines (left);
+                                left.removeEmptyStrings();
+                                left.removeRange (0, sent);
+                                replaceFile (getQueueFile(), left.isEmpty() ? juce::String() : left.joinIntoString ("\n") + "\n");
+                            }));
+}
+
+//======================================================================================================================
+void reportPageView (const juce::String& page) { track ("General_PageView", { { "page_name", page } }); }
+
+void reportElementClick (const ElementClick& click)
+{
+    track ("General_ElementClick", { { "page_name", click.page }, { "first_module", click.firstModule }, { "second_module", click.secondModule },
+                                     { "element_name", click.element } });
+}
+
+void trackAdClick (const AdClick& click)
+{
+    track ("Ad_Click", { { "ad_title", click.title }, { "ad_position", click.position }, { "ad_type", click.type },
+                         { "source_page", click.sourcePage }, { "ad_position_number", click.number } });
+}
+
+void reportClick (const juce::String& event, const juce::StringArray& entrance)
+{
+    track ("pcClick", { { "event_name", event }, { "entrance", entrance.joinIntoString ("-") } });
+}

@@ -1,0 +1,358 @@
+#include "formula/Evaluator.h"
+
+#include "formula/FormulaStore.h"
+#include "formula/FunctionTable.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace {
+
+constexpr int dayBarsOnly = 105, failed = 108, outOfRange = 114, stackFull = 115;
+constexpr size_t maxStack = 1023;
+constexpr int maxRunInstructions = 2000000;
+constexpr double maxRunWork = 4e9;
+constexpr double maxRunMemory = 2e9;
+constexpr int dayPeriod = 5;
+
+}
+
+Evaluator::Evaluator (CFormulaRunner::Listener* listenerToUse, const CFormulaMgr* storeToUse)
+    : listener (listenerToUse)
+    , store (storeToUse != nullptr ? storeToUse : CFormulaMgr::getInstance())
+{
+}
+
+void Evaluator::setBars (Bars newBars)
+{
+    bars = std::make_shared<const Bars> (std::move (newBars));
+    barCount = static_cast<int> (bars->size());
+}
+
+void Evaluator::setSecurity (const std::string& newCode, int newPeriod)
+{
+    code = newCode;
+    period = newPeriod;
+    security = {};
+    extra = {};
+    setBars ({});
+    if (listener == nullptr)
+        return;
+    security = listener->getSecurityInfo (code);
+    setBars (listener->getBarSeries (code, period));
+    extra = listener->getExtraSeries (code);
+}
+
+int Evaluator::run (const CFormula& formulaToRun)
+{
+    RunContext newContext { {}, maxRunInstructions, maxRunWork, maxRunMemory };
+    return run (formulaToRun, newContext, {});
+}
+
+// The first failure ends the run; there are no results then.
+int Evaluator::run (const CFormula& formulaToRun, RunContext& contextToUse, std::span<const double> arguments)
+{
+    formula = &formulaToRun;
+    context = &contextToUse;
+    context->chain.push_back (formula);
+    resultCode = 0;
+    results.clear();
+    try
+    {
+        if (formula->instructions.empty())
+            throw Failure { failed };
+        if ((formula->usageFlags & CFormula::dayOnly) != 0 && period != dayPeriod)
+            throw Failure { dayBarsOnly };
+        reset (arguments);
+        execute();
+        collectResults();
+    }
+    catch (const Failure& failure)
+    {
+        resultCode = failure.code;
+    }
+    catch (const std::exception&)                     // no memory
+    {
+        resultCode = failed;
+    }
+    if (resultCode != 0)
+        results.clear();
+    stack.clear();
+    quotes.clear();
+    aligned.clear();
+    context->chain.pop_back();
+    context = nullptr;
+    formula = nullptr;
+    return resultCode;
+}
+
+void Evaluator::reset (std::span<const double> arguments)
+{
+    parameterCount = formula->params.size();
+    variablesInUse = parameterCount;
+    variables.resize (parameterCount + formula->variableSlots.size());
+    for (auto& variable : variables)
+    {
+        variable.value = {};
+        variable.isArray = false;
+        variable.drawing = -1;
+    }
+    for (size_t i = 0; i < parameterCount; ++i)
+        variables[i].value = i < arguments.size() ? arguments[i] : static_cast<double> (formula->params[i].getValue());
+    stack.clear();
+    quotes.clear();
+    aligned.clear();
+    drawings.clear();
+    position = 0;
+}
+
+void Evaluator::execute()
+{
+    const auto& program = formula->instructions;
+    while (position < program.size() && program[position].opcode != opExit)
+    {
+        if (--context->instructionsLeft < 0)
+            throw Failure { failed };
+        executeOne (program[position++]);
+    }
+}
+
+void Evaluator::executeOne (const Instruction& instruction)
+{
+    switch (instruction.opcode)
+    {
+        case opAdd: case opSubtract: case opMultiply: case opDivide: case opEqual: case opNotEqual: case opGreater:
+        case opGreaterEqual: case opLess: case opLessEqual: case opAnd: case opOr:
+        {
+            Value right = pop(), left = pop();
+            push (applyOperator (instruction.opcode, left, right));
+            return;
+        }
+        case opPushConstant:
+            push (static_cast<double> (instruction.constant()));
+            return;
+        case opPushPercent:
+            push (static_cast<double> (instruction.constant()));
+            stack.back().type = typePercent;
+            return;
+        case opLoadParameter:
+            push (getVariable (instruction.index(), false).value);
+            return;
+        case opPushText:
+        {
+            const auto index = static_cast<size_t> (instruction.index());
+            push (index < formula->texts.size() ? formula->texts[index] : std::string());
+            return;
+        }
+        case opLoadVariable:  return loadVariable (instruction);
+        case opStoreVariable: return storeVariable (instruction);
+        case opReference:     return loadReference (instruction);
+        case opDeclareArray:  return declareArray (instruction);
+        case opFillArray:     return fillArray (instruction);
+        case opOtherSecurity: return push ({});
+
+        case opJumpIfNot:
+            if (! (popNumber() > 0))
+                position = static_cast<size_t> (instruction.operand);
+            return;
+        case opJump:
+            position = static_cast<size_t> (instruction.operand);
+            return;
+
+        case opIncrement:
+        case opDecrement:
+            getVariable (instruction.index(), false).value.number += instruction.opcode == opIncrement ? 1 : -1;
+            return;
+
+        default:
+            if ((instruction.opcode >= 784 && instruction.opcode <= 832) || instruction.opcode == 65281)    // marks of blocks and loops
+                return;
+            callFunction (instruction.opcode);
+    }
+}
+
+void Evaluator::push (Value value)
+{
+    if (stack.size() >= maxStack)
+        throw Failure { stackFull };
+    chargeMemory (static_cast<double> (value.text.size()));
+    stack.push_back (std::move (value));
+}
+
+void Evaluator::chargeMemory (double bytes)
+{
+    context->memoryLeft -= bytes;
+    if (context->memoryLeft < 0)
+        throw Failure { failed };
+}
+
+Value Evaluator::pop()
+{
+    if (stack.empty())
+        throw Failure { failed };
+    Value value = std::move (stack.back());
+    stack.pop_back();
+    return value;
+}
+
+double Evaluator::popNumber()
+{
+    const Value value = pop();
+    return value.isNumber() ? value.number : 0;
+}
+
+Evaluator::Variable& Evaluator::getVariable (int number, bool create)
+{
+    const auto index = static_cast<size_t> (number);
+    if (index >= variables.size())
+    {
+        if (! create)
+            throw Failure { failed };
+        variables.resize (index + 1);
+    }
+    if (create)
+        variablesInUse = std::max (variablesInUse, index + 1);
+    return variables[index];
+}
+
+// Indices of the language count from 1.
+int Evaluator::toIndex (double number)
+{
+    return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) - 1 : -1;
+}
+
+void Evaluator::loadVariable (const Instruction& instruction)
+{
+    auto& variable = getVariable (instruction.index(), false);
+    if (! instruction.indexFlag() && ! variable.isArray)
+        return push (variable.value);
+
+    const int index = toIndex (popNumber());
+    if (variable.isArray)
+    {
+        const bool isText = variable.value.isText();
+        if (index < 0 || static_cast<size_t> (index) >= (isText ? variable.texts.size() : variable.numbers.size()))
+            throw Failure { outOfRange };
+        return push (isText ? Value (variable.texts[static_cast<size_t> (index)]) : Value (variable.numbers[static_cast<size_t> (index)]));
+    }
+    if (! variable.value.isSeries())
+        return push (0.0);
+    if (! variable.value.isValidSeries() || index < variable.value.series->firstValid || index >= variable.value.series->size)
+        throw Failure { outOfRange };
+    push (variable.value.series->values[static_cast<size_t> (index)]);
+}
+
+void Evaluator::storeVariable (const Instruction& instruction)
+{
+    auto& variable = getVariable (instruction.index(), true);
+    if (instruction.elementFlag())
+        return storeElement (variable);
+
+    Value value = pop();
+    if (position >= 2 && getDrawCode (formula->instructions[position - 2].opcode) != 0)
+        variable.drawing = static_cast<int> (drawings.size()) - 1;
+    else if (variable.isArray)
+    {
+        std::fill (variable.numbers.begin(), variable.numbers.end(), value.number);
+        std::fill (variable.texts.begin(), variable.texts.end(), value.text);
+    }
+    else if (value.type != typePercent)
+        variable.value = std::move (value);
+}
+
+void Evaluator::storeElement (Variable& variable)
+{
+    const Value value = pop();
+    const int index = toIndex (popNumber());
+    if (variable.isArray)
+    {
+        const bool isText = variable.value.isText();
+        if (index < 0 || static_cast<size_t> (index) >= (isText ? variable.texts.size() : variable.numbers.size()))
+            throw Failure { outOfRange };
+        if (isText)
+            variable.texts[static_cast<size_t> (index)] = value.text;
+        else
+            variable.numbers[static_cast<size_t> (index)] = value.number;
+        return;
+    }
+
+    // Elements of a series are set in rising order: the first decides where it begins.
+    if (! variable.value.isSeries() || variable.value.series == nullptr)
+    {
+        variable.value = makeConstant (0);
+        variable.value.series->firstValid = -1;
+    }
+    auto& series = variable.value.series;
+    if (index < std::max (series->firstValid, 0) || index >= barCount)
+        throw Failure { outOfRange };
+    series = getWritable (series);
+    series->values[static_cast<size_t> (index)] = value.number;
+    if (series->firstValid < 0)
+        series->firstValid = index;
+}
+
+void Evaluator::declareArray (const Instruction& instruction)
+{
+    const int length = toIndex (popNumber()) + 1;
+    if (length < 1 || length > 65535)
+        throw Failure { failed };
+    chargeMemory (length * static_cast<double> (instruction.elementFlag() ? sizeof (std::string) : sizeof (double)));
+    auto& variable = getVariable (instruction.index(), true);
+    variable.isArray = true;
+    variable.numbers.assign (instruction.elementFlag() ? 0 : static_cast<size_t> (length), 0.0);
+    variable.texts.assign (instruction.elementFlag() ? static_cast<size_t> (length) : 0, std::string());
+    variable.value = instruction.elementFlag() ? Value (std::string()) : Value (0.0);
+}
+
+void Evaluator::fillArray (const Instruction& instruction)
+{
+    const Value value = pop();
+    auto& variable = getVariable (instruction.index(), true);
+    if (! variable.isArray)
+        throw Failure { failed };
+    chargeMemory (static_cast<double> (value.text.size() * variable.texts.size()));
+    std::fill (variable.numbers.begin(), variable.numbers.end(), value.number);
+    std::fill (variable.texts.begin(), variable.texts.end(), value.text);
+}
+
+Evaluator::Series Evaluator::makeSeries()
+{
+    for (size_t i = 0; i < pool.size(); ++i)
+    {
+        nextInPool = nextInPool + 1 < pool.size() ? nextInPool + 1 : 0;
+        if (pool[nextInPool].use_count() == 1)
+        {
+            std::atomic_thread_fence (std::memory_order_acquire);        // the last holder may have been another thread
+            pool[nextInPool]->setSize (barCount, -1);
+            return pool[nextInPool];
+        }
+    }
+    chargeMemory (barCount * static_cast<double> (sizeof (double)));
+    pool.push_back (std::make_shared<CDataArray>());
+    pool.back()->setSize (barCount, -1);
+    return pool.back();
+}
+
+Evaluator::Series Evaluator::makeConstant (double number)
+{
+    auto series = makeSeries();
+    std::fill_n (series->values.begin(), barCount, number);
+    series->firstValid = barCount > 0 ? 0 : -1;
+    return series;
+}
+
+Evaluator::Series Evaluator::getWritable (const Series& series)
+{
+    if (! isShared (series))
+        return series;
+    auto copy = makeSeries();
+    std::copy_n (series->values.begin(), barCount, copy->values.begin());
+    copy->firstValid = series->firstValid;
+    return copy;
+}
+
+void Evaluator::toSeries (Value& value)
+{
+    if (value.isNumber())
+        value = makeConstant (value.number);
+}

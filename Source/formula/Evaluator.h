@@ -1,0 +1,200 @@
+// The stack machine that runs a compiled formula. Series are computed whole, never bar by bar.
+#pragma once
+
+#include "formula/FormulaRunner.h"
+#include "formula/kernels/Chips.h"
+
+#include <map>
+#include <span>
+
+// What a run and the runs of the formulas it refers to share.
+struct RunContext
+{
+    std::vector<const CFormula*> chain;               // formulas being run, outermost first
+    int instructionsLeft = 0;
+    double workLeft = 0;                              // values still to be read by functions with windows
+    double memoryLeft = 0;                            // bytes still to be taken by series, texts and arrays
+    std::map<std::pair<std::string, int>, std::shared_ptr<const std::vector<v1::HisQuote>>> bars;      // by code and period
+};
+
+// A number, a text or a series. Series are shared until somebody writes to them.
+struct Value
+{
+    using Series = std::shared_ptr<CDataArray>;
+
+    Value() = default;                                // an invalid series
+    Value (double numberToUse) : type (typeNumber), number (numberToUse) {}
+    Value (Series seriesToUse) : series (std::move (seriesToUse)) {}
+    Value (std::string textToUse) : type (typeText), text (std::move (textToUse)) {}
+
+    bool isNumber() const { return type == typeNumber; }
+    bool isText() const { return type == typeText; }
+    bool isSeries() const { return type == typeSeries; }
+    bool isValidSeries() const { return isSeries() && series != nullptr && series->firstValid >= 0; }
+
+    int type = typeSeries;
+    double number = 0;
+    Series series;
+    std::string text;
+};
+
+class Evaluator
+{
+public:
+    Evaluator (CFormulaRunner::Listener* listener, const CFormulaMgr* store);
+
+    using Bars = std::vector<v1::HisQuote>;
+    void setSecurity (const std::string& code, int period);
+    void setBars (Bars newBars);
+    int run (const CFormula& formula);
+
+    int getResultCode() const { return resultCode; }
+    int getBarCount() const { return barCount; }
+    const CResults& getResults() const { return results; }
+
+private:
+    using Series = Value::Series;
+    using Arguments = std::span<Value>;
+    using Function = Value (Evaluator::*) (int id, Arguments arguments);
+
+    struct Variable
+    {
+        Value value;
+        bool isArray = false;
+        std::vector<double> numbers;                  // of an array
+        std::vector<std::string> texts;
+        int drawing = -1;                             // number of the drawing it holds
+    };
+    struct Failure { int code; };                     // ends the run, caught in run
+
+    // Running
+    int run (const CFormula& formula, RunContext& context, std::span<const double> arguments);
+    void reset (std::span<const double> arguments);
+    void execute();
+    void executeOne (const Instruction& instruction);
+    void push (Value value);
+    Value pop();
+    double popNumber();
+    Variable& getVariable (int index, bool create);
+    void loadVariable (const Instruction& instruction);
+    void storeVariable (const Instruction& instruction);
+    void storeElement (Variable& variable);
+    void declareArray (const Instruction& instruction);
+    void fillArray (const Instruction& instruction);
+    static int toIndex (double number);
+
+    // Series
+    Series makeSeries();                              // of the bar count, not valid yet
+    Series makeConstant (double number);
+    Series getWritable (const Series& series);        // itself when nobody else holds it
+    bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each, too
+    void toSeries (Value& value);
+
+    // Operators
+    Value applyOperator (int operation, Value& left, Value& right);
+    Value applyToSeries (int operation, Value& left, Value& right);
+    Value combineTexts (int operation, const Value& left, const Value& right) const;
+    Value combineOr (Value& left, Value& right);
+
+    // Functions
+    static Function findSpecial (int id);
+    void callFunction (int id);
+    Value callKernel (int id, Arguments arguments);
+    Value runKernel (const KernelRow& row, KernelCall call);
+    void chargeWork (const KernelRow& row, const KernelCall& call);
+    static KernelInput toInput (const Value& value);
+    void chargeMemory (double bytes);
+    Series getBarField (int id);
+    Series getExtra (const std::vector<double>& values);
+    Value callBarData (int id, Arguments arguments);
+    Value callNothing (int id, Arguments arguments);                 // an invalid series
+    Value callZero (int id, Arguments arguments);
+    Value callEmptyText (int id, Arguments arguments);
+    Value callConstant (int id, Arguments arguments);
+    Value callPosition (int id, Arguments arguments);
+    Value callExtra (int id, Arguments arguments);
+    Value callIndex (int id, Arguments arguments);
+    Value callElement (int id, Arguments arguments);
+    Value callBound (int id, Arguments arguments);
+    Value callRandom (int id, Arguments arguments);
+    Value callSystemValue (int id, Arguments arguments);
+    Value callChips (int id, Arguments arguments);
+    Value callPair (int id, Arguments arguments);
+    Value callValueWhen (int id, Arguments arguments);
+    Value callSetLowerBound (int id, Arguments arguments);
+    Value callIf (int id, Arguments arguments);
+    Value callBetween (int id, Arguments arguments);
+    Value callColour (int id, Arguments arguments);
+    Value callTurning (int id, Arguments arguments);
+    Value callParabolic (int id, Arguments arguments);
+    Value callSort (int id, Arguments arguments);
+    Value callOption (int id, Arguments arguments);
+    Value callOtherIndicator (int id, Arguments arguments);
+
+    // Texts
+    Value callSecurityText (int id, Arguments arguments);
+    Value callCompareTexts (int id, Arguments arguments);
+    Value callChangeText (int id, Arguments arguments);
+    Value callPartOfText (int id, Arguments arguments);
+    Value callTextLength (int id, Arguments arguments);
+    Value callNumberToText (int id, Arguments arguments);
+    Value callTextToNumber (int id, Arguments arguments);
+    Value callFindText (int id, Arguments arguments);
+    Value callFormulaNote (int id, Arguments arguments);
+
+    // Drawings
+    Value draw (int id, Arguments arguments);
+
+    // Other securities and formulas
+    struct Reference
+    {
+        std::string formula, output, code;
+        int period = 0;
+        bool shifted = false;
+    };
+    void loadReference (const Instruction& instruction);
+    Value getQuote (const std::string& code, int field);
+    Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
+    Value placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod);
+    Value placeAtEnd (const CDataArray& output);
+    struct AlignedBars
+    {
+        std::shared_ptr<const Bars> bars;
+        std::vector<size_t> indices;                  // one for each of our bars
+    };
+    const AlignedBars& alignBars (const std::string& otherCode);
+    std::shared_ptr<const Bars> getBars (const std::string& code, int period);
+
+    // Results
+    void collectResults();
+    std::shared_ptr<FormulaLine> makeLine (Variable& variable);
+    void markSignals();
+
+    CFormulaRunner::Listener* listener;
+    const CFormulaMgr* store;
+
+    std::string code;
+    int period = 5;
+    int barCount = 0;
+    std::shared_ptr<const Bars> bars = std::make_shared<Bars>();
+    SecurityRecord security;
+    ExtraSeries extra;
+
+    // The current run
+    const CFormula* formula = nullptr;
+    RunContext* context = nullptr;
+    int resultCode = 0;
+    size_t position = 0;                              // of the next instruction
+    std::vector<Value> stack;
+    std::vector<Variable> variables;                  // parameters first
+    size_t parameterCount = 0;
+    size_t variablesInUse = 0;
+    std::map<int, Series> quotes;                     // fields of the bars, made once
+    std::map<std::string, AlignedBars> aligned;       // bars of other securities
+    std::vector<std::shared_ptr<FormulaDraw>> drawings;
+    CResults results;
+
+    std::vector<Series> pool;
+    size_t nextInPool = 0;
+    std::unique_ptr<Winner_Calc> chips;
+};

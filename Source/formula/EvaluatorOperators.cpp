@@ -1,0 +1,113 @@
+#include "formula/Evaluator.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double epsilon = 0.000001;
+
+template <typename Function> void apply (const double* left, const double* right, double* out, int first, int count, Function function)
+{
+    ELEMENTWISE
+    for (int i = first; i < count; ++i)
+        out[i] = function (left[i], right[i]);
+}
+
+// Calls visit with the function of an operator.
+template <typename Visit> auto withOperator (int operation, Visit visit)
+{
+    const auto toNumber = [] (bool value) { return value ? 1.0 : 0.0; };
+    switch (operation)
+    {
+        case opAdd:          return visit ([] (double l, double r) { return l + r; });
+        case opSubtract:     return visit ([] (double l, double r) { return l - r; });
+        case opMultiply:     return visit ([] (double l, double r) { return l * r; });
+        case opDivide:       return visit ([] (double l, double r) { return std::abs (r) <= epsilon ? 0.0 : l / r; });
+        case opEqual:        return visit ([=] (double l, double r) { return toNumber (std::abs (l - r) < epsilon); });
+        case opNotEqual:     return visit ([=] (double l, double r) { return toNumber (std::abs (l - r) >= epsilon); });
+        case opGreater:      return visit ([=] (double l, double r) { return toNumber (l >= r + epsilon); });
+        case opGreaterEqual: return visit ([=] (double l, double r) { return toNumber (l > r - epsilon); });
+        case opLess:         return visit ([=] (double l, double r) { return toNumber (l <= r - epsilon); });
+        case opLessEqual:    return visit ([=] (double l, double r) { return toNumber (l < r + epsilon); });
+        case opAnd:          return visit ([=] (double l, double r) { return toNumber (l > epsilon && r > epsilon); });
+        case opOr:
+        default:             return visit ([=] (double l, double r) { return toNumber (l > epsilon || r > epsilon); });
+    }
+}
+
+}
+
+Value Evaluator::applyOperator (int operation, Value& left, Value& right)
+{
+    if (left.isNumber() && right.isNumber())
+        return withOperator (operation, [&] (auto function) { return Value (function (left.number, right.number)); });
+    if (left.isText() && right.isText())
+        return combineTexts (operation, left, right);
+    const auto isNumeric = [] (const Value& value) { return value.isNumber() || value.isSeries(); };
+    if (! isNumeric (left) || ! isNumeric (right))
+        return std::move (left);
+    if (operation == opOr)
+        return combineOr (left, right);
+    return applyToSeries (operation, left, right);
+}
+
+// The result takes the place of a series that nobody else holds.
+Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
+{
+    if ((left.isSeries() && ! left.isValidSeries()) || (right.isSeries() && ! right.isValidSeries()))
+        return {};
+
+    const int first = std::max (left.isSeries() ? left.series->firstValid : 0, right.isSeries() ? right.series->firstValid : 0);
+    auto result = left.isSeries() && ! isShared (left.series) ? left.series
+                : right.isSeries() && ! isShared (right.series) ? right.series : makeSeries();
+    const double* l = left.isSeries() ? left.series->values.data() : nullptr;
+    const double* r = right.isSeries() ? right.series->values.data() : nullptr;
+    double* out = result->values.data();
+    withOperator (operation, [&] (auto function)
+    {
+        if (r == nullptr)
+            apply (l, l, out, first, barCount, [&, number = right.number] (double value, double) { return function (value, number); });
+        else if (l == nullptr)
+            apply (r, r, out, first, barCount, [&, number = left.number] (double value, double) { return function (number, value); });
+        else
+            apply (l, r, out, first, barCount, function);
+    });
+    result->firstValid = first;
+    return result;
+}
+
+// Where only one side is valid, it decides alone.
+Value Evaluator::combineOr (Value& left, Value& right)
+{
+    if (left.isSeries() && ! left.isValidSeries())
+        return std::move (right);
+    if (right.isSeries() && ! right.isValidSeries())
+        return std::move (left);
+
+    const auto getFirst = [] (const Value& value) { return value.isSeries() ? value.series->firstValid : 0; };
+    if (left.isSeries() && right.isSeries() && getFirst (left) != getFirst (right))
+    {
+        Value& later = getFirst (left) > getFirst (right) ? left : right;
+        const int first = std::min (getFirst (left), getFirst (right));
+        later.series = getWritable (later.series);
+        std::fill (later.series->values.begin() + first, later.series->values.begin() + later.series->firstValid, 0.0);
+        later.series->firstValid = first;
+    }
+    return applyToSeries (opOr, left, right);
+}
+
+Value Evaluator::combineTexts (int operation, const Value& left, const Value& right) const
+{
+    if (operation == opAdd)
+        return left.text + right.text;
+    if (operation == opSubtract)
+    {
+        std::string text = left.text;
+        for (size_t found = 0; ! right.text.empty() && (found = text.find (right.text, found)) != std::string::npos;)
+            text.erase (found, right.text.size());
+        return text;
+    }
+    if (operation >= opEqual && operation <= opLessEqual)
+        return withOperator (operation, [&] (auto function) { return Value (function (left.text.compare (right.text), 0)); });
+    return left;
+}

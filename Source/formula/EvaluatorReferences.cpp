@@ -1,0 +1,233 @@
+// Data of other securities, periods and formulas.
+#include "formula/Evaluator.h"
+#include "formula/FormulaStore.h"
+#include "formula/Text.h"
+#include "formula/kernels/MarketTime.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace {
+
+constexpr int formulaMissing = 101, barsMissing = 39;
+constexpr int lastPeriod = 10;                        // a year
+constexpr size_t maxChain = 100;
+
+// Times of one minute, day, week, ... have the same number.
+int64_t getBucket (int64_t time, int period)
+{
+    const MarketTime local (time);
+    switch (period)
+    {
+        case 0:  return divideDown (time, 60);
+        case 1:
+        case 2:
+        case 3:
+        case 4:  return divideDown (time - 1, 300);
+        case 5:  return local.days;
+        case 6:  return divideDown (local.days - 3, 7);                  // from Sunday to Saturday
+        case 7:  return local.year * 12 + local.month;
+        case 8:  return local.year * 4 + (local.month - 1) / 3;
+        case 9:  return local.year * 2 + (local.month - 1) / 6;
+        case 10: return local.year;
+        default: return time;
+    }
+}
+
+// MIN1 1 ... MIN60 5, DAY 7, WEEK 8, MONTH 9, YEAR 11; 0 and everything else: the running period.
+int getPeriodOfCode (int code, int running)
+{
+    return code >= 1 && code <= 5 ? code - 1 : code >= 7 && code <= 9 ? code - 2 : code == 11 ? lastPeriod : running;
+}
+
+double getField (const v1::HisQuote& bar, int field)
+{
+    switch (field)
+    {
+        case 0:  return bar.open;
+        case 1:  return bar.high;
+        case 2:  return bar.low;
+        case 4:  return static_cast<double> (bar.volume);
+        case 5:  return bar.amount;
+        case 6:
+        case 7:  return 0;
+        default: return bar.close;
+    }
+}
+
+}
+
+void Evaluator::loadReference (const Instruction& instruction)
+{
+    constexpr int quoteField = 64, capital = 6;
+    const auto count = static_cast<size_t> (instruction.byte (2));
+    const auto index = static_cast<size_t> (instruction.byte (0));
+    if (stack.size() < count || index >= formula->references.size())
+        throw Failure { 108 };
+    std::vector<double> arguments;
+    for (size_t i = stack.size() - count; i < stack.size(); ++i)
+        arguments.push_back (stack[i].number);
+    stack.resize (stack.size() - count);
+
+    const auto& record = formula->references[index];
+    const int kind = instruction.byte (3), detail = instruction.byte (1);
+    if (kind < quoteField)
+        push (getFormulaOutput ({ record.name, record.output, code, getPeriodOfCode (detail, period), (kind & 1) != 0 }, arguments));
+    else if (kind != quoteField)
+        push ({});
+    else if (detail == capital)
+        push (makeConstant (listener != nullptr ? listener->getValue (record.name + "$CAPITAL") : invalidValue));
+    else
+        push (getQuote (record.name, detail));
+}
+
+std::shared_ptr<const Evaluator::Bars> Evaluator::getBars (const std::string& otherCode, int otherPeriod)
+{
+    if (otherCode == code && otherPeriod == period)
+        return bars;
+    auto& found = context->bars[{ otherCode, otherPeriod }];
+    if (found == nullptr)
+        found = std::make_shared<const Bars> (listener != nullptr ? listener->getBarSeries (otherCode, otherPeriod) : Bars());
+    return found;
+}
+
+// For each of our bars the other security's of the same time, else the next later one, else its last.
+const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode)
+{
+    const auto [entry, isNew] = aligned.try_emplace (otherCode);
+    auto& result = entry->second;
+    if (! isNew)
+        return result;
+    result.bars = getBars (otherCode, period);
+    if (result.bars->empty())
+        return result;
+
+    size_t other = 0;
+    for (const auto& bar : *bars)
+    {
+        const int64_t bucket = getBucket (bar.time, period);
+        const auto getOther = [&] { return getBucket ((*result.bars)[other].time, period); };
+        while (other < result.bars->size() && getOther() < bucket)
+            ++other;
+        result.indices.push_back (std::min (other, result.bars->size() - 1));
+        if (other < result.bars->size() && getOther() == bucket)
+            ++other;
+    }
+    return result;
+}
+
+Value Evaluator::getQuote (const std::string& otherCode, int field)
+{
+    if (otherCode.empty() || listener == nullptr || barCount == 0)
+        return {};
+    const auto& other = alignBars (otherCode);
+    if (other.bars->empty())
+        return {};
+    auto series = makeSeries();
+    std::ranges::transform (other.indices, series->values.begin(), [&] (size_t i) { return getField ((*other.bars)[i], field); });
+    series->firstValid = 0;
+    return series;
+}
+
+// Runs the other formula with the arguments as its parameters.
+Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
+{
+    const auto referenced = store != nullptr ? store->getFormula (reference.formula) : nullptr;
+    const auto isRunning = std::ranges::any_of (context->chain, [&] (auto* running) { return running->getName() == reference.formula; });
+    if (referenced == nullptr || isRunning || context->chain.size() >= maxChain)
+        throw Failure { formulaMissing };
+    if (listener == nullptr)
+        return {};
+
+    Evaluator nested (listener, store);
+    nested.code = reference.code;
+    nested.period = reference.period;
+    nested.security = reference.code == code ? security : listener->getSecurityInfo (reference.code);
+    nested.extra = reference.code == code ? extra : listener->getExtraSeries (reference.code);
+    nested.bars = getBars (reference.code, reference.period);
+    nested.barCount = static_cast<int> (nested.bars->size());
+    if (nested.barCount == 0)
+        throw Failure { barsMissing };
+    if (const int failure = nested.run (*referenced, *context, arguments))
+        throw Failure { failure };
+
+    const std::string& output = reference.output.empty() ? reference.formula : reference.output;
+    const auto found = std::ranges::find_if (nested.results, [&] (auto& result) { return result.line != nullptr && result.line->name == output; });
+    if (found == nested.results.end() || ! found->line->data->isValid())
+        return {};
+
+    // Strategies compare bars of two periods, so theirs meet by time.
+    const std::string name = formula->getName();
+    Value value = name == "小时策略" || name == "技术策略" ? placeByTime (*found->line->data, *nested.bars, nested.period)
+                                                           : placeAtEnd (*found->line->data);
+    if (reference.shifted && value.isValidSeries())
+    {
+        auto& values = value.series->values;
+        std::copy_backward (values.begin() + value.series->firstValid, values.begin() + barCount - 1, values.begin() + barCount);
+        value.series->setSize (barCount, value.series->firstValid + 1);
+    }
+    return value;
+}
+
+// The newest values meet the newest bars; what doesn't fit is cut at the front.
+Value Evaluator::placeAtEnd (const CDataArray& output)
+{
+    auto series = makeSeries();
+    const int offset = barCount - output.size, first = std::max (output.firstValid + offset, 0);
+    for (int i = first; i < barCount; ++i)
+        series->values[static_cast<size_t> (i)] = output.values[static_cast<size_t> (i - offset)];
+    series->setSize (barCount, first);
+    return series;
+}
+
+// Each bar gets the value of the longer period that it lies in.
+Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
+{
+    const int longer = std::max (period, outputPeriod);
+    auto series = makeSeries();
+    int first = -1;
+    size_t next = 0;
+    for (size_t i = 0; i < bars->size(); ++i)
+    {
+        const int64_t bucket = getBucket ((*bars)[i].time, longer);
+        while (next < outputBars.size() && getBucket (outputBars[next].time, longer) <= bucket)
+            ++next;
+        const double value = next > 0 ? output.getValue (static_cast<int> (next) - 1) : invalidValue;
+        series->values[i] = value;
+        if (first < 0 && next > static_cast<size_t> (output.firstValid))
+            first = static_cast<int> (i);
+    }
+    series->setSize (barCount, first);
+    return series;
+}
+
+// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period)
+Value Evaluator::callOtherIndicator (int, Arguments arguments)
+{
+    const std::string_view description = arguments[1].text;
+    const auto bracket = std::min (description.find ('('), description.size());
+    const auto dot = std::min (description.find ('.'), bracket);
+    const auto name = std::string (description.substr (0, dot));
+
+    std::vector<double> parameters;
+    for (auto rest = description.substr (bracket); rest.size() > 1;)
+    {
+        rest.remove_prefix (1);
+        double parameter = 0;
+        const auto start = std::min (rest.find_first_not_of (' '), rest.size());
+        const auto read = std::from_chars (rest.data() + start, rest.data() + rest.size(), parameter);
+        if (read.ec != std::errc())
+            break;
+        parameters.push_back (parameter);
+        rest.remove_prefix (std::min (rest.find (','), rest.size()));
+    }
+
+    const auto wanted = toWhole (arguments[3].number);
+    const bool exists = store != nullptr && store->getFormula (name) != nullptr;
+    Reference reference;
+    reference.formula = exists ? name : toUpperAscii (name);
+    reference.output = dot < bracket ? toUpperAscii (description.substr (dot + 1, bracket - dot - 1)) : std::string();
+    reference.code = arguments[0].text;
+    reference.period = wanted >= 0 && wanted <= lastPeriod ? static_cast<int> (wanted) : period;
+    return getFormulaOutput (reference, parameters);
+}

@@ -1,0 +1,26 @@
+#include "formula/FormulaRunner.h"
+
+#include "formula/Evaluator.h"
+
+CFormulaRunner::CFormulaRunner (Listener* listener, const CFormulaMgr* store)
+    : evaluator (std::make_unique<Evaluator> (listener, store))
+{
+}
+
+CFormulaRunner::~CFormulaRunner() = default;
+
+void CFormulaRunner::setSecurity (const std::string& code, int period) { evaluator->setSecurity (code, period); }
+void CFormulaRunner::setBars (std::vector<v1::HisQuote> bars) { evaluator->setBars (std::move (bars)); }
+int CFormulaRunner::runFormula (const CFormula& formula) { return evaluator->run (formula); }
+int CFormulaRunner::getResultCode() const { return evaluator->getResultCode(); }
+int CFormulaRunner::getBarCount() const { return evaluator->getBarCount(); }
+const CResults& CFormulaRunner::getResults() const { return evaluator->getResults(); }
+
+void CFormulaExecuter::run (const std::shared_ptr<CFormula>& formula, const std::string& code, int period)
+{
+    if (formula == nullptr || code.empty())
+        return;
+    runner.setSecurity (code, period);
+    if (runner.getBarCount() > 0 && runner.runFormula (*formula) == 0)
+        onResults (*formula, runner.getResults());
+}

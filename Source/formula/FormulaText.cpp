@@ -1,0 +1,35 @@
+#include "formula/FormulaText.h"
+
+#include <map>
+
+FormulaText readFormulaText (const std::string& name, const std::string& text)
+{
+    std::map<std::string, std::string> properties;
+    size_t position = 0;
+    FormulaText result;
+    while (position < text.size())
+    {
+        const size_t end = std::min (text.find ('\n', position), text.size());
+        const std::string line = text.substr (position, end - position);
+        const size_t separator = line.find (": ");
+        const bool isProperty = separator != std::string::npos && line.find_first_not_of ("abcdefghijklmnopqrstuvwxyz") == separator;
+        if (! line.empty() && ! isProperty)
+            break;                                    // a source without properties
+        position = end + 1;
+        ++result.firstLine;
+        if (line.empty())
+            break;
+        properties[line.substr (0, separator)] = line.substr (separator + 2);
+    }
+
+    const std::string& type = properties["type"];
+    result.formula = makeFormula (type == "selection" ? 1 : type == "trading" ? 2 : 0);
+    result.formula->setName (name);
+    result.formula->setGroupText (properties["group"]);
+    result.formula->setDescription (properties["note"]);
+    result.formula->setSource (text.substr (std::min (position, text.size())));
+    if (properties["main"] == "yes")
+        result.formula->setOnMainChart (true);
+    result.dayOnly = properties["period"] == "day";
+    return result;
+}

@@ -1,0 +1,338 @@
+#include "shell/FrameActions.h"
+
+#include "Login/LoginDialogs.h"
+#include "QZ_Common/Activities.h"
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/LookAndFeelManager.h"
+#include "QZ_Common/Network.h"
+#include "QZ_Common/Text.h"
+#include "QZ_Common/Upgrade.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/Formulas.h"
+#include "constants/Product.h"
+#include "constants/Servers.h"
+#include "formula/FormulaStore.h"
+#include "shell/framework/ComponentMgr.h"
+#include "widgets/Bubble.h"
+#include "widgets/MenuDrawing.h"
+
+namespace
+{
+const char* const mainContentName = "MAINCOMPONENT";
+constexpr int dailyBars = 5, hourlyBars = 4;
+
+// Not for visitors, whatever their rights say.
+constexpr ConstantText signedInOnly[] { "自选股同列", "精品讲堂", "热点聚焦", "机构调研", "特色指标选股", "一箭三雕" };
+constexpr ConstantText articlePages[] { "热点聚焦", "观点直播", "精品讲堂" };
+constexpr ConstantText fundIndicators[] { "资金博弈", "资金雷达", "主力资金" };
+
+template <size_t size> bool contains (const ConstantText (&list)[size], const juce::String& text)
+{
+    return std::any_of (std::begin (list), std::end (list), [&] (ConstantText known) { return known == text; });
+}
+
+// From the top of the menu down to the entry.
+juce::StringArray namesOf (const FrameActions::MenuPath& path)
+{
+    juce::StringArray names;
+    for (auto entry = path.rbegin(); entry != path.rend(); ++entry)
+        names.add (entry->menu_name);
+    return names;
+}
+
+void reportChoice (const stMenuItem& entry, const FrameActions::MenuPath& path, const juce::String& menu)
+{
+    reportElementClick ({ .page = "PC首页"_s, .element = entry.menu_name, .firstModule = menu, .secondModule = path.size() > 1 ? path[1].menu_name : juce::String() });
+}
+
+juce::var articleAddress (const stMenuItem& entry)
+{
+    if (! contains (articlePages, entry.menu_name))
+        return {};
+    auto* extend = new juce::DynamicObject;
+    extend->setProperty ("ex_URL", entry.extend);
+    extend->setProperty ("ex_button", 1);
+    return extend;
+}
+
+void openAddress (const juce::String& address, const juce::String& title)
+{
+    openWebPage ({ .url = address, .title = title, .sender = "MainComponent" });
+}
+
+void tellMissing (const juce::String& title) { showBubble (title + "：当前版本暂未提供"_s); }
+
+// The manual has one edition a paid level.
+juce::String manualOfLevel (int level)
+{
+    constexpr std::pair<int, const char*> editions[] { { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
+    juce::String edition;
+    for (const auto& [known, name] : editions)
+        if (known == level)
+            edition = name;
+    return "#addr#/help/help0" + edition + ".pdf";
+}
+
+struct PageEntry { const char* title; const char* address; };
+constexpr std::pair<ConstantText, ConstantText> webEntries[]
+{
+    { "法律声明", LawPageTemplate },
+    { "免责声明", DisclaimerPageTemplate },
+    { "意见反馈", FeedbackPageTemplate },
+    { "每日特刊", DailySpecialPageTemplate },
+    { "视频版", "#addr#/helpvideo?pid=#level#" },
+    { "开户", OpenAccountPageTemplate },
+};
+}
+
+//======================================================================================================================
+// False: the entry is listed but not usable. A visitor is asked to sign in.
+bool FrameActions::mayOpen (const stMenuItem& entry)
+{
+    const bool visitor = CUserMgr::getInstance()->isVisitor();
+    const bool refused = Function_Mgr::getInstance()->checkPermission (entry.funcid) == FunctionRight::notUsable;
+    if (! refused && ! (visitor && contains (signedInOnly, entry.menu_name)))
+        return true;
+    if (visitor)
+        owner.showLoginWindow ({ .source = entry.menu_name, .backToHome = false });
+    return false;
+}
+
+void FrameActions::runMenuEntry (const stMenuItem& entry, const MenuPath& path)
+{
+    if (! path.empty())
+        reportChoice (entry, path, "顶部导航"_s);
+    if (! mayOpen (entry))
+        return;
+    if (entry.page_name.isNotEmpty())
+        openEntryPage (entry, namesOf (path));
+    else
+        runEntryAction (entry, path);
+}
+
+void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArray& names)
+{
+    const auto& page = entry.page_name;
+    if (entry.page_stock.isEmpty() && isStockDetailPage (page))
+        pages.openPage ({ .file = page, .params = pages.getShownParams(), .extend = articleAddress (entry), .openSource = names });
+    else if (page.contains ("min4.json") || page.contains ("min9.json"))
+        pages.openPage ({ .file = page, .params = pages.getShownParams(), .openSource = names });
+    else if (page.contains ("mystock4.json") || page.contains ("mystock9.json"))
+        openRankedStocks (page, names);
+    else if (! openStockViewOf (entry, names))
+    {
+        ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
+        if (entry.eventLevel > 0)
+        {
+            auto* extend = new juce::DynamicObject;
+            extend->setProperty ("eventId", QZEvent_Mgr::getInstance()->getEventId (entry.eventLevel));
+            params.extend = extend;
+        }
+        pages.openPage ({ .file = page, .params = params, .openSource = names });
+    }
+}
+
+// Views of the stock page: switched there, else the page opens on them.
+bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringArray& names)
+{
+    using Opener = void (*) (const StockPageRequest&);
+    struct View { const char* page; StockView view; Opener open; };
+    static constexpr View views[]
+    {
+        { "min.json", StockView::minute, [] (const StockPageRequest& request) { openStockMinute (request); } },
+        { "kline.json", StockView::kLine, [] (const StockPageRequest& request) { openStockKLine (request); } },
+        { "timedetail.json", StockView::ticks, openStockTickDetail },
+        { "pricedetail.json", StockView::priceVolume, openStockPriceDetail },
+        { "mult_period.json", StockView::multiPeriod, openStockDetailType5 },
+    };
+
+    for (const auto& view : views)
+    {
+        if (! entry.page_name.contains (view.page))
+            continue;
+
+        const auto code = view.view == StockView::minute ? entry.page_stock : juce::String();
+        if (const auto shown = pages.getStockView())
+        {
+            pages.getContent().changePage (names);
+            if (shown == StockView::minute && view.view == StockView::minute)
+                CComponentMgr::getInstance()->postToComponent (ComponentCommand (200).to ("MinuteView").set ("Code", code));
+            else
+                openStockDetail (view.view, code);
+        }
+        else
+        {
+            view.open ({ .sender = mainContentName, .params = code.isEmpty() ? pages.getShownParams() : ComponentParams { .code = code }, .openSource = names });
+        }
+        return true;
+    }
+    return false;
+}
+
+// Many securities side by side: the list that the page on show was opened with.
+void FrameActions::openRankedStocks (const juce::String& page, const juce::StringArray& names)
+{
+    const auto params = pages.getShownParams();
+    if (! params.stockList.isEmpty())
+        pages.openPage ({ .file = page, .params = params, .openSource = names });
+    else
+        showBubble ("暂无自选股"_s);
+}
+
+//======================================================================================================================
+void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path)
+{
+    const auto& title = entry.menu_name;
+    const std::pair<ConstantText, std::function<void()>> actions[]
+    {
+        { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },
+        { "投资者教育", [&] { openAddress (CompanySiteUrl, title); } },
+        { "修改密码", [] { showChangePasswordDialog ("系统菜单"_s); } },
+        { "文字版", [] { openAddress (manualOfLevel (CUserMgr::getInstance()->getUserLevel()), "文字版说明书"_s); } },
+        { "检查更新", [] { CUpgrade::getInstance()->checkForUpdate (true); } },
+        { "网络检测", [] { showNetCheck(); } },
+        { "网络切换", [&] { switchNetwork (pages, true); } },
+        { "退出系统", [&] { owner.confirmExit ("系统菜单"_s); } },
+        { "退出登录", [] { confirmLogout(); } },
+    };
+
+    if (showFundIndicator (title, namesOf (path)))
+        return;
+    for (const auto& [name, run] : actions)
+        if (name == title)
+            return run();
+    for (const auto& [name, address] : webEntries)
+        if (name == title)
+            return openAddress (address, title);
+    tellMissing (title);
+}
+
+bool FrameActions::showFundIndicator (const juce::String& title, const juce::StringArray& names)
+{
+    if (contains (fundIndicators, title))
+        showIndicator (title, names);
+    else if (title == "资金流入"_s)
+        showMinuteIndicator ("FIFLOW", names);
+    else
+        return false;
+    return true;
+}
+
+// On the K-line chart: on the stock page in its place, else the page opens with it.
+void FrameActions::showIndicator (const juce::String& name, const juce::StringArray& names)
+{
+    const auto parameters = makeKChartParams (name == "小时策略"_s ? hourlyBars : dailyBars, name);
+    const auto shown = pages.getStockView();
+    if (! shown)
+    {
+        openStockKLine ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = names }, parameters);
+        return;
+    }
+
+    pages.getContent().changePage (names);
+    if (shown != StockView::kLine)
+        openStockDetail (StockView::kLine, {}, parameters);
+    else if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))
+        CComponentMgr::getInstance()->postToComponent (ComponentCommand (210).to ("KChart").set ("GroupName", name));
+    else
+        postShowFormulaCommand (name);
+}
+
+void FrameActions::showMinuteIndicator (const juce::String& formula, const juce::StringArray& names)
+{
+    if (pages.getStockView())
+    {
+        pages.getContent().changePage (names);
+        openStockDetail (StockView::minute, {}, makeKChartParams (0, formula));
+    }
+    else
+    {
+        openStockMinute ({ .sender = mainContentName, .params = pages.getShownParams(), .openSource = names }, formula);
+    }
+}
+
+void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& path)
+{
+    const auto& title = entry.menu_name;
+    const auto names = namesOf (path);
+    reportChoice (entry, path, "快捷功能"_s);
+
+    if (! mayOpen (entry))
+        return;
+    if (showFundIndicator (title, names))
+        return;
+
+    if (entry.page_name.isNotEmpty())
+    {
+        // The stock page opens anew for each article; any other page that is on show stays.
+        if (isStockDetailPage (entry.page_name) || ! pages.isShowing (entry.page_name))
+            openEntryPage (entry, names);
+        return;
+    }
+
+    const auto& formulas = *CFormulaMgr::getInstance();
+    if (title == "成长"_s)
+        owner.openUserCenter ({});
+    else if (title == "每日特刊"_s)
+        openAddress (DailySpecialPageTemplate, title);
+    else if (title == "分时冲关"_s)
+        showMinuteIndicator ("STZF", names);
+    else if (formulas.isListedFormula (title.toStdString()) || formulas.hasGroup (title.toStdString()))
+        showIndicator (title, names);
+}
+
+//======================================================================================================================
+void FrameActions::runTitleButton (TitleButton button)
+{
+    auto& menu = owner.getMenuBar();
+    switch (button)
+    {
+        case TitleButton::webSite: juce::URL (HomeSiteUrl.toString()).launchInDefaultBrowser(); break;
+        case TitleButton::back: keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)); break;
+        case TitleButton::marketingLink:
+            openAddress (urlDecode (menu.getMarketingLinkUrl()), "活动详情"_s);
+            trackAdClick ({ .sourcePage = "顶部导航"_s, .title = menu.getMarketingLinkText(), .position = "顶部导航"_s, .type = "广告位"_s });
+            break;
+        case TitleButton::messages: openAddress (MessagePageTemplate, "消息中心"_s); break;
+        case TitleButton::portrait:
+        case TitleButton::userName: owner.openUrlWithToken ({}); break;
+        case TitleButton::login: owner.showLoginWindow ({ .source = "主菜单"_s }); break;
+        case TitleButton::registerUser: owner.showRegisterWindow(); break;
+        case TitleButton::skin: showSkinMenu(); break;
+        case TitleButton::minimise:
+            if (auto* peer = pages.getPeer())
+                peer->setMinimised (! peer->isMinimised());
+            break;
+        case TitleButton::maximise: toggleMaximised(); break;
+        case TitleButton::close: owner.confirmExit ("关闭按钮"_s); break;
+    }
+}
+
+void FrameActions::toggleMaximised()
+{
+    auto* window = pages.findParentComponentOfClass<juce::ResizableWindow>();
+    const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    if (window == nullptr || display == nullptr || display->userArea.getWidth() < 1280)
+        return;
+
+    const bool wasFull = window->isFullScreen();
+    window->setFullScreen (! wasFull);
+    if (wasFull)
+        window->centreWithSize (1280, 768);
+    owner.getMenuBar().updateMaximiseButton();
+}
+
+void FrameActions::showSkinMenu()
+{
+    auto& manager = *CLookAndFeelMgr::getInstance();
+    juce::PopupMenu menu;
+    menu.addItem (1, "黑色风格"_s, true, manager.getStyle() == Skin::black);
+    menu.addItem (2, "白色风格"_s, true, manager.getStyle() == Skin::white);
+
+    const auto button = owner.getMenuBar().getSkinButtonScreenBounds();
+    menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea ({ button.getX(), button.getBottom(), 1, 1 }), [] (int choice)
+    {
+        if (choice > 0)
+            CLookAndFeelMgr::getInstance()->setStyle (choice == 1 ? Skin::black : Skin::white);
+    });
+}

@@ -1,0 +1,47 @@
+// What the entries of the menus, the title buttons, the function keys and the typed shortcuts do.
+#pragma once
+
+#include "shell/MainMenu.h"
+#include "shell/NavigationData.h"
+#include "shell/PageHost.h"
+#include "shell/framework/MainContent.h"
+
+class FrameActions
+{
+public:
+    struct Owner : public MainContent
+    {
+        virtual void confirmExit (const juce::String& source) = 0;
+        virtual MainMenuComponent& getMenuBar() = 0;
+        virtual bool searchTakesKey (const juce::KeyPress& key) = 0;
+    };
+
+    FrameActions (Owner& mainContent, PageHost& pageHost) : owner (mainContent), pages (pageHost) {}
+
+    using MenuPath = std::vector<stMenuItem>;            // the entry, then what is above it
+
+    void runMenuEntry (const stMenuItem& entry, const MenuPath& path);           // of the menu bar
+    void runNavigationEntry (const stMenuItem& entry, const MenuPath& path);     // of the navigation
+    void runTitleButton (TitleButton button);
+    void runFunctionKey (const juce::String& code);      // typed: "03", "802"
+    bool keyPressed (const juce::KeyPress& key);
+
+private:
+    bool mayOpen (const stMenuItem& entry);
+    void openEntryPage (const stMenuItem& entry, const juce::StringArray& names);
+    bool openStockViewOf (const stMenuItem& entry, const juce::StringArray& names);
+    void runEntryAction (const stMenuItem& entry, const MenuPath& path);
+    bool showFundIndicator (const juce::String& title, const juce::StringArray& names);
+    void showIndicator (const juce::String& name, const juce::StringArray& names);
+    void showMinuteIndicator (const juce::String& formula, const juce::StringArray& names);
+    void openKLine (const juce::var& parameters);
+    void openRanking (const juce::String& page, size_t board);
+    void openRankedStocks (const juce::String& page, const juce::StringArray& names);
+    void switchMinuteAndKLine();
+    void showCompanyData();
+    void showSkinMenu();
+    void toggleMaximised();
+
+    Owner& owner;
+    PageHost& pages;
+};

@@ -1,0 +1,354 @@
+#include "shell/MainMenu.h"
+
+#include "QZ_Common/Images.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/Text.h"
+#include "QZ_Common/UsageRecords.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/Tables.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+enum Pictures { logoPicture = 9, backPicture = 10, skinPicture = 17, minimisePicture = 18, maximisePicture = 19, restorePicture = 20, closePicture = 21,
+                messagePicture = 24, newMessagePicture = 25 };
+enum Colours { groundColour = (int) 0xa1000200, loginColour = (int) 0xa1000201, loginOverColour = (int) 0xa1000202, loginTextColour = (int) 0xa1000204,
+               loginTextOverColour = (int) 0xa1000205, nameColour = (int) 0xa1000207, nameOverColour = (int) 0xa1000208 };
+enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, text = 0x0a000013, textOver = 0x0a000014 };
+
+constexpr ConstantText rightGroups[] { "投资者教育", "客服" };
+constexpr int menuItemHeight = 28, widestLink = 230;
+
+// Marketing answers name their members by level.
+constexpr std::pair<int, const char*> levelKeys[] { { 1, "1" }, { 2, "2" }, { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
+
+void setImages (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
+{
+    button.setImages (false, true, true, normal, 1.0f, {}, over, 1.0f, {}, over, 1.0f, {});
+}
+
+void setImages (juce::ImageButton& button, int picture)
+{
+    if (const auto images = Image_Mgr::getInstance()->getImages (picture); images.size() > 1)
+        setImages (button, images[0], images[1]);
+}
+
+void fillPopupMenu (juce::PopupMenu& menu, const MenuItems& entries)
+{
+    bool afterSeparator = true;                          // none at the top, and never two
+    for (const auto& entry : entries)
+    {
+        const bool isSeparator = entry.menu_name == "separator";
+        if (isSeparator && ! afterSeparator)
+            menu.addSeparator();
+        afterSeparator = isSeparator;
+        if (isSeparator)
+            continue;
+
+        if (! entry.children.empty())
+        {
+            juce::PopupMenu subMenu;
+            fillPopupMenu (subMenu, entry.children);
+            menu.addSubMenu (entry.menu_name, subMenu);
+            continue;
+        }
+        juce::PopupMenu::Item item (entry.menu_name);
+        item.itemID = entry.id;
+        item.shortcutKeyDescription = entry.menu_shortcut;
+        menu.addItem (std::move (item));
+    }
+}
+}
+
+MainMenuComponent::MainMenuComponent()
+{
+    setOpaque (true);
+    setWantsKeyboardFocus (false);
+
+    const std::pair<juce::Button*, TitleButton> titleButtons[]
+    {
+        { &logo, TitleButton::webSite }, { &back, TitleButton::back }, { &marketingLink, TitleButton::marketingLink },
+        { &messages, TitleButton::messages }, { &userName, TitleButton::userName }, { &login, TitleButton::login }, { &skin, TitleButton::skin },
+        { &minimise, TitleButton::minimise }, { &maximise, TitleButton::maximise }, { &close, TitleButton::close },
+    };
+    for (const auto& [button, kind] : titleButtons)
+    {
+        button->setWantsKeyboardFocus (false);
+        button->onClick = [this, kind]
+        {
+            if (listener != nullptr)
+                listener->titleButtonClicked (kind);
+        };
+        addAndMakeVisible (button);
+    }
+    for (auto* button : { &logo, &back, &messages })
+        button->setMouseCursor (juce::MouseCursor::PointingHandCursor);
+
+    login.setButtonText ("登录"_s);
+    login.setFont (makeYaHeiFont (18.0f));
+    userName.setFont (makeYaHeiFont (18.0f).withHorizontalScale (0.9f));
+    marketingLink.setVisible (false);
+
+    news.listener = this;
+    MenuPropery::getInstance()->onChanged = [this] { updateUserState(); };
+    updateUserState();
+}
+
+MainMenuComponent::~MainMenuComponent()
+{
+    setOpenMenu (-1);
+    if (auto* menu = MenuPropery::getInstanceWithoutCreating())
+        menu->onChanged = nullptr;
+}
+
+void MainMenuComponent::setListener (Listener* newListener)
+{
+    listener = newListener;
+    updateBackButton();
+}
+
+//======================================================================================================================
+void MainMenuComponent::updateUserState()
+{
+    auto& users = *CUserMgr::getInstance();
+    login.setVisible (users.isVisitor());
+
+    rebuildMenuButtons();
+    if (const auto images = Image_Mgr::getInstance()->getImages (logoPicture); ! images.empty())
+        setImages (logo, images[0], images[0]);
+    updateBackButton();
+    news.request();
+
+    const auto* user = users.getCurrentUser();
+    setMessageState (user != nullptr && user->hasUnread);
+    updateUserPortrait();
+    updateUserName();
+
+    for (const int colour : { fill, fillOver })
+        userName.setColour (colour, juce::Colours::transparentBlack);
+    userName.setColour (text, findColour (nameColour));
+    userName.setColour (textOver, findColour (nameOverColour));
+    login.setColour (fill, findColour (loginColour));
+    login.setColour (fillOver, findColour (loginOverColour));
+    login.setColour (text, findColour (loginTextColour));
+    login.setColour (textOver, findColour (loginTextOverColour));
+
+    setImages (skin, skinPicture);
+    setImages (minimise, minimisePicture);
+    updateMaximiseButton();
+    setImages (close, closePicture);
+    resized();
+    repaint();
+}
+
+void MainMenuComponent::updateUserName (const juce::String& name)
+{
+    auto& users = *CUserMgr::getInstance();
+    auto shown = name;
+    if (auto* user = users.getCurrentUser())
+    {
+        if (users.isVisitor() || name.isEmpty())
+            shown = user->nickName;
+        if (shown.isEmpty())
+            shown = user->userName;
+        user->nickName = shown;
+    }
+    userName.setButtonText (isPhoneNumber (shown) ? maskPhoneNumber (shown) : shown);
+    resized();
+}
+
+// The bar has no place for a portrait; the user's record keeps it for the pages that do.
+void MainMenuComponent::updateUserPortrait (const juce::String& picture)
+{
+    if (auto* user = CUserMgr::getInstance()->getCurrentUser(); user != nullptr && picture.isNotEmpty())
+        user->portrait = picture;
+}
+
+void MainMenuComponent::setMessageState (bool unread) { setImages (messages, unread ? newMessagePicture : messagePicture); }
+
+void MainMenuComponent::updateBackButton()
+{
+    const auto images = Image_Mgr::getInstance()->getImages (backPicture);
+    if (listener == nullptr || images.size() < 2)
+        return;
+    const auto& image = images[listener->backButtonIdle() ? 0 : 1];
+    setImages (back, image, image);
+}
+
+void MainMenuComponent::updateMaximiseButton()
+{
+    const auto* window = findParentComponentOfClass<juce::DocumentWindow>();
+    setImages (maximise, window != nullptr && window->isFullScreen() ? restorePicture : maximisePicture);
+}
+
+void MainMenuComponent::dataArrived()
+{
+    const int level = CUserMgr::getInstance()->getUserLevel();
+    const auto* known = std::find_if (std::begin (levelKeys), std::end (levelKeys), [&] (const auto& row) { return row.first == level; });
+    const auto link = parseJson (news.getResult())[known != std::end (levelKeys) ? known->second : "1"];
+    if (! link.isObject())
+        return;
+
+    const auto caption = readText (link, "name");
+    if (caption.isNotEmpty())
+    {
+        marketingLink.setButtonText (caption);
+        marketingLink.url = readText (link, "link");
+    }
+    marketingLink.setVisible (caption.isNotEmpty());
+    resized();
+}
+
+//======================================================================================================================
+void MainMenuComponent::rebuildMenuButtons()
+{
+    // One of the old buttons may have brought us here.
+    auto old = std::make_shared<std::pair<std::vector<EntryButton>, std::vector<EntryButton>>> (std::exchange (leftEntries, {}), std::exchange (rightEntries, {}));
+    for (auto* list : { &old->first, &old->second })
+        for (auto& entry : *list)
+            removeChildComponent (entry.button.get());
+    juce::MessageManager::callAsync ([old]() mutable { old = nullptr; });
+
+    for (const auto& entry : MenuPropery::getInstance()->buildVisibleMenu())
+    {
+        const auto normal = loadImageFile (entry.pic_name + "_normal"), over = loadImageFile (entry.pic_name);
+        if (! normal.isValid() || ! over.isValid())
+            continue;                                    // cannot be seen without both
+
+        auto button = std::make_unique<juce::ImageButton>();
+        setImages (*button, normal, over);
+        button->setWantsKeyboardFocus (false);
+        button->onClick = [this, entry] { entryClicked (entry); };
+        addAndMakeVisible (*button);
+
+        const bool isRight = std::any_of (std::begin (rightGroups), std::end (rightGroups), [&] (ConstantText name) { return name == entry.menu_name; });
+        (isRight ? rightEntries : leftEntries).push_back ({ entry, std::move (button) });
+    }
+}
+
+void MainMenuComponent::entryClicked (const stMenuItem& entry)
+{
+    if (openMenuId >= 0)
+    {
+        juce::PopupMenu::dismissAllActiveMenus();
+        setOpenMenu (-1);
+    }
+    else if (! entry.children.empty())
+        openMenu (entry);
+    else if (listener != nullptr)
+        listener->menuCommand (entry, {});
+}
+
+juce::Rectangle<int> MainMenuComponent::boundsOfEntry (int id) const
+{
+    for (const auto* list : { &leftEntries, &rightEntries })
+        for (const auto& [entry, button] : *list)
+            if (entry.id == id)
+                return button->getBounds();
+    return {};
+}
+
+void MainMenuComponent::openMenu (const stMenuItem& entry)
+{
+    juce::PopupMenu::dismissAllActiveMenus();
+    setOpenMenu (entry.id);
+    CBuriedPointMgr::getInstance()->addRecord (entry.menu_name);
+
+    juce::PopupMenu menu;
+    fillPopupMenu (menu, entry.children);
+    const auto button = boundsOfEntry (entry.id);
+    menu.showMenuAsync (juce::PopupMenu::Options().withTargetComponent (this)
+                                                  .withTargetScreenArea (localAreaToGlobal (button.withY (0).withHeight (getHeight())))
+                                                  .withMinimumWidth (button.getWidth())
+                                                  .withStandardItemHeight (menuItemHeight),
+                        [self = SafePointer (this), entry] (int result)
+    {
+        if (self != nullptr)
+            self->menuClosed (result, entry);
+    });
+}
+
+void MainMenuComponent::menuClosed (int result, const stMenuItem& entry)
+{
+    if (openMenuId == entry.id)
+        setOpenMenu (-1);
+    const auto path = result != 0 ? findMenuPath ({ entry }, result) : MenuItems();
+    if (listener != nullptr && ! path.empty())
+        listener->menuCommand (path.front(), path);
+}
+
+// While a menu is open, the mouse opens its neighbours by passing over them.
+void MainMenuComponent::setOpenMenu (int id)
+{
+    if (std::exchange (openMenuId, id) < 0 && id >= 0)
+        juce::Desktop::getInstance().addGlobalMouseListener (this);
+    else if (id < 0)
+        juce::Desktop::getInstance().removeGlobalMouseListener (this);
+}
+
+void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
+{
+    if (openMenuId < 0)
+        return;
+    const auto position = event.getEventRelativeTo (this).getPosition();
+    for (const auto& [entry, button] : leftEntries)
+        if (entry.id != openMenuId && ! entry.children.empty() && button->getBounds().contains (position))
+        {
+            openMenu (stMenuItem (entry));
+            return;
+        }
+}
+
+//======================================================================================================================
+int MainMenuComponent::placeAtRight (juce::ImageButton& button, int right) const
+{
+    const auto size = button.getNormalImage().getBounds();
+    button.setBounds (right - size.getWidth(), (getHeight() - size.getHeight()) / 2, size.getWidth(), size.getHeight());
+    return size.getWidth();
+}
+
+void MainMenuComponent::resized()
+{
+    auto area = getLocalBounds().withTrimmedLeft (6);
+    for (auto* button : { &logo, &back })
+        button->setBounds (area.removeFromLeft (button->getNormalImage().getWidth()));
+    for (auto& entry : leftEntries)
+        entry.button->setBounds (area.removeFromLeft (entry.button->getNormalImage().getWidth()));
+    int linkX = area.getX() + 60;
+
+    const int size = close.getNormalImage().getWidth();
+    auto windowButtons = area.removeFromTop (size);
+    for (auto* button : { &close, &maximise, &minimise })
+        button->setBounds (windowButtons.removeFromRight (size));
+    windowButtons.removeFromRight (16);
+    skin.setBounds (windowButtons.removeFromRight (skin.getNormalImage().getWidth()));
+
+    const int loginWidth = getTextWidth (login.getFont(), login.getButtonText()) + 26;
+    login.setBounds (skin.getX() - loginWidth - 14, 2, loginWidth, 26);
+
+    const int nameWidth = getTextWidth (userName.getFont(), userName.getButtonText()) + 18;
+    userName.setBounds ((login.isVisible() ? login.getX() : skin.getX() - 15) - nameWidth, 0, nameWidth, 30);
+    int right = userName.getX() - 10;
+
+    right -= placeAtRight (messages, right + 5) + 8;
+    for (auto& entry : rightEntries)
+        right -= placeAtRight (*entry.button, right + 5) + 8;
+
+    if (marketingLink.isVisible())
+    {
+        const int width = juce::jmin (widestLink, getTextWidth (marketingLink.getFont(), marketingLink.getButtonText()) + 12);
+        if (linkX + width > right)
+            linkX -= 60;
+        const bool fits = linkX + width <= right;
+        marketingLink.setBounds (fits ? linkX : 10000, fits ? 2 : 0, width, getHeight() - 4);
+    }
+}
+
+void MainMenuComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (groundColour));
+    g.setColour (juce::Colours::black);
+    g.fillRect (login.isVisible() ? login.getX() - 1 : skin.getX() - 10, 5, 1, 18);
+}
+
+void MainMenuComponent::lookAndFeelChanged() { updateUserState(); }

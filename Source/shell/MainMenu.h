@@ -1,0 +1,67 @@
+// The strip across the top of the main window: menus, the user, messages and the window's buttons.
+#pragma once
+
+#include "QZ_Common/MarketingData.h"
+#include "shell/MenuProperty.h"
+#include "widgets/Buttons.h"
+
+enum class TitleButton { webSite = 1, back, marketingLink, messages, portrait, userName, login, registerUser, skin,
+                         minimise, maximise, close };
+
+class MainMenuComponent final : public juce::Component, private CMarketingDataBase::Listener
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void menuCommand (const stMenuItem& entry, const std::vector<stMenuItem>& path) = 0;     // path: the entry, then what is above it
+        virtual bool backButtonIdle() = 0;                                       // true: nothing to go back to
+        virtual void titleButtonClicked (TitleButton button) = 0;
+    };
+
+    MainMenuComponent();
+    ~MainMenuComponent() override;
+
+    void updateUserState();                              // everything that depends on the user
+    void updateUserName (const juce::String& name = {}); // empty: the current user's; also the next
+    void updateUserPortrait (const juce::String& picture = {});
+    void setMessageState (bool unread);
+    void updateBackButton();
+    void updateMaximiseButton();
+    juce::Rectangle<int> getSkinButtonScreenBounds() const { return skin.getScreenBounds(); }
+    juce::Rectangle<int> getLoginButtonScreenBounds() const { return login.getScreenBounds(); }
+    juce::String getMarketingLinkText() const { return marketingLink.getButtonText(); }
+    juce::String getMarketingLinkUrl() const { return marketingLink.url; }
+    void setListener (Listener* newListener);
+
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
+    void parentHierarchyChanged() override { updateMaximiseButton(); }
+
+private:
+    struct EntryButton
+    {
+        stMenuItem entry;
+        std::unique_ptr<juce::ImageButton> button;
+    };
+
+    void dataArrived() override;
+    void mouseMove (const juce::MouseEvent& event) override;
+    void rebuildMenuButtons();
+    void entryClicked (const stMenuItem& entry);
+    void openMenu (const stMenuItem& entry);
+    void setOpenMenu (int id);
+    void menuClosed (int result, const stMenuItem& entry);
+    int placeAtRight (juce::ImageButton& button, int right) const;
+    juce::Rectangle<int> boundsOfEntry (int id) const;
+
+    std::vector<EntryButton> leftEntries, rightEntries;
+    juce::ImageButton logo, back, messages, minimise, maximise, close, skin;
+    CHvButton userName, login;
+    CLinkButton marketingLink { {} };
+    CMarketingDataNews news;
+    juce::String portrait;
+    int openMenuId = -1;
+    Listener* listener = nullptr;
+};

@@ -1,0 +1,98 @@
+#include "shell/MenuProperty.h"
+
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Log.h"
+#include "constants/Product.h"
+#include "platform/paths/Paths.h"
+#include "widgets/Dialogs.h"
+
+namespace
+{
+constexpr ConstantText hiddenWhenEmpty[] { "系统", "报价", "数据", "分析", "策略", "投顾", "资讯", "工具" };
+
+bool isListed (const juce::String& code) { return Function_Mgr::getInstance()->getFunction (code).code.isNotEmpty(); }
+bool isPresent (const juce::String& code)
+{
+    constexpr int present = 4;
+    return Function_Mgr::getInstance()->getFunction (code).source == present;
+}
+
+// Functions that came as a present stand first.
+MenuItems filterByRights (const MenuItems& items)
+{
+    MenuItems presents, others;
+    for (auto item : items)
+    {
+        item.children = filterByRights (item.children);
+        if (item.funcid == "0")
+            others.push_back (std::move (item));
+        else if (isListed (item.funcid) ? isPresent (item.funcid) : false)
+            presents.push_back (std::move (item));
+        else if (isListed (item.funcid) || ! item.children.empty())
+            others.push_back (std::move (item));
+    }
+    presents.insert (presents.end(), std::make_move_iterator (others.begin()), std::make_move_iterator (others.end()));
+    return presents;
+}
+
+MenuItems keepVisible (MenuItems items)
+{
+    std::erase_if (items, [] (const stMenuItem& item) { return ! item.visible; });
+    for (auto& item : items)
+        item.children = keepVisible (std::move (item.children));
+    return items;
+}
+}
+
+JUCE_IMPLEMENT_SINGLETON (MenuPropery)
+
+MenuPropery::MenuPropery()
+{
+    const auto file = platform::fileInRunFolder (SystemFolder).getChildFile ("system_menu.json");
+    juce::var json;
+    juce::String problem;
+    if (! file.existsAsFile())
+        problem = "菜单文件不存在"_s;
+    else if (juce::JSON::parse (file.loadFileAsString(), json).failed())
+        problem = "菜单文件格式错误"_s;
+
+    if (problem.isEmpty())
+    {
+        menu = keepVisible (readMenuItems (json.isArray() ? json : json["child"]));
+    }
+    else
+    {
+        getLogger().error ("<load_menu>::{}: {}", file.getFullPathName().toStdString(), problem.toStdString());
+        juce::MessageManager::callAsync ([problem] { showWarningTip (problem); });       // the window is still being made
+    }
+
+    rightsCallback = Function_Mgr::getInstance()->addCallback ([this]
+    {
+        if (onChanged)
+            onChanged();
+    });
+}
+
+MenuPropery::~MenuPropery()
+{
+    if (auto* rights = Function_Mgr::getInstance())
+        rights->removeCallback (rightsCallback);
+    clearSingletonInstance();
+}
+
+MenuItems MenuPropery::buildVisibleMenu()
+{
+    auto visible = filterByRights (menu);
+    std::erase_if (visible, [] (const stMenuItem& item)
+    {
+        return item.children.empty() && std::any_of (std::begin (hiddenWhenEmpty), std::end (hiddenWhenEmpty), [&] (ConstantText name) { return name == item.menu_name; });
+    });
+    assignMenuIds (visible);
+    return visible;
+}
+
+std::optional<stMenuItem> MenuPropery::findById (const MenuItems& items, int id)
+{
+    auto path = findMenuPath (items, id);
+    return path.empty() ? std::nullopt : std::optional (std::move (path.front()));
+}

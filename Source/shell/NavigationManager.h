@@ -1,0 +1,6 @@
+// The dialog behind a group's "+": which of its entries the navigation shows, and in which order.
+#pragma once
+
+#include "shell/MenuItem.h"
+
+bool showNavigationManager (const stMenuItem& group);    // modal; true: the navigation has changed

@@ -1,0 +1,211 @@
+#include "shell/PageHost.h"
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/Log.h"
+#include "constants/Product.h"
+#include "platform/paths/Paths.h"
+#include "widgets/Placeholders.h"
+
+namespace
+{
+// Names come from menus, but also from web pages.
+bool isPlainFileName (const juce::String& file)
+{
+    return ! file.containsAnyOf ("/\\") && ! file.startsWithChar ('.') && ! file.contains ("..");
+}
+}
+
+PageHost::PageHost (LabelPageComponent& pageTabs) : tabs (pageTabs), content (std::make_unique<BaseContent>())
+{
+    addAndMakeVisible (*content);
+    tabs.setListener (this);
+    backQueue.setListener (this);
+}
+
+PageHost::~PageHost() { tabs.setListener (nullptr); }
+
+void PageHost::resized()
+{
+    content->setBounds (getLocalBounds());
+    if (failure != nullptr)
+        failure->setBounds (getLocalBounds());
+}
+
+//======================================================================================================================
+void PageHost::openPage (const PageOpening& page)
+{
+    if (page.file.isEmpty())
+        return;
+    if (! isPlainFileName (page.file))
+    {
+        getLogger().warn ("<open_page>::not a page name: {}", page.file.toStdString());
+        return;
+    }
+
+    auto* owner = content->findActiveComponentEx();
+    if (owner == nullptr)
+        owner = getMainPanel();
+    if (owner != nullptr && ! owner->getPageState().isVoid())
+        CPageMgr::getInstance()->savePageState (shownFile, owner->getPageState());
+
+    if (! tabs.canOpen (page.file))
+        return;
+
+    load (page);
+    if (! CPageMgr::getInstance()->addPage (page.file, page.params))
+        return;
+    if (! page.fromHistory)
+        backQueue.push (page.file, page.params);
+    if (onPageChanged)
+        onPageChanged();
+}
+
+void PageHost::load (const PageOpening& page)
+{
+    const auto file = platform::fileInRunFolder (PageFolder).getChildFile (page.file);
+    juce::var layout;
+    const auto parsed = file.existsAsFile() ? juce::JSON::parse (file.loadFileAsString(), layout) : juce::Result::fail ("no such file");
+
+    failure = nullptr;
+    hasFailed = parsed.failed() || ! layout.isObject();
+    shownFile = page.file;
+
+    replaceContent (std::make_unique<BaseContent> (page.openSource));
+    if (hasFailed)
+    {
+        getLogger().error ("<load_page>::{}: {}", page.file.toStdString(), parsed.getErrorMessage().toStdString());
+        showFailure (page.file);
+        return;
+    }
+    content->setPageName (page.file);
+    content->buildFromLayout (layout, page.params, page.extend);
+    content->resized();
+}
+
+void PageHost::replaceContent (std::unique_ptr<BaseContent> newContent)
+{
+    // The old page's own code may have asked for this: it is out of sight at once, and deleted on the next turn.
+    removeChildComponent (content.get());
+    juce::MessageManager::callAsync ([old = std::shared_ptr<BaseContent> (std::move (content))]() mutable { old = nullptr; });
+
+    content = std::move (newContent);
+    addAndMakeVisible (*content);
+    resized();
+}
+
+void PageHost::showFailure (const juce::String& file)
+{
+    auto notice = std::make_unique<emptyData_Component>();
+    notice->text = "页面加载失败"_s + " " + file;
+    failure = std::move (notice);
+    addAndMakeVisible (*failure);
+    resized();
+}
+
+//======================================================================================================================
+void PageHost::openFirstPage()
+{
+    const auto first = defaultPageInfo();
+    load ({ .file = first.pageFile, .params = first.params });
+    if (onPageChanged)
+        onPageChanged();
+}
+
+void PageHost::openDefaultPage()
+{
+    const auto first = defaultPageInfo();
+    openPage ({ .file = first.pageFile, .params = first.params, .fromHistory = true });
+}
+
+bool PageHost::goBack()
+{
+    if (backQueue.goBack().isNotEmpty())
+        return true;
+    if (isHomePage (tabs.getCurrentPage()))
+    {
+        if (onPageChanged)
+            onPageChanged();
+        return false;
+    }
+    openDefaultPage();
+    return true;
+}
+
+void PageHost::goBackAfterClose()
+{
+    if (backQueue.goBack().isEmpty())
+        openDefaultPage();
+}
+
+void PageHost::closeOtherPages()
+{
+    juce::StringArray closed;
+    for (const auto& page : CPageMgr::getInstance()->getPages())
+        if (! isHomePage (page.pageFile))
+            closed.add (page.pageFile);
+    backQueue.remove (closed);
+    tabs.closeAllButFirst();
+}
+
+void PageHost::openRecord (const PageRecord& page, bool fromHistory)
+{
+    openPage ({ .file = page.pageFile, .params = page.params, .fromHistory = fromHistory });
+}
+
+void PageHost::openPageByFile (const juce::String& file) { openRecord (CPageMgr::getInstance()->getPage (file), false); }
+
+bool PageHost::openVisitedPage (const PageRecord& visited)
+{
+    auto& manager = *CPageMgr::getInstance();
+    if (! manager.contains (visited.pageFile))
+        return false;
+
+    auto page = visited;
+    page.params.extend = manager.getPage (visited.pageFile).params.extend;
+    openRecord (page, true);
+    return true;
+}
+
+//======================================================================================================================
+void PageHost::setShownCode (const juce::String& code)
+{
+    backQueue.setCurrentCode (code);
+    CPageMgr::getInstance()->setStockDetailCode (getCurrentFile(), code);
+}
+
+ComponentParams PageHost::getShownParams() const
+{
+    ComponentParams params;
+    if (auto* panel = getMainPanel())
+        params = panel->getComponentParams();
+    if (params.code.isEmpty())
+        params.code = DefaultStockCode;
+    return params;
+}
+
+std::optional<StockView> PageHost::getStockView() const
+{
+    if (! isStockDetailPage (getCurrentFile()))
+        return {};
+    const auto* panel = getMainPanel();
+    return static_cast<StockView> (panel != nullptr ? static_cast<int> (panel->getPageState()["DetailType"]) : 0);
+}
+
+juce::String PageHost::getStockName()
+{
+    auto* panel = getMainPanel();
+    if (panel != nullptr && panel->getStockName().isNotEmpty())
+        return panel->getStockName();
+
+    v1::Minimal security;
+    const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : getShownParams().code;
+    v1::QZdata_GetCNName (security, code.toStdString());
+    return juce::String::fromUTF8 (security.name.c_str());
+}
+
+// The command that opens a web page hands over its title in place of the list.
+juce::String PageHost::getWebTitle()
+{
+    return getPageType (shownFile) == PageType::ordinary ? juce::String() : CPageMgr::getInstance()->getPage (shownFile).params.sourceLinkage;
+}

@@ -1,0 +1,64 @@
+// The page on show: built from its page file, with its tab, its place in the history and the state it was left in.
+#pragma once
+
+#include "shell/BackQueue.h"
+#include "shell/PageTabs.h"
+#include "shell/framework/BaseContent.h"
+#include "shell/framework/PageCommands.h"
+
+struct PageOpening
+{
+    juce::String      file {};
+    ComponentParams   params {};
+    juce::var         extend {};
+    juce::StringArray openSource {};                     // the menu entries that led there
+    bool              fromHistory = false;               // going back leaves no new trace
+};
+
+class PageHost final : public juce::Component, private LabelPageComponent::Listener, private CBackQueue::Listener
+{
+public:
+    explicit PageHost (LabelPageComponent& tabs);
+    ~PageHost() override;
+
+    void openPage (const PageOpening& page);             // the one way to switch pages
+    void openFirstPage();
+    bool goBack();                                       // false: the home page is on show and nothing lies behind it
+    void closeOtherPages();                              // also out of the history
+
+    juce::String getCurrentFile() const { return backQueue.getCurrentPage().pageFile; }
+    bool isShowing (const juce::String& file) const { return ! hasFailed && getCurrentFile() == file; }
+    bool hasHistory() const { return backQueue.hasCurrentPage(); }
+    void setShownCode (const juce::String& code);        // the page follows another security: going back finds that one
+
+    BaseContent& getContent() { return *content; }
+    BaseComponent* getMainPanel() const { return content->findActiveComponent(); }
+    ComponentParams getShownParams() const;              // of the main panel; the default security when it shows none
+    std::optional<StockView> getStockView() const;       // none: another page is on show
+
+    std::function<void()> onPageChanged;
+
+    void resized() override;
+
+private:
+    void load (const PageOpening& page);
+    void showFailure (const juce::String& file);
+    void replaceContent (std::unique_ptr<BaseContent> newContent);
+    void openDefaultPage();
+    void openRecord (const PageRecord& page, bool fromHistory);
+
+    juce::String getStockName() override;
+    juce::String getWebTitle() override;
+    void openPageByFile (const juce::String& file) override;
+    void goBackAfterClose() override;
+    bool openVisitedPage (const PageRecord& page) override;
+
+    LabelPageComponent& tabs;
+    CBackQueue backQueue;
+    std::unique_ptr<BaseContent> content;
+    std::unique_ptr<juce::Component> failure;            // what a page that could not be built shows
+    juce::String shownFile;
+    bool hasFailed = false;
+
+    JUCE_DECLARE_NON_COPYABLE (PageHost)
+};

@@ -1,0 +1,10 @@
+#include "shell/Panels.h"
+
+#include "RankList/Panels.h"
+#include "shell/framework/ShellPanels.h"
+
+void registerPanels (PanelFactory& factory)
+{
+    registerShellPanels (factory);
+    registerRankListPanels (factory);
+}

@@ -1,0 +1,139 @@
+// Function keys and typed shortcuts of the frame.
+#include <dvex/lookups.h>
+
+#include "shell/FrameActions.h"
+#include "shell/framework/ComponentMgr.h"
+#include "widgets/Bubble.h"
+
+namespace
+{
+const char* const senderName = "MainComponent";
+
+// The boards of the ranking pages, in the order of their shortcuts.
+constexpr const char* boards[] { "qz_1_sec_8", "SHind365", "SHind366", "SZI00051", "SZI00132", "SZI00052", "SZI00131" };
+
+struct Ranking { const char* page; int firstCode, count; };
+constexpr Ranking rankings[] { { "ranklist.json", 1, 7 }, { "increase_ranks.json", 60, 7 }, { "rank_9.json", 80, 5 } };
+
+struct IndexList { const char* code; const char* block; };
+constexpr IndexList indexLists[] { { "998", "qz_1_sec_7" }, { "999", "qz_1_sec_6" } };
+
+stMenuItem pageEntry (const char* page, const char* block = "")
+{
+    stMenuItem entry;
+    entry.page_name = page;
+    entry.page_block = block;
+    return entry;
+}
+}
+
+void FrameActions::openRanking (const juce::String& page, size_t board)
+{
+    pages.openPage ({ .file = page, .params = { .code = "SH600000", .sourceLinkage = boards[board] } });
+}
+
+void FrameActions::runFunctionKey (const juce::String& code)
+{
+    const int number = code.getIntValue();
+    const bool isNumber = code.isNotEmpty() && code.containsOnly ("0123456789");
+
+    if (code == "03" || code == "04")
+        return openStockMinute ({ .sender = senderName, .params = { .code = code == "03" ? "SH000001" : "SZ399001" } });
+    if (code == "05" || code == "10" || code == "06")
+    {
+        keyPressed (juce::KeyPress (number == 5 ? juce::KeyPress::F5Key : number == 10 ? juce::KeyPress::F10Key : juce::KeyPress::F6Key));
+        return;
+    }
+    if (code.equalsIgnoreCase ("k"))
+        return openKLine ({});
+    if (code == "615")
+        return runMenuEntry (pageEntry ("block_rank.json"), {});
+    if (code == "802" || code == "803")
+        return openRanking ("rank_9.json", number == 802 ? 5 : 6);
+    for (const auto& list : indexLists)
+        if (code == list.code)
+            return runMenuEntry (pageEntry ("hushen_list.json", list.block), {});
+    if (! isNumber)
+        return;
+
+    for (const auto& ranking : rankings)
+        if (number >= ranking.firstCode && number < ranking.firstCode + ranking.count)
+            return openRanking (ranking.page, (size_t) (number - ranking.firstCode));
+
+    if (number >= 91 && number <= 98)                    // 1 minute ... month
+    {
+        if (pages.getStockView() == StockView::kLine)
+            CComponentMgr::getInstance()->postToComponent (ComponentCommand (208).to ("KChart").set ("shortcut", code));
+        else
+            openKLine (makeKChartParams (number - 91, {}));
+    }
+}
+
+void FrameActions::openKLine (const juce::var& parameters)
+{
+    if (pages.getStockView())
+        openStockDetail (StockView::kLine, {}, parameters);
+    else if (auto* panel = pages.getMainPanel(); panel != nullptr && panel->getStockCode().isNotEmpty())
+        openStockKLine ({ .sender = senderName, .params = pages.getShownParams() }, parameters);
+}
+
+//======================================================================================================================
+bool FrameActions::keyPressed (const juce::KeyPress& key)
+{
+    const auto modifiers = key.getModifiers();
+    const bool plain = ! modifiers.isShiftDown() && ! modifiers.isCtrlDown() && ! modifiers.isAltDown();
+    if (plain && owner.searchTakesKey (key))
+        return true;
+    if (pages.getContent().dispatchToActive (key))
+        return true;
+
+    const int code = key.getKeyCode();
+    if (code == juce::KeyPress::escapeKey)
+        return pages.goBack();
+    if (modifiers.isCtrlDown() && (code == 'F' || code == 'f'))
+    {
+        showBubble ("公式管理器：当前版本暂未提供"_s);
+        return true;
+    }
+
+    if (code == juce::KeyPress::F1Key)
+        runMenuEntry (pageEntry ("timedetail.json"), {});
+    else if (code == juce::KeyPress::F2Key)
+        runMenuEntry (pageEntry ("pricedetail.json"), {});
+    else if (code == juce::KeyPress::F3Key)
+        runFunctionKey ("03");
+    else if (code == juce::KeyPress::F4Key)
+        runFunctionKey ("04");
+    else if (code == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
+        switchMinuteAndKLine();
+    else if (code == juce::KeyPress::F6Key)
+        openMyStockPage ({ .sender = "MAINCOMPONENT", .params = { .sourceLinkage = getMyStockGroupName(), .typeLinkage = 1 } });
+    else if (code == juce::KeyPress::F10Key)
+        showCompanyData();
+    return true;
+}
+
+void FrameActions::switchMinuteAndKLine()
+{
+    if (const auto view = pages.getStockView())
+        openStockDetail (view == StockView::minute ? StockView::kLine : StockView::minute);
+    else if (pages.getMainPanel() != nullptr)
+        openStockMinute ({ .sender = "MAINCOMPONENT", .params = pages.getShownParams() });
+}
+
+void FrameActions::showCompanyData()
+{
+    auto* panel = pages.getMainPanel();
+    if (panel == nullptr)
+        return;
+
+    const auto params = panel->getComponentParams();
+    v1::ObjInfo security;
+    v1::QZdata_GetGoodsinfo (security, params.code.toStdString(), 0);
+    if (security.isIndex())
+        return;
+    if (pages.getStockView())
+        openStockDetail (StockView::companyData);
+    else
+        openStockF10 ({ .sender = "MAINCOMPONENT", .params = params });
+}

@@ -1,0 +1,102 @@
+#include "shell/StatusArea.h"
+
+#include <dvex/lookups.h>
+
+#include "constants/FunctionKeys.h"
+#include "shell/framework/ComponentMgr.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int editorWidth = 175, editorHeight = 20, lastMinute = 10080;
+enum Colours { groundColour = (int) 0xa0000002, textColour = (int) 0xa000000a };
+
+void openSearchResult (const v1::ObjInfo& found)
+{
+    const auto code = juce::String::fromUTF8 (found.code.c_str());
+    if (found.kind == FunctionKeyKind)
+        CComponentMgr::getInstance()->postToComponent (ComponentCommand (203).to ("MAINCOMPONENT").from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
+    else if (found.kind == IndicatorKind)
+        postShowFormulaCommand (juce::String::fromUTF8 (found.name.c_str()));
+    else
+        postOpenStockCommand ({ .sender = "KEYBOARDSPIRIT", .code = code });
+}
+}
+
+StatusArea::StatusArea()
+{
+    setOpaque (true);
+    editor.setFont (makeYaHeiFont (16.0f));
+    editor.setSelectAllWhenFocused (true);
+    editor.onReturnKey = [this] { choose(); };
+    editor.onEscapeKey = [this]
+    {
+        editor.clear();
+        editor.giveAwayKeyboardFocus();
+    };
+    editor.onFocusLost = [this] { editor.clear(); };
+    addAndMakeVisible (editor);
+    lookAndFeelChanged();
+    startTimer (1000);
+}
+
+void StatusArea::lookAndFeelChanged()
+{
+    editor.setTextToShowWhenEmpty ("代码/名称/简拼"_s, juce::Colour (0xff999999));
+    editor.applyFontToAllText (makeYaHeiFont (16.0f));
+}
+
+bool StatusArea::offerKey (const juce::KeyPress& key)
+{
+    const auto character = key.getTextCharacter();
+    if (editor.hasKeyboardFocus (true) || character >= 128 || ! juce::CharacterFunctions::isLetterOrDigit (character))
+        return false;
+    editor.setText (juce::String::charToString (character), false);
+    editor.setSelectAllWhenFocused (false);
+    editor.grabKeyboardFocus();
+    editor.setSelectAllWhenFocused (true);
+    editor.moveCaretToEnd();
+    return true;
+}
+
+void StatusArea::choose()
+{
+    std::optional<v1::ObjInfo> found;
+    v1::QZdata_SpiritChange (editor.getText().toStdString(), 1, [&] (const std::vector<v1::ObjInfo>& rows)
+    {
+        if (! rows.empty())
+            found = rows.front();
+    }, 63);
+
+    if (! found)
+    {
+        showBubbleOver (*this, "没有找到相关内容"_s);
+        return;
+    }
+    editor.giveAwayKeyboardFocus();
+    openSearchResult (*found);
+}
+
+void StatusArea::timerCallback()
+{
+    repaint (clockArea);
+    if (++seconds % 60 == 0 && onMinuteTick)
+        onMinuteTick ((seconds / 60 - 1) % (lastMinute + 1));
+}
+
+void StatusArea::resized()
+{
+    auto area = getLocalBounds().withTrimmedRight (8);
+    clockArea = area.removeFromRight (90);
+    editor.setBounds (area.removeFromRight (editorWidth).withSizeKeepingCentre (editorWidth, editorHeight));
+}
+
+void StatusArea::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (groundColour));
+    g.setColour (findColour (textColour));
+    g.setFont (makeYaHeiFont (17.0f));
+    g.drawText (juce::Time (dvex::marketTime() * 1000).formatted ("%H:%M:%S"), clockArea, juce::Justification::centredRight);
+}

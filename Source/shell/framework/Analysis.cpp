@@ -1,0 +1,138 @@
+#include "shell/framework/Analysis.h"
+
+#include "shell/framework/PageCommands.h"
+#include "shell/framework/WatchListTabs.h"
+
+namespace
+{
+constexpr int panelWidth = 270;
+
+// In the order of the tabs. The lists are told by the kind of list that they show.
+struct Entry { const char* name; const char* kind; int typeLinkage; };
+constexpr Entry entries[] =
+{
+    { "LiteQuotationComponent-mystock", "LiteQuotationComponent", 1 },
+    { "LiteQuotationComponent-recent", "LiteQuotationComponent", 2 },
+    { "WebBrowser", "WebBrowser", 0 },
+};
+constexpr int watchListTab = 0, analysisTab = 2;
+}
+
+AnalysisComponent::AnalysisComponent (const PanelContext& context) : BaseComponent (context), myStockGroup (getMyStockGroupName()) {}
+
+void AnalysisComponent::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    if (const auto& description = settings["MenuTabBar"]; description.isObject())
+        setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
+
+    url = settings["url"].toString();
+    if (callback)
+        if (const auto given = callback()["ex_URL"].toString(); given.isNotEmpty())
+            url = given;
+    showTab (analysisTab);
+}
+
+void AnalysisComponent::showPanel (const juce::String& name)
+{
+    const auto entry = std::ranges::find_if (entries, [&] (const Entry& candidate) { return name == candidate.name; });
+    if (entry == std::end (entries))
+        return;
+
+    auto* settings = new juce::DynamicObject();
+    const juce::var ownSettings (settings);
+    PanelContext context { .componentName = name, .params = { .typeLinkage = entry->typeLinkage } };
+    if (entry->typeLinkage == 1)
+        context.params.sourceLinkage = myStockGroup;
+    if (entry->typeLinkage == 0)
+        settings->setProperty ("url", url);
+    settings->setProperty ("TypeLinkage", entry->typeLinkage);
+    settings->setProperty ("SourceLinkage", context.params.sourceLinkage);
+
+    if (childPanel != nullptr)
+        removeChildComponent (childPanel.get());                                 // its name may be used again
+    childPanel = PanelFactory::getInstance()->create (entry->kind, context);
+    if (childPanel == nullptr)
+        return;
+
+    addAndMakeVisible (*childPanel);
+    childPanel->applyLayoutParams (ownSettings);
+    if (stockCommand.getText ("Code").isNotEmpty())
+        childPanel->postToSelf (stockCommand);
+
+    if (container != nullptr)
+        container->onPanelWidthChanged (panelWidth);
+    resized();
+}
+
+void AnalysisComponent::showTab (int index)
+{
+    if (index < 0 || index >= static_cast<int> (std::size (entries)))
+        return;
+    showPanel (entries[index].name);
+    if (index == watchListTab)
+        showGroup();
+}
+
+void AnalysisComponent::showGroup()
+{
+    if (childPanel != nullptr)
+        postToSelf (ComponentCommand (404).set ("GroupName", myStockGroup).set ("ComponentName", childPanel->getComponentName()));
+}
+
+void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
+{
+    if (kind == TabClickKind::tab)
+        showTab (tab.index);
+    else if (kind == TabClickKind::popupArrow)
+        showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group)
+        {
+            myStockGroup = group;
+            tabBar->setTabText (index, group);
+            if (index == tabBar->getCurrentIndex())
+                showGroup();
+            else
+                tabBar->setCurrentIndex (index);                                 // reports the click
+        });
+}
+
+void AnalysisComponent::tabChanged (const TabEvent& tab)
+{
+    if (tab.text.isNotEmpty())
+        showTab (tab.index);
+}
+
+void AnalysisComponent::handleMessage (const juce::Message& message)
+{
+    BaseComponent::handleMessage (message);
+    if (commandValid && lastCommand.getFunctionNo() == 200)
+        stockCommand = lastCommand;
+    if (childPanel != nullptr)
+        childPanel->handleMessage (message);
+}
+
+void AnalysisComponent::onLoginChanged()
+{
+    if (childPanel != nullptr)
+        childPanel->onLoginChanged();
+}
+
+void AnalysisComponent::reloadData()
+{
+    if (childPanel != nullptr)
+        childPanel->reloadData();
+}
+
+void AnalysisComponent::setVisible (bool shouldBeVisible)
+{
+    BaseComponent::setVisible (shouldBeVisible);
+    if (childPanel != nullptr)
+        childPanel->setVisible (shouldBeVisible);
+}
+
+void AnalysisComponent::resized()
+{
+    const auto area = placeTabBar();
+    if (childPanel != nullptr)
+        childPanel->setBounds (area);
+}

@@ -1,0 +1,111 @@
+#include "shell/framework/BaseComponent.h"
+
+#include "shell/framework/BaseContent.h"
+#include "shell/framework/ComponentMgr.h"
+#include "widgets/Placeholders.h"
+#include "widgets/TabBars.h"
+
+BaseComponent::BaseComponent (const PanelContext& context)
+    : callback (context.pageParams), componentName (context.componentName), groupName (context.groupName)
+{
+    setOpaque (true);
+    setWantsKeyboardFocus (false);
+    if (auto* hub = CComponentMgr::getInstance())
+        hub->registerComponent (componentName, *this);
+}
+
+BaseComponent::~BaseComponent()
+{
+    if (auto* hub = CComponentMgr::getInstance())
+        hub->unregisterComponent (componentName, *this);
+}
+
+void BaseComponent::subscribe (int functionNo, const juce::String& sender)
+{
+    subscriptions[functionNo].insert (sender);
+}
+
+bool BaseComponent::isSubscribed (int functionNo, const juce::String& sender) const
+{
+    const auto senders = subscriptions.find (functionNo);
+    return senders != subscriptions.end() && senders->second.contains (sender);
+}
+
+BaseContent* BaseComponent::findParentBaseContent() const
+{
+    return findParentComponentOfClass<BaseContent>();
+}
+
+juce::String BaseComponent::getCurrentTabText() const
+{
+    return tabBar != nullptr && tabBar->isVisible() ? tabBar->getCurrentTabText() : juce::String();
+}
+
+void BaseComponent::postToSelf (const ComponentCommand& command)
+{
+    postMessage (new CallsMessage (command.toJson()));
+}
+
+void BaseComponent::handleMessage (const juce::Message& message)
+{
+    commandValid = false;
+    if (const auto* call = dynamic_cast<const CallsMessage*> (&message))
+        if (auto command = ComponentCommand::parse (call->text))
+        {
+            lastCommand = std::move (*command);
+            commandValid = true;
+        }
+}
+
+void BaseComponent::applyLayoutParams (const juce::var& settings)
+{
+    if (! settings.isObject())
+        return;
+
+    params.typeLinkage = settings["TypeLinkage"];
+    params.sourceLinkage = settings["SourceLinkage"].toString();
+    isMainModule = settings["mainModule"];
+    isInitModule = settings.hasProperty ("initModule");
+    archiveName = settings["ArchiveName"].toString();
+
+    if (const auto& description = settings["TabBar"]; description.isObject())
+        setTabBar (std::make_unique<CTabBarComponent> (this), description);
+    if (settings["WarmPrompt"])
+        showWarmPrompt ({});
+}
+
+void BaseComponent::showWarmPrompt (std::function<void()> onClick)
+{
+    auto prompt = std::make_unique<CWarmPrompt>();
+    prompt->onClick = std::move (onClick);
+    addAndMakeVisible (*prompt);
+    warmPrompt = std::move (prompt);
+    resized();
+}
+
+void BaseComponent::setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description)
+{
+    tabBar = std::move (newBar);
+    tabBar->setName (componentName);
+    tabBar->loadTabs (description);
+    addAndMakeVisible (*tabBar);
+}
+
+juce::Rectangle<int> BaseComponent::placeTabBar()
+{
+    auto area = getLocalBounds();
+    if (tabBar != nullptr)
+        tabBar->setBounds (tabBar->position == 1 ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
+    return area;
+}
+
+void BaseComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (0xa0000002));
+}
+
+void BaseComponent::mouseDown (const juce::MouseEvent&)
+{
+    if (auto* content = findParentBaseContent())
+        content->takeKeyboard();
+}

@@ -1,0 +1,433 @@
+#include "shell/framework/BaseContent.h"
+
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/Images.h"
+#include "shell/framework/PageTitles.h"
+
+namespace
+{
+constexpr int foldButtonWidth = 10, foldButtonLength = 80;
+
+juce::var toList (const juce::StringArray& texts)
+{
+    return juce::Array<juce::var> (texts.begin(), texts.size());
+}
+
+// A web panel finds its address and title in its settings. Without an address of its own it shows what the page was opened
+// with: the address stands in place of the code, the title in place of the list.
+void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (juce::String&)>& urlFilter, ComponentParams& params,
+                      const juce::var& extend)
+{
+    auto url = settings.getProperty ("url").toString();
+    if (urlFilter)
+        urlFilter (url);
+    else if (extend.hasProperty ("switch"))
+        url = url.replace ("#switch#", extend["switch"] ? "1" : "0");
+
+    if (url.isEmpty())
+    {
+        url = std::exchange (params.code, {});
+        settings.setProperty ("pageTitle", params.sourceLinkage);
+    }
+    settings.setProperty ("url", url);
+}
+
+void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams& params)
+{
+    if (params.typeLinkage != -1)
+        settings.setProperty ("typeLinkage", params.typeLinkage);
+
+    if (const auto* contents = settings.getProperty ("CombineContent").getArray())
+        for (const auto& content : *contents)
+            if (auto* inner = content.getDynamicObject(); inner != nullptr && content["ContentName"] == "MyStockList")
+                inner->setProperty ("SourceLinkage", params.sourceLinkage);
+}
+}
+
+BaseContent* BaseContent::keyboardContainer = nullptr;
+
+BaseContent::BaseContent (const juce::StringArray& openSource)
+    : CBuriedPoint (openSource), groupName (openSource.isEmpty() ? juce::String() : openSource[openSource.size() - 1])
+{
+    setOpaque (true);
+    setSize (600, 400);
+    setWantsKeyboardFocus (false);
+    setMouseClickGrabsKeyboardFocus (false);
+    setFocusContainerType (FocusContainerType::keyboardFocusContainer);
+}
+
+BaseContent::~BaseContent()
+{
+    if (keyboardContainer == this)
+        keyboardContainer = nullptr;
+}
+
+//======================================================================================================================
+void BaseContent::buildFromLayout (const juce::var& node, const ComponentParams& params, const juce::var& extend)
+{
+    fixedWidth = node["WIDTH"];
+    fixedHeight = node["HIGHT"];
+    isStacked = static_cast<int> (node["RESIZEBAR"]) == 1;
+    widthPercent = static_cast<float> (static_cast<double> (node["WIDTHPERCENT"]));
+    heightPercent = static_cast<float> (static_cast<double> (node["HIGHTPERCENT"]));
+    sizedPart = node["RESIZEDCOMPONENT"];
+
+    if (node["FIRSTCOMPONENT"].isObject() && node["SECONDCOMPONENT"].isObject())
+        buildParts (node, params, extend);
+    else if (node["CONTENTNAME"].toString().isNotEmpty())
+        buildPanel (node, params, extend);
+
+    if (node["FOCUSKEYBOARD"])
+        takeKeyboard();
+}
+
+void BaseContent::buildParts (const juce::var& node, const ComponentParams& params, const juce::var& extend)
+{
+    createFoldButton (node["EXTENDBUTTONTYPE"], node["Archive"]);
+
+    const auto build = [&] (const char* key, Part part)
+    {
+        auto content = std::make_unique<BaseContent>();
+        content->setPageName (pageName);
+        content->setGroupName (groupName);
+        content->urlFilter = urlFilter;
+        if (isFolded && foldingPart == part)
+            addChildComponent (*content);
+        else
+            addAndMakeVisible (*content);
+        content->buildFromLayout (node[key], params, extend);
+        return content;
+    };
+    firstContent = build ("FIRSTCOMPONENT", Part::first);
+    secondContent = build ("SECONDCOMPONENT", Part::second);
+}
+
+void BaseContent::buildPanel (const juce::var& node, const ComponentParams& params, const juce::var& extend)
+{
+    const auto name = node["CONTENTNAME"].toString();
+    const auto kind = PanelFactory::kindOf (name);
+    const auto settings = node["Archive"].clone();                               // the page file's description stays as it is
+    auto panelParams = params;
+
+    if (auto* object = settings.getDynamicObject())
+    {
+        if (params.sourceLinkage.isNotEmpty())
+            object->setProperty ("defaultBlock", params.sourceLinkage);
+        object->setProperty ("TypeLinkage", params.typeLinkage);
+        object->setProperty ("SourceLinkage", params.sourceLinkage);
+
+        if (kind == "WebBrowser")
+            prepareWebPanel (*object, urlFilter, panelParams, extend);
+        else if (kind == "CombineComponent")
+            prepareCombinedPanel (*object, params);
+    }
+
+    const auto pageParams = params.extend.isVoid() || params.extend.isUndefined() ? extend : params.extend;
+    panel = PanelFactory::getInstance()->create ({ .componentName = name,
+                                                   .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
+                                                   .eventId = pageParams["eventId"].toString(),
+                                                   .pageParams = [pageParams] { return pageParams; },
+                                                   .params = params });
+    if (panel == nullptr)
+        return;
+
+    panel->container = this;
+    addAndMakeVisible (*panel);
+    if (! settings.isVoid())
+        panel->applyLayoutParams (settings);
+
+    if (const auto* links = node["LINKAGE"].getArray())
+        for (const auto& link : *links)
+            if (const auto* senders = link["byComponentName"].getArray())
+                for (const auto& sender : *senders)
+                    panel->subscribe (link["funcno"], sender.toString());
+
+    const auto ownCode = node["DefaultCode"].toString();
+    const auto& code = ownCode.isNotEmpty() ? ownCode : panelParams.code;
+    if (code.isNotEmpty())
+        panel->postToSelf (ComponentCommand (200).to (name)
+                               .set ("Code", code)
+                               .set ("extend", extend)
+                               .set ("TypeLinkage", params.typeLinkage)
+                               .set ("SourceLinkage", params.sourceLinkage)
+                               .set ("StockList", toList (params.stockList)));
+}
+
+//======================================================================================================================
+void BaseContent::createFoldButton (int type, const juce::var& archive)
+{
+    // 1 and 2 fold the parts of a stacked split, 3 and 4 those of a side-by-side one.
+    if (type < 1 || type > 4 || isStacked != (type <= 2))
+        return;
+
+    foldingPart = type % 2 == 1 ? Part::first : Part::second;
+    archiveName = archive["ArchiveName"].toString();
+
+    if (! isStacked)
+    {
+        auto state = archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+        if (state.isVoid())
+            state = archive;
+        isFolded = ! state.isObject() || (state.hasProperty ("extendButton") && static_cast<int> (state["extendButton"]) == 0);
+    }
+
+    foldButton = std::make_unique<juce::ImageButton>();
+    foldButton->setAlwaysOnTop (true);
+    foldButton->setWantsKeyboardFocus (false);
+    foldButton->onClick = [this] { foldButtonClicked(); };
+    addAndMakeVisible (*foldButton);
+    updateFoldButton();
+}
+
+void BaseContent::foldButtonClicked()
+{
+    setFolded (! isFolded);
+
+    if (archiveName.isNotEmpty())
+    {
+        auto* state = new juce::DynamicObject();
+        state->setProperty ("extendButton", ! isFolded);
+        CustomMgr::getInstance()->setValue (archiveName, state);
+    }
+}
+
+void BaseContent::setFolded (bool shouldBeFolded)
+{
+    isFolded = shouldBeFolded;
+    auto& part = foldingPart == Part::first ? *firstContent : *secondContent;
+    part.setVisible (! isFolded && ! part.isPlaceHidden);
+
+    // While the part that has the page's keys is away, this split holds them for it.
+    if (isFolded && keyboardContainer != nullptr && (keyboardContainer == &part || part.isParentOf (keyboardContainer)))
+    {
+        keyboardPart = keyboardContainer;
+        takeKeyboard();
+    }
+    else if (! isFolded && keyboardContainer == this && keyboardPart != nullptr)
+    {
+        keyboardPart->takeKeyboard();
+    }
+
+    updateFoldButton();
+    resized();
+}
+
+void BaseContent::updateFoldButton()
+{
+    if (foldButton == nullptr || isStacked)
+        return;
+
+    // The arrow points where the dividing line goes.
+    const auto name = (foldingPart == Part::first) != isFolded ? juce::String ("extend_btn_left") : juce::String ("extend_btn_right");
+    const auto image = loadImageFile (name);
+    foldButton->setImages (false, true, true, image, 1.0f, {}, loadImageFile (name + "_hover"), 1.0f, {}, image, 1.0f, {});
+}
+
+//======================================================================================================================
+void BaseContent::takeKeyboard()
+{
+    keyboardContainer = this;
+    if (isShowing())
+        grabKeyboardFocus();
+}
+
+bool BaseContent::dispatchToActive (const juce::KeyPress& key)
+{
+    if (panel != nullptr)
+        return panel->keyPressed (key);
+
+    for (auto* part : { firstContent.get(), secondContent.get() })
+        if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
+            return true;
+    return false;
+}
+
+BaseComponent* BaseContent::findPanel (const std::function<bool (BaseComponent&)>& accept) const
+{
+    if (firstContent != nullptr)
+        if (auto* found = firstContent->findPanel (accept))
+            return found;
+    if (secondContent != nullptr)
+        if (auto* found = secondContent->findPanel (accept))
+            return found;
+    return panel != nullptr && accept (*panel) ? panel.get() : nullptr;
+}
+
+BaseComponent* BaseContent::findActiveComponent() const
+{
+    return findPanel ([] (auto& candidate) { return candidate.isMainModule; });
+}
+
+BaseComponent* BaseContent::findActiveComponentEx() const
+{
+    return findPanel ([] (auto& candidate) { return candidate.isInitModule; });
+}
+
+bool BaseContent::showFormula (const std::shared_ptr<CFormula>& formula)
+{
+    bool taken = false;
+    findPanel ([&] (auto& chart) { taken |= chart.showFormula (formula); return false; });
+    return taken;
+}
+
+void BaseContent::reloadData()
+{
+    findPanel ([] (auto& each) { each.reloadData(); return false; });
+}
+
+void BaseContent::onLoginChanged()
+{
+    findPanel ([] (auto& each) { each.onLoginChanged(); return false; });
+}
+
+//======================================================================================================================
+void BaseContent::setVisible (bool shouldBeVisible)
+{
+    Component::setVisible (shouldBeVisible);
+    tellPanels (shouldBeVisible);
+}
+
+// Some panels have windows of their own, so they must hear of it themselves. Parts keep their state: a folded one stays so.
+void BaseContent::tellPanels (bool visible)
+{
+    for (auto* part : { firstContent.get(), secondContent.get() })
+        if (part != nullptr)
+            part->tellPanels (visible && part->isVisible());
+    if (panel != nullptr)
+        panel->setVisible (visible);
+}
+
+void BaseContent::minimisationStateChanged (bool isNowMinimised)
+{
+    for (auto* part : { firstContent.get(), secondContent.get() })
+        if (part != nullptr)
+            part->minimisationStateChanged (isNowMinimised);
+    if (panel != nullptr && panel->getComponentName().contains ("CombineComponent"))
+        panel->minimisationStateChanged (isNowMinimised);
+}
+
+void BaseContent::lookAndFeelChanged() { updateFoldButton(); }
+
+void BaseContent::paint (juce::Graphics& g) { g.fillAll (findColour (0xa1011500)); }
+
+void BaseContent::onPanelVisibilityChanged (bool visible)
+{
+    isPlaceHidden = ! visible;
+    if (getParentComponent() == nullptr)
+        return;
+
+    const auto* split = dynamic_cast<BaseContent*> (getParentComponent());
+    const bool isFoldedAway = split != nullptr && split->isFolded
+                           && this == (split->foldingPart == Part::first ? split->firstContent : split->secondContent).get();
+    setVisible (visible && ! isFoldedAway);
+    layOutParent();
+}
+
+void BaseContent::onPanelLayoutChanged() { layOutParent(); }
+
+void BaseContent::onPanelWidthChanged (int width)
+{
+    fixedWidth = width;
+    layOutParent();
+}
+
+void BaseContent::layOutParent()
+{
+    if (auto* parent = getParentComponent())
+        parent->resized();
+}
+
+//======================================================================================================================
+void BaseContent::resized()
+{
+    const auto area = getLocalBounds();
+    if (area.isEmpty())
+        return;
+
+    if (panel != nullptr)
+        panel->setBounds (area);
+    else if (firstContent == nullptr || secondContent == nullptr)
+        return;
+    else if (isStacked)
+        layOutStacked (area);
+    else
+        layOutSideBySide (area);
+}
+
+void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
+{
+    int width = 0;
+    if (sizedPart == 0)
+        width = static_cast<int> (static_cast<float> (area.getWidth()) * widthPercent);
+    else if (sizedPart == 1)
+        width = firstContent->fixedWidth;
+    else if (sizedPart == 2)
+        width = area.getWidth() - secondContent->fixedWidth;
+
+    if (! firstContent->isVisible())
+        width = 0;
+    else if (! secondContent->isVisible())
+        width = area.getWidth();
+
+    firstContent->setBounds (area.removeFromLeft (std::max (0, width)));
+    area.removeFromLeft (1);                                                     // the dividing line
+
+    if (foldButton != nullptr)
+    {
+        // At the line, over the part that it folds; at the page's edge when that part is away.
+        const bool atItsLeft = (foldingPart == Part::first) != isFolded;
+        foldButton->setBounds (atItsLeft ? area.getX() - foldButtonWidth : area.getX() - 1, (getHeight() - foldButtonLength) / 2,
+                               foldButtonWidth, foldButtonLength);
+    }
+    if (secondContent->isVisible())
+        secondContent->setBounds (area);
+}
+
+int BaseContent::getMinimizedHeight() const
+{
+    return panel != nullptr && panel->getMinimizeMode() == 2 ? panel->getCollapsedHeight() : -1;
+}
+
+void BaseContent::layOutStacked (juce::Rectangle<int> area)
+{
+    const auto height = area.getHeight();
+    const bool onlyOne = ! firstContent->isVisible() || ! secondContent->isVisible();
+    const auto firstMinimized = firstContent->getMinimizedHeight(), secondMinimized = secondContent->getMinimizedHeight();
+
+    if (onlyOne && foldButton == nullptr)
+    {
+        (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
+    }
+    else if (sizedPart == 0)
+    {
+        if (firstContent->isVisible())
+        {
+            int firstHeight = static_cast<int> (static_cast<float> (height) * heightPercent);
+            if (! secondContent->isVisible())
+                firstHeight = height - foldButtonWidth;
+            else if (firstMinimized >= 0)
+                firstHeight = firstMinimized;
+            else if (secondMinimized >= 0)
+                firstHeight = height - secondMinimized;
+            firstContent->setBounds (area.removeFromTop (firstHeight));
+        }
+
+        const auto line = area.removeFromTop (foldButton != nullptr ? foldButtonWidth : 1);
+        if (foldButton != nullptr)
+            foldButton->setBounds ((line.getWidth() - foldButtonLength) / 2, line.getY(), foldButtonLength, line.getHeight());
+        if (secondContent->isVisible())
+            secondContent->setBounds (area);
+    }
+    else if (sizedPart == 1 && height > firstContent->fixedHeight)
+    {
+        firstContent->setBounds (area.removeFromTop (firstMinimized >= 0 ? firstMinimized : firstContent->fixedHeight));
+        area.removeFromTop (1);
+        secondContent->setBounds (area);
+    }
+    else if (sizedPart == 2 && height > secondContent->fixedHeight)
+    {
+        secondContent->setBounds (area.removeFromBottom (secondContent->fixedHeight));
+        area.removeFromBottom (1);
+        firstContent->setBounds (area);
+    }
+}

@@ -1,0 +1,60 @@
+#include "shell/framework/ComponentMgr.h"
+
+#include "QZ_Common/Log.h"
+#include "shell/framework/BaseComponent.h"
+
+JUCE_IMPLEMENT_SINGLETON (CComponentMgr)
+
+CComponentMgr::~CComponentMgr() { clearSingletonInstance(); }
+
+void CComponentMgr::registerComponent (const juce::String& name, BaseComponent& component)
+{
+    auto& entry = components[name];
+
+    // While pages change, the old panel of the name waits for its deletion out of sight.
+    if (entry != nullptr && entry->isShowing())
+        getLogger().warn ("Two panels are named {}, the first gets no more commands", name.toStdString());
+    entry = &component;
+}
+
+void CComponentMgr::unregisterComponent (const juce::String& name, const BaseComponent& component)
+{
+    const auto entry = components.find (name);
+    if (entry != components.end() && (entry->second == nullptr || entry->second.get() == &component))
+        components.erase (entry);
+}
+
+bool CComponentMgr::postToComponent (const ComponentCommand& command)
+{
+    const auto entry = components.find (command.getTarget());
+    if (entry == components.end() || entry->second == nullptr)
+        return false;
+
+    entry->second->postToSelf (command);
+    return true;
+}
+
+bool CComponentMgr::broadcast (const ComponentCommand& command)
+{
+    const auto number = command.getFunctionNo();
+    const auto sender = command.getSender();
+    bool posted = false;
+
+    for (const auto& [name, component] : components)
+        if (component != nullptr && component->isSubscribed (number, sender))
+        {
+            component->postToSelf (command);
+            posted = true;
+        }
+    return posted;
+}
+
+void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
+{
+    for (const auto& [name, component] : components)
+        if (component != nullptr && name.contains ("WebBrowser"))
+            component->postToSelf (command);
+
+    if (webDialog)
+        webDialog (command);
+}

@@ -1,0 +1,166 @@
+#include "shell/framework/JsonTabBar.h"
+
+#include "QZ_Common/Json.h"
+#include "widgets/Buttons.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr float fontHeight = 18.0f;
+constexpr int barHeight = 30, entryWidth = 100, wideColumn = 100, narrowColumn = 30;
+
+// The colours of an entry's buttons are those that the skin gives to the bar.
+constexpr std::pair<int, int> buttonColours[] = { { 0x1000103, 0xa1010c01 }, { 0x0a000014, 0xa1010c02 }, { 0x0a000013, 0xa1010c03 },
+                                                  { 0x0a000010, 0xa1010c04 }, { 0x0a000011, 0xa1010c05 }, { 0x0a000012, 0xa1010c06 } };
+
+class EntryButton : public CHvButton
+{
+public:
+    EntryButton (const juce::String& text, const juce::String& id, int fontStyle) : CHvButton (text)
+    {
+        setComponentID (id);
+        setFont (makeYaHeiFont (fontHeight, fontStyle));
+        takeColours();
+    }
+
+    void lookAndFeelChanged() override { takeColours(); }
+
+private:
+    void takeColours()
+    {
+        for (const auto& [own, skin] : buttonColours)
+            setColour (own, getLookAndFeel().findColour (skin));
+    }
+};
+
+juce::Rectangle<int> getInnerArea (const juce::Component& entry)
+{
+    return entry.getLocalBounds().withTrimmedLeft (5).withTrimmedRight (5).withTrimmedTop (1).withTrimmedBottom (1);
+}
+
+// An entry with a drop-down arrow.
+class PopItem : public juce::Component
+{
+public:
+    PopItem (const juce::String& text, const juce::String& id) : button (text, id, juce::Font::plain), arrow (id, 0.25f)
+    {
+        arrow.setComponentID (id);
+        addAndMakeVisible (button);
+        addAndMakeVisible (arrow);
+    }
+
+    void resized() override
+    {
+        auto area = getInnerArea (*this);
+        button.setBounds (area.removeFromLeft (70));
+        arrow.setBounds (area);
+    }
+
+private:
+    EntryButton button;
+    CArrowButton arrow;
+};
+
+// A heading with its own entries below.
+class GroupItem : public juce::Component
+{
+public:
+    GroupItem (const juce::String& text, int fontStyle, const juce::Array<juce::var>& childEntries)
+    {
+        heading.setText (text, juce::dontSendNotification);
+        heading.setFont (makeYaHeiFont (fontHeight, fontStyle));
+        heading.setJustificationType (juce::Justification::centred);
+        addAndMakeVisible (heading);
+
+        for (const auto& child : childEntries)
+        {
+            auto& button = buttons.emplace_back (std::make_unique<EntryButton> (child["name"].toString(), child.getProperty ("id", "0").toString(), juce::Font::plain));
+            button->setJustification (juce::Justification::centredRight);
+            addAndMakeVisible (*button);
+        }
+        setSize (10, 32 + 28 * childEntries.size());
+        lookAndFeelChanged();
+    }
+
+    void lookAndFeelChanged() override { heading.setColour (juce::Label::textColourId, findColour (0xa1010c01)); }
+
+    void resized() override
+    {
+        auto area = getInnerArea (*this);
+        heading.setBounds (area.removeFromTop (30));
+        for (const auto& button : buttons)
+            button->setBounds (area.removeFromTop (28));
+    }
+
+private:
+    juce::Label heading;
+    std::vector<std::unique_ptr<EntryButton>> buttons;
+};
+}
+
+//======================================================================================================================
+TabBarControl::TabBarControl (const juce::String& name) : juce::Component (name) {}
+TabBarControl::~TabBarControl() = default;
+
+void TabBarControl::setConfig (const juce::var& description)
+{
+    edge = static_cast<Edge> (readInt (description, "position"));
+    style = readInt (description, "style");
+    current = readText (description, "current");
+    const bool upright = edge == Edge::left || edge == Edge::right;
+
+    for (const auto& entry : readElements (description, "objects"))
+    {
+        const auto id = readText (entry, "id"), text = readText (entry, "name");
+        const auto fontStyle = readBool (entry, "bold") ? juce::Font::bold : juce::Font::plain;
+        const auto childEntries = readElements (entry, "childs");
+
+        if (! childEntries.isEmpty() && readBool (entry, "popup"))
+            entries.push_back (std::make_unique<PopItem> (text, id));
+        else if (! childEntries.isEmpty() && upright)
+            entries.push_back (std::make_unique<GroupItem> (text, fontStyle, childEntries));
+        else
+            entries.push_back (std::make_unique<EntryButton> (text, id, fontStyle));
+        addAndMakeVisible (*entries.back());
+    }
+    resized();
+}
+
+void TabBarControl::paint (juce::Graphics& g) { g.fillAll (findColour (0xa1010c00)); }
+
+void TabBarControl::resized()
+{
+    auto area = getLocalBounds();
+    const auto columnWidth = style != 0 ? narrowColumn : wideColumn;
+
+    if (edge == Edge::top || edge == Edge::bottom)
+    {
+        auto strip = edge == Edge::top ? area.removeFromTop (barHeight) : area.removeFromBottom (barHeight);
+        for (const auto& entry : entries)
+            entry->setBounds (strip.removeFromLeft (entryWidth));
+    }
+    else if (edge == Edge::left || edge == Edge::right)
+    {
+        auto column = edge == Edge::left ? area.removeFromLeft (columnWidth) : area.removeFromRight (columnWidth);
+        for (const auto& entry : entries)
+            entry->setBounds (column.removeFromTop (entry->getHeight() > 0 ? entry->getHeight() : barHeight));
+    }
+}
+
+//======================================================================================================================
+void TestComponent::applyLayoutParams (const juce::var& settings)
+{
+    if (const auto& description = settings["TabBar"]; description.isObject())
+    {
+        bar = std::make_unique<TabBarControl> (juce::String());
+        bar->setConfig (description);
+        addAndMakeVisible (*bar);
+        resized();
+    }
+}
+
+void TestComponent::resized()
+{
+    if (bar != nullptr)
+        bar->setBounds (getLocalBounds());
+}

@@ -1,0 +1,43 @@
+// A bar of text buttons at any edge of its area, described by JSON: plain entries, entries with an arrow, and in upright bars
+// groups with a heading. TestComponent is the panel that shows one. The entries are shown only; clicking them does nothing.
+#pragma once
+
+#include "shell/framework/BaseComponent.h"
+
+class CArrowButton;
+class CHvButton;
+
+class TabBarControl : public juce::Component
+{
+public:
+    explicit TabBarControl (const juce::String& name);
+    ~TabBarControl() override;
+
+    void setConfig (const juce::var& description);                               // adds its entries behind those there
+
+    int getNumEntries() const { return static_cast<int> (entries.size()); }
+    juce::Component& getEntry (int index) const { return *entries[static_cast<size_t> (index)]; }
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    enum class Edge { top = 0, bottom, left, right };
+
+    Edge edge = Edge::top;
+    int style = 0;                                                               // upright bars: 0 wide, else narrow
+    juce::String current;
+    std::vector<std::unique_ptr<juce::Component>> entries;
+};
+
+class TestComponent : public BaseComponent
+{
+public:
+    using BaseComponent::BaseComponent;
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void resized() override;
+
+private:
+    std::unique_ptr<TabBarControl> bar;
+};

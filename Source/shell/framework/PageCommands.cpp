@@ -1,0 +1,153 @@
+#include "shell/framework/PageCommands.h"
+
+#include "constants/Product.h"
+#include "shell/framework/ComponentMgr.h"
+
+namespace
+{
+void post (const ComponentCommand& command)
+{
+    if (auto* hub = CComponentMgr::getInstance())
+        hub->postToComponent (command);
+}
+
+ComponentCommand toMainContent (int functionNo)
+{
+    return ComponentCommand (functionNo).to ("MAINCOMPONENT");
+}
+
+juce::var toList (const juce::StringArray& texts)
+{
+    return juce::Array<juce::var> (texts.begin(), texts.size());
+}
+
+juce::var makeDetailType (StockView view)
+{
+    auto* extend = new juce::DynamicObject();
+    extend->setProperty ("DetailType", static_cast<int> (view));
+    return extend;
+}
+}
+
+void postOpenStockCommand (const SelectStockRequest& request)
+{
+    post (toMainContent (200).from (request.sender)
+              .set ("Code", request.code)
+              .set ("BlockPath", request.blockPath)
+              .set ("TypeLinkage", request.typeLinkage)
+              .set ("SourceLinkage", request.sourceLinkage)
+              .set ("Time", static_cast<juce::int64> (request.time)));
+}
+
+void postOpenPageCommand (const OpenPageRequest& request)
+{
+    auto command = toMainContent (201).from (request.sender)
+                       .set ("Page", request.page)
+                       .set ("Code", request.params.code)
+                       .set ("TypeLinkage", request.params.typeLinkage)
+                       .set ("SourceLinkage", request.params.sourceLinkage)
+                       .set ("extend", request.extend)
+                       .set ("openSource", toList (request.openSource));
+    if (! request.params.stockList.isEmpty())
+        command.set ("StockList", toList (request.params.stockList));
+    post (command);
+}
+
+void openWebPage (const WebPageRequest& request)
+{
+    post (toMainContent (202).from (request.sender)
+              .set ("Page", request.secondPage ? "web_blank2.json" : "web_blank.json")
+              .set ("URL", request.url)
+              .set ("PageTitle", request.title)
+              .set ("openSource", toList ({})));
+}
+
+void postShowFormulaCommand (const juce::String& formulaName)
+{
+    post (ComponentCommand (204).to ("KChart").set ("FormulaKey", formulaName));
+}
+
+void requestLoginDialog (const juce::String& source, bool inWindow)
+{
+    post (toMainContent (408)
+              .set ("LoginDialogType", inWindow ? 1 : 0)
+              .set ("BackToHome", false)
+              .set ("DirectlyLogin", false)
+              .set ("Source", source));
+}
+
+void showPermissionPage (int level)
+{
+    post (toMainContent (803).set ("Level", level));
+}
+
+void openStockDetail (StockView view, const juce::String& code, const juce::var& extend)
+{
+    auto command = ComponentCommand (215).to ("StockDetail").set ("DetailType", static_cast<int> (view));
+    if (code.isNotEmpty())
+        command.set ("stock", code);
+    if (! extend.isVoid())
+        command.set ("extend", extend);
+    post (command);
+}
+
+void openStockDetailPage (const StockPageRequest& request, const juce::var& extend)
+{
+    postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = request.params, .extend = extend,
+                           .openSource = request.openSource });
+}
+
+void openStockMinute (const StockPageRequest& request, const juce::String& formula)
+{
+    const auto extend = makeDetailType (StockView::minute);
+    if (formula.isNotEmpty())
+        extend.getDynamicObject()->setProperty ("Formula", formula);
+    openStockDetailPage (request, extend);
+}
+
+void openStockKLine (const StockPageRequest& request, const juce::var& extend)
+{
+    const auto merged = makeDetailType (StockView::kLine);
+    if (auto* given = extend.getDynamicObject())
+        for (const auto& [key, value] : given->getProperties())
+            if (key != juce::Identifier ("DetailType"))
+                merged.getDynamicObject()->setProperty (key, value);
+    openStockDetailPage (request, merged);
+}
+
+void openStockF10 (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::companyData)); }
+void openStockTickDetail (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::ticks)); }
+void openStockPriceDetail (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::priceVolume)); }
+void openStockDetailType5 (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::multiPeriod)); }
+
+void openMyStockPage (const StockPageRequest& request)
+{
+    auto params = request.params;
+    params.stockList.clear();
+    postOpenPageCommand ({ .sender = request.sender, .page = "mystock.json", .params = params, .openSource = request.openSource });
+}
+
+void openMultiMinutePage (const StockPageRequest& request)
+{
+    postOpenPageCommand ({ .sender = request.sender, .page = "min4.json", .params = request.params, .openSource = request.openSource });
+}
+
+void openSelectorZbjPage (const juce::String& sender)
+{
+    postOpenPageCommand ({ .sender = sender, .page = "selector_zbj.json", .params = { .code = DefaultStockCode } });
+}
+
+juce::var makeKChartParams (int period, const juce::String& formula)
+{
+    auto* params = new juce::DynamicObject();
+    if (period >= 0)
+        params->setProperty ("Period", period);
+    if (formula.isNotEmpty())
+        params->setProperty ("Formula", formula);
+    return params;
+}
+
+juce::String getMyStockGroupName()
+{
+    return DefaultWatchListName;
+}

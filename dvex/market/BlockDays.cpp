@@ -1,0 +1,563 @@
+#include "BlockDays.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <future>
+
+#include "Calendar.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+constexpr int flowDays = 250;             // money flows are known that far back
+
+int hundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
+
+struct Level { std::string_view code; double points; };   // around the beginning of 2024
+constexpr Level levels[] = {
+    { "SH000001", 2980 }, { "SH000002", 3120 }, { "SH000003", 245 },  { "SH000009", 4900 }, { "SH000010", 7300 }, { "SH000016", 2330 }, { "SH000300", 3430 },
+    { "SH000688", 850 },  { "SH000852", 5880 }, { "SH000905", 5420 }, { "SZ399001", 9520 }, { "SZ399005", 6000 }, { "SZ399006", 1890 }, { "SZ399102", 2350 },
+    { "SZ399106", 1830 }, { "SZ399107", 1920 }, { "SZ399108", 1050 }, { "SZ399330", 4500 }, { "SZ399673", 1880 },
+};
+} // namespace
+
+struct BlockDays::State
+{
+    std::mutex mutex;                     // held for the cheap parts
+    std::mutex historyMutex;              // held while days are summed up
+
+    int day = -1;
+    int previousClose = 0;
+    double close3Days = 0, close5Days = 0, referenceValue = 0;
+    unsigned outsideTrades = 0;
+    struct Member { int share; std::shared_ptr<const DayPath> path; double weight; int reference; Scale scale; bool fixed; };
+    std::vector<Member> members;
+    std::vector<BlockMinute> minutes;     // that are over
+    std::vector<Flows> flows;             // up to the end of each minute that is over
+
+    Progress latestAt { -1, 0 };
+    unsigned latestParts = 0;
+    bool     latestWide = false;
+    std::shared_ptr<const BlockMoment> latest;
+
+    int historyPresent = -1;              // days before it are in `history`
+    unsigned historyTrades = 0;
+    std::vector<BlockDay> history;
+    std::map<int, std::pair<int, int>> seen;   // highest and lowest value of days that were watched as they happened
+};
+
+BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& s)
+    : directory (d), model (m), shares (s), states (std::make_unique<std::atomic<State*>[]> (static_cast<size_t> (d.blockCount())))
+{
+}
+
+BlockDays::~BlockDays()
+{
+    for (int i = 0; i < directory.blockCount(); ++i)
+        delete states[static_cast<size_t> (i)].load();
+}
+
+BlockDays::State& BlockDays::stateOf (int block) const
+{
+    auto& place = states[static_cast<size_t> (block)];
+    if (auto* state = place.load (std::memory_order_acquire))
+        return *state;
+    auto made = std::make_unique<State>();
+    State* expected = nullptr;
+    return place.compare_exchange_strong (expected, made.get()) ? *made.release() : *expected;
+}
+
+double BlockDays::baseOf (int block) const
+{
+    const auto& code = directory.block (block).code;
+    for (const auto& level : levels)
+        if (level.code == code)
+            return level.points;
+    return 700 + 1600 * unitOf (hashText (code));
+}
+
+// --- history
+
+// One member's part in the days of its block.
+struct BlockDays::Sums
+{
+    explicit Sums (size_t days) : value (days), open (days), volume (days), amount (days), flows (days), paid (days) {}
+
+    void operator+= (const Sums& other)
+    {
+        for (size_t i = 0; i < value.size(); ++i)
+        {
+            value[i] += other.value[i];
+            open[i] += other.open[i];
+            volume[i] += other.volume[i];
+            amount[i] += other.amount[i];
+            paid[i] += other.paid[i];
+            for (size_t k = 0; k < flows[i].size(); ++k)
+                flows[i][k] += other.flows[i][k];
+        }
+    }
+
+    std::vector<double>  value, open;     // circulating value at the close; at the open
+    std::vector<int64_t> volume, amount;
+    std::vector<Flows>   flows;
+    std::vector<double>  paid;            // weight of the dividends that left the value on that day
+};
+
+std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
+{
+    const auto& members = directory.memberShares (block);
+    const auto count = static_cast<size_t> (last - first + 1);
+    static const int reference = dayNumber (timeOfDate (2024, 1, 1));
+
+    double size = 0;
+    for (const int number : members)
+        size += directory.shares()[static_cast<size_t> (number)].size();
+
+    // Always the same parts in the same order, whatever number of threads works on them.
+    constexpr size_t partSize = 700;
+    const auto sumUp = [&] (size_t part, Sums& sums, double& paidBefore)
+    {
+        for (size_t m = part * partSize; m < std::min (members.size(), (part + 1) * partSize); ++m)
+        {
+            const auto& share = directory.shares()[static_cast<size_t> (members[m])];
+            const auto bars = model.days (share, first, last);
+            double capital = share.circulating * model.sharesFactor (share, first - 1);
+            auto events = model.exRights (share, std::min (reference + 1, first), std::max (reference, last));
+            auto event = events.begin();
+            const double weight = share.size() / size;
+            for (; event != events.end() && event->day < first; ++event)
+                paidBefore += event->day > reference ? weight * event->yield : 0;
+            for (const auto& each : events)   // days before the reference count the other way
+                if (each.day <= reference && each.day >= first)
+                    paidBefore -= weight * each.yield;
+
+            size_t i = 0;
+            double value = 0;
+            if (bars.empty())
+            {
+                const auto later = model.days (share, first, model.listedDay (share));
+                value = capital * (later.empty() ? 100 * share.priceLevel : later.front().scale.price (later.front().previousClose) * 100);
+            }
+            else
+            {
+                value = capital * bars.front().scale.price (bars.front().previousClose) * 100;
+            }
+            for (const auto& bar : bars)
+            {
+                const auto at = static_cast<size_t> (bar.day - first);
+                for (; i < at; ++i)
+                {
+                    sums.value[i] += value;
+                    sums.open[i] += value;
+                }
+                for (; event != events.end() && event->day <= bar.day; ++event)
+                {
+                    capital *= 1 + event->bonusTenths / 10.0;
+                    sums.paid[at] += weight * event->yield;
+                }
+                value = capital * bar.scale.price (bar.traded ? bar.close : bar.previousClose) * 100;
+                sums.value[at] += value;
+                sums.open[at] += bar.traded ? capital * bar.scale.price (bar.open) * 100 : value;
+                i = at + 1;
+                if (! bar.traded)
+                    continue;
+                sums.volume[at] += bar.scale.shares (bar.lots);
+                sums.amount[at] += bar.scale.wholeYuan (bar.amount);
+                if (! share.isB() && bar.day > last + 1 - flowDays)
+                {
+                    const auto flows = model.flowsOf (share, bar);
+                    const auto yuan = partOf (flows, bar.scale.wholeYuan (bar.amount), bar.amount);
+                    for (size_t k = 0; k < yuan.size(); ++k)
+                        sums.flows[at][k] += yuan[k];
+                }
+            }
+            for (; i < count; ++i)
+            {
+                sums.value[i] += value;
+                sums.open[i] += value;
+            }
+        }
+    };
+
+    const size_t parts = (members.size() + partSize - 1) / partSize;
+    Sums sums (count);
+    double paid = 0;
+    std::vector<std::future<std::pair<Sums, double>>> waiting;
+    for (size_t part = 0; part < parts; ++part)
+        waiting.push_back (std::async (parts > 1 && count > 20 ? std::launch::async : std::launch::deferred, [&, part]
+                                       {
+                                           std::pair<Sums, double> result { Sums (count), 0 };
+                                           sumUp (part, result.first, result.second);
+                                           return result;
+                                       }));
+    for (auto& part : waiting)
+    {
+        const auto result = part.get();
+        sums += result.first;
+        paid += result.second;
+    }
+
+    const double base = baseOf (block) / (size * 100);
+    const bool large = members.size() > 40;
+    std::vector<BlockDay> days (count);
+    int before = 0;
+    for (size_t i = 0; i < count; ++i)
+    {
+        paid += sums.paid[i];
+        const double factor = base * exponential (paid);
+        auto& day = days[i];
+        auto& bar = day.bar;
+        bar.day = first + static_cast<int> (i);
+        bar.traded = sums.volume[i] > 0;
+        bar.close = hundredths (sums.value[i] * factor);
+        bar.open = hundredths (sums.open[i] * factor);
+        bar.previousClose = before != 0 ? before : bar.open;
+        before = bar.close;
+        Random random (mix (model.mixed (hashText (directory.block (block).code)), 0x41, static_cast<uint64_t> (bar.day)));
+        const double reach = (large ? 0.006 : 0.010) * (0.3 + random.unit());
+        bar.high = hundredths (std::max (bar.open, bar.close) * (1 + reach * random.unit()) / 100);
+        bar.low = hundredths (std::min (bar.open, bar.close) * (1 - reach * random.unit()) / 100);
+        bar.lots = sums.volume[i] / 100;
+        bar.amount = sums.amount[i];
+        day.flows = sums.flows[i];
+        day.hasFlows = bar.day > last + 1 - flowDays;
+    }
+    return days;
+}
+
+const std::vector<FixedBar>* BlockDays::fileOf (int block) const
+{
+    return model.fixedHistory().empty() ? nullptr : model.fixedHistory().daysOf (directory.block (block).code);
+}
+
+std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
+{
+    if (const auto* rows = fileOf (block))
+    {
+        std::vector<BlockDay> days;
+        for (const auto& bar : barsOfFile (*rows, 10, first, present))
+            days.push_back ({ bar, {}, false });
+        return days;
+    }
+    auto& state = stateOf (block);
+    std::lock_guard lock (state.historyMutex);
+    first = std::max (1, first);
+    if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty() || state.history.front().bar.day > first)
+    {
+        state.history = compute (block, std::max (1, first - 1), present - 1);
+        state.historyPresent = present;
+        state.historyTrades = shares.tradesFromOutside();
+        for (auto& day : state.history)
+            if (const auto seen = state.seen.find (day.bar.day); seen != state.seen.end())
+            {
+                day.bar.high = std::max ({ seen->second.first, day.bar.open, day.bar.close });
+                day.bar.low = std::min ({ seen->second.second, day.bar.open, day.bar.close });
+            }
+    }
+    const auto from = std::find_if (state.history.begin(), state.history.end(), [&] (const BlockDay& day) { return day.bar.day >= first; });
+    return { from, state.history.end() };
+}
+
+// --- the present day
+
+void BlockDays::begin (State& state, int block, int day) const
+{
+    if (state.day >= 0 && ! state.minutes.empty())   // the day that ends keeps the extremes that were seen
+    {
+        int high = 0, low = 0;
+        for (const auto& minute : state.minutes)
+        {
+            high = std::max (high, minute.high);
+            low = low == 0 ? minute.low : std::min (low, minute.low);
+        }
+        std::lock_guard lock (state.historyMutex);
+        state.seen[state.day] = { high, low };
+        state.historyPresent = -1;
+    }
+    const auto before = days (block, day - 5, day);
+    state.day = day;
+    state.outsideTrades = shares.tradesFromOutside();
+    state.previousClose = before.empty() ? 100000 : before.back().bar.close;
+    state.close3Days = before.size() < 3 ? 0 : before[before.size() - 3].bar.close;
+    state.close5Days = before.size() < 5 ? 0 : before[before.size() - 5].bar.close;
+    state.minutes.clear();
+    state.flows.clear();
+    state.latest = nullptr;
+    state.latestAt = { -1, 0 };
+    state.members.clear();
+    state.referenceValue = 0;
+    for (const int number : directory.memberShares (block))
+    {
+        const auto& share = directory.shares()[static_cast<size_t> (number)];
+        const auto facts = shares.facts (share, day);
+        if (facts.bar.previousClose == 0)
+            continue;
+        const double weight = facts.circulating / facts.bar.scale.steps;
+        state.members.push_back ({ number, facts.path, weight, facts.bar.previousClose, facts.bar.scale, facts.fixed });
+        state.referenceValue += weight * facts.bar.previousClose;
+    }
+}
+
+// Appends the minutes from `first` to `last`; the last one has seen `slots` slots.
+void BlockDays::addMinutes (State& state, int, int, int first, int last, int slots, std::vector<BlockMinute>& out) const
+{
+    const auto count = static_cast<size_t> (last - first + 1);
+    std::vector<std::array<double, slotsPerMinute>> values (count);
+    std::vector<double> even (count);
+    const auto start = out.size();
+    out.resize (start + count);
+    SlotPrices prices;
+    for (const auto& member : state.members)
+    {
+        int price = member.reference;
+        if (member.path != nullptr)
+            price = member.fixed ? (*member.path)[minutesPerDay - 1].last : first > 0 ? (*member.path)[first - 1].last : member.reference;
+
+        // Volumes are the differences of sums, so that whole yuan add up. A day that is over counts at its beginning.
+        int64_t lots = 0, amount = 0;
+        for (int m = 0; member.path != nullptr && m <= last; ++m)
+        {
+            const auto& minute = (*member.path)[m];
+            const int64_t lotsBefore = lots, amountBefore = amount;
+            lots += minute.lots;
+            amount += minute.amount;
+            if (member.fixed && m == 0)
+                for (int later = 1; later < minutesPerDay; ++later)
+                {
+                    lots += (*member.path)[later].lots;
+                    amount += (*member.path)[later].amount;
+                }
+            if (m >= first && (m < last || slots == slotsPerMinute))
+            {
+                auto& target = out[start + static_cast<size_t> (m - first)];
+                target.volume += member.scale.shares (lots - lotsBefore);
+                target.amount += member.scale.wholeYuan (amount) - member.scale.wholeYuan (amountBefore);
+            }
+            if (member.fixed)
+                break;
+        }
+        for (int m = first; m <= last; ++m)
+        {
+            const auto at = static_cast<size_t> (m - first);
+            const int seen = m == last ? slots : slotsPerMinute;
+            if (member.path == nullptr || member.fixed || (*member.path)[m].lots == 0)
+            {
+                for (auto& value : values[at])
+                    value += member.weight * price;
+            }
+            else
+            {
+                member.path->prices (m, prices);
+                for (size_t i = 0; i < slotsPerMinute; ++i)
+                {
+                    if (prices[i] != 0 && static_cast<int> (i) < seen)
+                        price = prices[i];
+                    values[at][i] += member.weight * price;
+                }
+            }
+            even[at] += static_cast<double> (price) / member.reference;
+        }
+    }
+    const double scale = state.previousClose / std::max (1.0, state.referenceValue);
+    for (size_t at = 0; at < count; ++at)
+    {
+        auto& minute = out[start + at];
+        const int m = first + static_cast<int> (at);
+        const auto seen = static_cast<size_t> (m == last ? std::max (1, slots) : slotsPerMinute);
+        const auto pointsAt = [&] (size_t slot) { return static_cast<int> (std::floor (values[at][slot] * scale + 0.5)); };
+        minute.last = pointsAt (seen - 1);
+        minute.high = minute.low = minute.last;
+        // The auction has one price; later minutes also count what they begin with.
+        for (size_t slot = m == 0 ? slotsPerMinute - 1 : 0; slot < seen; ++slot)
+        {
+            minute.high = std::max (minute.high, pointsAt (slot));
+            minute.low = std::min (minute.low, pointsAt (slot));
+        }
+        minute.evenLast = static_cast<int> (std::floor (state.previousClose * even[at] / static_cast<double> (std::max<size_t> (1, state.members.size())) + 0.5));
+    }
+}
+
+std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
+{
+    auto& state = stateOf (block);
+    std::lock_guard lock (state.mutex);
+    if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
+        begin (state, block, day);
+    const int over = static_cast<int> (state.flows.size());
+    if (over < count)
+        state.flows.resize (static_cast<size_t> (count), Flows {});
+    const auto add = [] (Flows& sum, const Flows& flows, const DayBar& bar)
+    {
+        int64_t amount = 0;
+        for (const auto part : flows)
+            amount += part;
+        const auto yuan = bar.scale.lot == 100 || amount == 0 ? flows : partOf (flows, bar.scale.wholeYuan (amount), amount);
+        for (size_t i = 0; i < sum.size(); ++i)
+            sum[i] += yuan[i];
+    };
+    for (const auto& member : state.members)
+    {
+        const auto& share = directory.shares()[static_cast<size_t> (member.share)];
+        if (share.isB() || member.path == nullptr || over >= count)
+            continue;
+        DayFacts facts;
+        if (over + 1 == count || member.fixed)   // the share itself knows how far it is
+        {
+            const auto flows = shares.moment (share, day, { count, 0 }, ShareDays::flows, &facts).flows;
+            for (int m = over; m < count; ++m)
+                add (state.flows[static_cast<size_t> (m)], flows, facts.bar);
+            continue;
+        }
+        facts = shares.facts (share, day);
+        auto cursor = shares.flowCursor (share, facts.bar);
+        for (int m = 0; m < count; ++m)
+        {
+            cursor.add ((*member.path)[m], member.path->openOf (m), shares.flowKey (share, day, m));
+            if (m >= over)
+                add (state.flows[static_cast<size_t> (m)], cursor.soFar(), facts.bar);
+        }
+    }
+    return { state.flows.begin(), state.flows.begin() + count };
+}
+
+std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progress) const
+{
+    auto& state = stateOf (block);
+    std::lock_guard lock (state.mutex);
+    if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
+        begin (state, block, day);
+    const int over = static_cast<int> (state.minutes.size());
+    if (over < progress.minute)
+        addMinutes (state, block, day, over, progress.minute - 1, slotsPerMinute, state.minutes);
+    std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + progress.minute);
+    if (progress.minute < minutesPerDay && progress.slots > 0)
+        addMinutes (state, block, day, progress.minute, progress.minute, progress.slots, result);
+    return result;
+}
+
+std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool wide) const
+{
+    auto& state = stateOf (block);
+    {
+        std::lock_guard lock (state.mutex);
+        if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
+            begin (state, block, day);
+        else if (state.latest != nullptr && state.latestAt == progress && (parts & ~state.latestParts) == 0 && (state.latestWide || ! wide))
+            return state.latest;
+    }
+
+    auto moment = std::make_shared<BlockMoment>();
+    auto& b = *moment;
+    double value = 0, reference = 0, best = -1e9;
+    DayFacts facts;
+    for (const int number : directory.memberShares (block))
+    {
+        const auto& share = directory.shares()[static_cast<size_t> (number)];
+        const auto m = shares.moment (share, day, progress, parts & ~unsigned { ShareDays::latestTrade }, &facts);
+        const auto& scale = facts.bar.scale;
+        const int price = m.opened ? m.last : facts.bar.previousClose;
+        const double weight = facts.circulating / scale.steps;
+        if (facts.bar.previousClose == 0)
+            continue;
+        value += weight * price;
+        reference += weight * facts.bar.previousClose;
+        b.circulating += facts.circulating;
+        b.total += facts.total;
+        b.totalValue += facts.total * scale.price (price);
+        b.profit += facts.profit;
+        b.equity += facts.equity;
+        b.usualVolumePerMinute += facts.lotsPerMinute * scale.lot;
+        b.net2Days += facts.net2Days;
+        b.net4Days += facts.net4Days;
+        b.net9Days += facts.net9Days;
+        if (! m.opened)
+            continue;
+        b.opened = true;
+        b.volume += scale.shares (m.lots);
+        b.amount += scale.wholeYuan (m.amount);
+        b.lastVolume += scale.shares (m.lastLots);
+        b.bought += scale.shares (m.bought);
+        b.rising += m.last > facts.bar.previousClose ? 1 : 0;
+        b.falling += m.last < facts.bar.previousClose ? 1 : 0;
+        if (const double change = static_cast<double> (m.last) / facts.bar.previousClose; change > best)
+        {
+            best = change;
+            b.leader = number;
+        }
+        if (! share.isB() && (parts & ShareDays::flows) != 0)
+        {
+            const auto yuan = scale.lot == 100 ? m.flows : partOf (m.flows, scale.wholeYuan (m.amount), m.amount);
+            for (size_t i = 0; i < yuan.size(); ++i)
+                b.flows[i] += yuan[i];
+        }
+    }
+    b.circulatingValue = value;
+
+    std::vector<BlockMinute> path;
+    if (wide && b.opened)
+        path = minutes (block, day, progress);
+
+    std::lock_guard lock (state.mutex);
+    b.previousClose = state.previousClose;
+    b.close3Days = state.close3Days;
+    b.close5Days = state.close5Days;
+    if (b.opened)
+        b.last = static_cast<int> (std::floor (value * (b.previousClose / std::max (1.0, reference)) + 0.5));
+    if (! path.empty())
+    {
+        b.open = path.front().last;
+        b.high = b.low = b.last;
+        for (const auto& minute : path)
+        {
+            b.high = std::max (b.high, minute.high);
+            b.low = std::min (b.low, minute.low);
+        }
+        double weighted = 0, volume = 0;
+        for (const auto& minute : path)
+        {
+            weighted += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
+            volume += static_cast<double> (minute.volume);
+        }
+        b.average = volume > 0 ? std::clamp<double> (weighted / volume, b.low, b.high) : b.last;
+        const int running = std::min (progress.minute, minutesPerDay - 1);
+        const auto earlier = [&] (int count) { return path[static_cast<size_t> (std::max (0, running - count))].last; };
+        b.minuteAgo = earlier (1);
+        b.threeMinutesAgo = earlier (3);
+        b.fiveMinutesAgo = earlier (5);
+    }
+    if (b.opened)
+    {
+        const auto midnight = allTradingDays()[static_cast<size_t> (day)];
+        b.lastTime = progress.slots > 0 ? slotTime (midnight, progress.minute, progress.slots) : slotTime (midnight, progress.minute - 1, slotsPerMinute);
+    }
+    if (const auto* rows = fileOf (block))
+    {
+        const auto bars = barsOfFile (*rows, 10, 0, day);
+        if (! bars.empty())
+        {
+            const auto& bar = bars.back();
+            const auto points = [&] (int steps) { return hundredths (bar.scale.price (steps)); };
+            b.opened = true;
+            b.previousClose = points (bar.previousClose);
+            b.open = points (bar.open);
+            b.high = points (bar.high);
+            b.low = points (bar.low);
+            b.last = b.minuteAgo = b.threeMinutesAgo = b.fiveMinutesAgo = points (bar.close);
+            b.average = (b.open + b.high + b.low + b.last) / 4.0;
+            b.volume = bar.lots;
+            b.amount = bar.scale.wholeYuan (bar.amount);
+            b.bought = std::min (b.bought, b.volume);
+            b.lastTime = allTradingDays()[static_cast<size_t> (bar.day)] + clock_times::close;
+        }
+    }
+    state.latest = moment;
+    state.latestAt = progress;
+    state.latestParts = parts;
+    state.latestWide = wide;
+    return moment;
+}
+
+} // namespace market

@@ -1,0 +1,73 @@
+// Indices and sector blocks: everything about them is the sum of what their members do.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "ShareDays.h"
+
+namespace market
+{
+// A block at one moment. Points count hundredths, amounts yuan, volumes shares.
+struct BlockMoment
+{
+    bool     opened = false;
+    int      previousClose = 0, open = 0, high = 0, low = 0, last = 0;
+    int      minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
+    double   average = 0;                 // of the day so far, weighted by volume
+    int64_t  volume = 0, amount = 0, lastVolume = 0, lastTime = 0, bought = 0;
+    uint32_t rising = 0, falling = 0;
+    int      leader = -1;                 // share
+    double   circulating = 0, total = 0, circulatingValue = 0, totalValue = 0, profit = 0, equity = 0, usualVolumePerMinute = 0;
+    Flows    flows {};                    // yuan
+    int64_t  net2Days = 0, net4Days = 0, net9Days = 0;
+    double   close3Days = 0, close5Days = 0;
+};
+
+struct BlockMinute
+{
+    int     last = 0, high = 0, low = 0;
+    int     evenLast = 0;                 // as if all members weighed the same
+    int64_t volume = 0, amount = 0;
+};
+
+struct BlockDay { DayBar bar; Flows flows {}; bool hasFlows = false; };
+
+class BlockDays
+{
+public:
+    BlockDays (const Directory& directory, const DailyModel& model, const ShareDays& shares);
+    ~BlockDays();
+
+    // `wide` also fills what takes a look at every minute: open, highest and lowest value.
+    std::shared_ptr<const BlockMoment> moment (int block, int day, Progress progress, unsigned parts, bool wide) const;
+
+    // The minutes of the present day up to `progress`; the last one may still run.
+    std::vector<BlockMinute> minutes (int block, int day, Progress progress) const;
+
+    // Money flows up to the end of each of the first `count` minutes.
+    std::vector<Flows> flowsByMinute (int block, int day, int count) const;
+
+    // Bars from a file replace a block's own; null: there are none.
+    const std::vector<FixedBar>* fileOf (int block) const;
+
+    // Days before the present one, as far back as `first`. From a file: the present one too.
+    std::vector<BlockDay> days (int block, int first, int present) const;
+
+private:
+    struct State;
+    struct Sums;
+    State& stateOf (int block) const;
+    void   begin (State& state, int block, int day) const;
+    void   addMinutes (State& state, int block, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
+    std::vector<BlockDay> compute (int block, int first, int last) const;
+    double baseOf (int block) const;
+
+    const Directory& directory;
+    const DailyModel& model;
+    const ShareDays& shares;
+    std::unique_ptr<std::atomic<State*>[]> states;
+};
+
+} // namespace market

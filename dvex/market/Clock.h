@@ -1,0 +1,30 @@
+// The exchange's clock: runs at its own speed from where it was set, and only forward.
+#pragma once
+
+#include <chrono>
+#include <mutex>
+#include <optional>
+
+#include "Quotes.h"
+
+namespace market
+{
+class Clock
+{
+public:
+    Clock (int64_t start, double speed);      // start 0: 10:30 of the latest trading day
+
+    int64_t now() const;
+    Present present() const;
+    void    move (int64_t time, std::optional<double> newSpeed);
+
+private:
+    int64_t nowLocked() const;
+
+    mutable std::mutex mutex;
+    int64_t base = 0;
+    double  speed = 1;
+    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
+};
+
+} // namespace market

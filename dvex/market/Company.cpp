@@ -1,0 +1,139 @@
+#include "Company.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "Calendar.h"
+#include "Listings.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+double valueOf (const Share& share, uint64_t subject) { return unitOf (mix (share.key, 0xf1, subject)); }
+double rounded (double value) { return std::floor (value + 0.5); }
+double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
+double tenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
+} // namespace
+
+double Company::yearlyProfit (const Share& share) const
+{
+    const double ratio = share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)].earnings : 14;
+    const double profit = share.priceLevel * share.total / (ratio * (0.6 + 0.9 * valueOf (share, 1)));
+    const bool loses = share.story == Story::loss || (share.story == Story::none && valueOf (share, 2) < (share.st ? 0.7 : 0.11));
+    return loses ? -0.7 * profit : profit;
+}
+
+double Company::margin (const Share& share) const
+{
+    return share.industry == 0 ? 0.3 + 0.1 * valueOf (share, 3) : 0.03 + 0.22 * valueOf (share, 3) * valueOf (share, 4);
+}
+
+double Company::quarterProfit (const Share& share, int year, int quarter) const
+{
+    constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };
+    const double profit = yearlyProfit (share), growth = -0.06 + 0.3 * valueOf (share, 5);
+    const double noise = 1 + (share.story == Story::loss ? 0.01 : 0.16) * bellOf (mix (model.mixed (share.key), 0xf2, static_cast<uint64_t> (year * 4 + quarter)));
+    const double level = exponential ((profit < 0 ? 0.12 : growth) * (year - 2024));   // losses grow too
+    return rounded (profit * season[quarter - 1] * level * noise);
+}
+
+int64_t Company::publishedOn (const Share& share, int year, int quarter) const
+{
+    const auto spread = [&] (int days) { return static_cast<int64_t> (valueOf (share, 10 + static_cast<uint64_t> (quarter)) * days) * secondsPerDay; };
+    switch (quarter)
+    {
+        case 1:  return timeOfDate (year, 4, 29) + secondsPerDay;
+        case 2:  return timeOfDate (year, 8, 1) + spread (30);
+        case 3:  return timeOfDate (year, 10, 10) + spread (20);
+        default: return timeOfDate (year + 1, 3, 5) + spread (50);
+    }
+}
+
+Report Company::latestReport (const Share& share, int64_t time) const
+{
+    Report report;
+    if (share.story == Story::newcomer)
+        return report;
+    report.year = yearOf (time);
+    report.quarter = 4;
+    while (publishedOn (share, report.year, report.quarter) > time)
+        if (--report.quarter == 0)
+        {
+            report.quarter = 4;
+            --report.year;
+        }
+
+    for (int q = 1; q <= 4; ++q)
+    {
+        const double now = quarterProfit (share, report.year, q), before = quarterProfit (share, report.year - 1, q);
+        report.profitOfYear += q <= report.quarter ? now : 0;
+        report.profitOfYearBefore += q <= report.quarter ? before : 0;
+        report.profitOfFourQuarters += q <= report.quarter ? now : before;
+    }
+    const double part = margin (share);
+    const auto incomeOf = [&] (double profit, int year)
+    { return rounded (std::abs (profit) / part * (0.9 + 0.2 * unitOf (mix (share.key, 0xf3, static_cast<uint64_t> (year))))); };
+    report.incomeOfYear = incomeOf (report.profitOfYear, report.year);
+    report.incomeOfYearBefore = incomeOf (report.profitOfYearBefore, report.year - 1);
+    report.operatingOfYear = rounded (report.profitOfYear * (1.12 + 0.1 * valueOf (share, 6)));
+
+    const double perBook = share.industry == 0 ? 0.5 + 0.4 * valueOf (share, 7) : 1.1 + 4.5 * valueOf (share, 7) * valueOf (share, 8);
+    report.equity = rounded (share.priceLevel * share.total / perBook * (1 + 0.05 * std::clamp (report.year - 2024 + 0.25 * report.quarter, -9.0, 9.0)));
+    return report;
+}
+
+std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t time) const
+{
+    const auto report = latestReport (share, time);
+    if (report.quarter == 0)
+        return nullptr;
+
+    auto record = std::make_shared<v1::Financial>();
+    auto& f = *record;
+    const int day = dayNumber (time);
+    f.code = share.info->code;
+    f.name = share.info->name;
+    f.totalShares = model.total (share, day);
+    f.CirculateEquityA = share.isB() ? 0 : model.circulating (share, day);
+    f.CirculateEquityB = share.isB() ? model.circulating (share, day) : 0;
+    f.equity = report.equity;
+    f.basicEps = tenThousandths (report.profitOfYear / f.totalShares);
+    f.netAssetsPerShare = tenThousandths (f.equity / f.totalShares);
+    f.roe = hundredths (100 * report.profitOfYear / f.equity);
+
+    const double debt = share.industry == 0 ? 0.91 + 0.02 * valueOf (share, 20) : 0.15 + 0.55 * valueOf (share, 20);
+    f.totalLiabilities = rounded (f.equity * debt / (1 - debt));
+    f.totalAssets = f.equity + f.totalLiabilities;
+    f.debtRatio = hundredths (100 * f.totalLiabilities / f.totalAssets);
+    f.currentLiabilities = rounded (f.totalLiabilities * (0.6 + 0.35 * valueOf (share, 21)));
+    f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
+    f.currentAssets = rounded (f.totalAssets * (0.35 + 0.35 * valueOf (share, 22)));
+    f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * (0.4 + 0.4 * valueOf (share, 23)));
+    f.inventories = rounded (f.currentAssets * (0.1 + 0.25 * valueOf (share, 24)));
+    f.receivables = rounded (f.currentAssets * (0.1 + 0.3 * valueOf (share, 25)));
+    f.capitalReserve = rounded (f.equity * (0.2 + 0.3 * valueOf (share, 26)));
+    f.reservePerShare = tenThousandths (f.capitalReserve / f.totalShares);
+    f.undistributedPerShare = tenThousandths (f.equity * (0.15 + 0.3 * valueOf (share, 27)) / f.totalShares);
+    f.cashPerShare = tenThousandths (f.equity * (0.03 + 0.15 * valueOf (share, 28)) / f.totalShares);
+
+    f.netMargin = hundredths (100 * report.profitOfYear / report.incomeOfYear);
+    f.operatingMargin = hundredths (100 * report.operatingOfYear / report.incomeOfYear);
+    f.grossMargin = hundredths (std::min (92.0, std::max (4.0, f.operatingMargin) + 8 + 25 * valueOf (share, 29)));
+    f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
+    f.incomeGrowth = hundredths (100 * (report.incomeOfYear / report.incomeOfYearBefore - 1));
+
+    constexpr const char* ends[] = { "03-31", "06-30", "09-30", "12-31" };
+    auto more = std::make_shared<dvex::FinSupplement>();
+    more->code = f.code;
+    more->period = std::to_string (report.year) + "-" + ends[report.quarter - 1];
+    more->primeOperationIncome = report.incomeOfYear;
+    more->operatingProfit = report.operatingOfYear;
+    more->netProfit = report.profitOfYear;
+    f.supplement (std::move (more));
+    return record;
+}
+
+} // namespace market

@@ -1,0 +1,36 @@
+// What companies publish: quarterly results and the balance that goes with them.
+#pragma once
+
+#include <memory>
+
+#include "DailyModel.h"
+
+namespace market
+{
+// Figures of the share's latest published report at some time.
+struct Report
+{
+    int    year = 0, quarter = 0;          // quarter 0: nothing published
+    double profitOfYear = 0, profitOfYearBefore = 0, profitOfFourQuarters = 0;   // the first two up to the same quarter
+    double incomeOfYear = 0, incomeOfYearBefore = 0, operatingOfYear = 0;
+    double equity = 0;
+};
+
+class Company
+{
+public:
+    explicit Company (const DailyModel& dailyModel) : model (dailyModel) {}
+
+    Report latestReport (const Share& share, int64_t time) const;
+    double quarterProfit (const Share& share, int year, int quarter) const;      // quarter 1 to 4
+    std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
+
+private:
+    double yearlyProfit (const Share& share) const;                              // of the year 2024
+    double margin (const Share& share) const;                                    // profit as a part of income
+    int64_t publishedOn (const Share& share, int year, int quarter) const;
+
+    const DailyModel& model;
+};
+
+} // namespace market

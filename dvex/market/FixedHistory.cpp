@@ -1,0 +1,123 @@
+#include "FixedHistory.h"
+
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+
+#include "Calendar.h"
+
+namespace market
+{
+namespace
+{
+std::vector<std::string_view> fieldsOf (std::string_view line)
+{
+    std::vector<std::string_view> fields;
+    while (! line.empty() && (line.back() == '\r' || line.back() == ' '))
+        line.remove_suffix (1);
+    for (;;)
+    {
+        const auto comma = line.find (',');
+        fields.push_back (line.substr (0, comma));
+        if (comma == std::string_view::npos)
+            return fields;
+        line.remove_prefix (comma + 1);
+    }
+}
+
+bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_list<double*> values)
+{
+    if (fields.size() != values.size() + 1)
+        return false;
+    size_t i = 1;
+    for (auto* value : values)
+    {
+        const auto field = fields[i++];
+        const auto [end, error] = std::from_chars (field.data(), field.data() + field.size(), *value);
+        if (error != std::errc() || end != field.data() + field.size() || ! (*value >= 0 && *value < 1e13))
+            return false;
+    }
+    return true;
+}
+
+bool readDay (std::string_view line, FixedBar& bar)
+{
+    const auto fields = fieldsOf (line);
+    bar.time = parseTime (std::string (fields[0]));
+    return bar.time != 0 && bar.time == beijingMidnight (bar.time)
+        && readNumbers (fields, { &bar.open, &bar.high, &bar.low, &bar.close, &bar.volume, &bar.amount })
+        && bar.low > 0 && bar.low <= std::min (bar.open, bar.close) && bar.high >= std::max (bar.open, bar.close) && bar.high < 1e5
+        && std::binary_search (allTradingDays().begin(), allTradingDays().end(), bar.time);
+}
+
+bool readMinute (int64_t day, std::string_view line, FixedBar& bar)
+{
+    const auto fields = fieldsOf (line);
+    if (fields[0].size() != 5)
+        return false;
+    bar.time = parseTime (dateText (day) + " " + std::string (fields[0]) + ":00");
+    return bar.time != 0 && readNumbers (fields, { &bar.close, &bar.volume, &bar.amount }) && bar.close > 0 && bar.close < 1e5;
+}
+} // namespace
+
+FixedHistory::FixedHistory (const std::string& folder, const std::function<void (const std::string&)>& log)
+{
+    std::error_code error;
+    std::vector<std::filesystem::path> files;
+    for (std::filesystem::directory_iterator i (folder, error), end; ! error && i != end; i.increment (error))
+        if (i->path().extension() == ".csv")
+            files.push_back (i->path());
+    std::sort (files.begin(), files.end());
+
+    for (const auto& path : files)
+    {
+        auto code = path.stem().string();
+        int64_t day = 0;
+        if (const auto dash = code.find ('-'); dash != std::string::npos)
+        {
+            day = parseTime (code.substr (dash + 1));
+            code.resize (dash);
+            if (day == 0)
+            {
+                log (path.string() + ": the name holds no date, file skipped");
+                continue;
+            }
+        }
+        for (auto& c : code)
+            c = c >= 'a' && c <= 'z' ? static_cast<char> (c - 32) : c;
+
+        std::ifstream file (path);
+        std::vector<FixedBar> bars;
+        std::string line, unreadable;
+        bool failed = ! file;
+        for (int number = 1; std::getline (file, line); ++number)
+        {
+            FixedBar bar;
+            const bool good = day == 0 ? readDay (line, bar) : readMinute (day, line, bar);
+            if (good && (bars.empty() || bar.time > bars.back().time))
+                bars.push_back (bar);
+            else if (! line.empty() && ! (number == 1 && line.find_first_of ("0123456789") != 0))   // the first line may be a heading
+                unreadable += (unreadable.empty() ? "" : ", ") + std::to_string (number);
+        }
+        failed = failed || file.bad();
+        if (failed)
+            log (path.string() + ": can't be read, file skipped");
+        else if (! unreadable.empty())
+            log (path.string() + ": unreadable or out of order, skipped: line " + unreadable);
+        if (failed || bars.empty())
+            continue;
+        if (day == 0)
+            days[code] = std::move (bars);
+        else
+            minutes.push_back ({ code, day, std::move (bars) });
+    }
+}
+
+const std::vector<FixedBar>* FixedHistory::daysOf (std::string_view code) const
+{
+    const auto found = days.find (code);
+    return found == days.end() ? nullptr : &found->second;
+}
+
+} // namespace market

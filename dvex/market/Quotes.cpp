@@ -1,0 +1,381 @@
+#include "Quotes.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Calendar.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+// Numbers that every quote derives in the same way.
+void derive (v1::Dyna& q)
+{
+    if (q.previousClose > 0 && q.last > 0)
+    {
+        q.change = q.last - q.previousClose;
+        q.changePercent = 100 * q.change / q.previousClose;
+        q.amplitude = 100 * (q.high - q.low) / q.previousClose;
+    }
+    if (q.circulatingShares > 0)
+        q.turnover = 100 * static_cast<double> (q.volume) / q.circulatingShares;
+    if (q.tradeCount > 0)
+        q.sharesPerTrade = q.volume / q.tradeCount;
+}
+
+double growth (double now, double before) { return before > 0 && now > 0 ? now / before - 1 : 0; }
+
+void fillFlows (const Flows& flows, v1::FundFlow& record)
+{
+    record.superLarge = { flows[0], flows[1] };
+    record.large = { flows[2], flows[3] };
+    record.medium = { flows[4], flows[5] };
+    record.small = { flows[6], flows[7] };
+    record.mainIn = flows[0] + flows[2];
+    record.mainOut = flows[1] + flows[3];
+    record.mainNet = record.mainIn - record.mainOut;
+}
+
+constexpr int orderRatioField = 203;
+constexpr bool needsFlows (int field) { return field == 196 || field == 197 || field == 289 || (field >= 1000 && field <= 1003); }
+constexpr bool needsRange (int field)
+{ return field == 36 || field == 37 || field == 38 || field == 201 || field == 200 || field == 230 || field == 231 || field == 202; }
+
+double fieldOf (const v1::Dyna& q, const v1::FundFlow& f, const v1::FiveOrder& o, int field)
+{
+    switch (field)
+    {
+        case 33: case 40: return q.last;
+        case 34:  return q.previousClose;
+        case 36:  return q.open;
+        case 37:  return q.high;
+        case 38:  return q.low;
+        case 42:  return static_cast<double> (q.volume);
+        case 43:  return q.amount;
+        case 195: return static_cast<double> (q.lastVolume);
+        case 196: return q.inner;
+        case 197: return q.outer;
+        case 198: return q.change;
+        case 199: return q.changePercent;
+        case 200: return q.speed;
+        case 201: return q.amplitude;
+        case 202: return q.averagePrice;
+        case 203: return o.orderRatio;
+        case 205: return q.volumeRatio;
+        case 213: return q.rising;
+        case 214: return q.falling;
+        case 216: return q.limitUp;
+        case 217: return q.limitDown;
+        case 220: return q.change3Days;
+        case 222: return q.change5Days;
+        case 230: return q.change1Minute;
+        case 231: return q.change5Minutes;
+        case 256: return q.turnover;
+        case 258: return q.pe;
+        case 259: return q.pb;
+        case 260: return q.circulatingValue;
+        case 261: return q.totalValue;
+        case 289: case 1000: return static_cast<double> (f.mainNet);
+        case 1001: return static_cast<double> (f.mainNet3Days);
+        case 1002: return static_cast<double> (f.mainNet5Days);
+        case 1003: return static_cast<double> (f.mainNet10Days);
+        default:  return 0;
+    }
+}
+} // namespace
+
+int64_t tradeCountOf (const DayBar& bar, int64_t lots)
+{
+    const auto lotsPerTrade = std::max<int64_t> (1, bar.lots / 30000);
+    return (lots + lotsPerTrade - 1) / lotsPerTrade;
+}
+
+Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b) : directory (d), model (m), shares (s), blocks (b) {}
+
+AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
+{
+    const auto bits = mix (model.mixed (share.key), 0xa5, static_cast<uint64_t> (bar.day));
+    if (share.board != Board::star || ! bar.traded || minutes <= 0 || bits % 10 >= 8)
+        return {};
+    const auto total = std::max<int64_t> (26, static_cast<int64_t> (static_cast<double> (bar.lots) * (0.0004 + 0.003 * unitOf (mix (bits)))));
+    const double part = minutes >= 26 ? 1 : (minutes - 0.8 * unitOf (mix (bits, static_cast<uint64_t> (minutes)))) / 26;
+    const auto lots = static_cast<int64_t> (static_cast<double> (total) * part);
+    return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
+}
+
+void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::FiveOrder& orders) const
+{
+    const auto& bar = facts.bar;
+    Random random (mix (model.mixed (share.key), 0x0b, static_cast<uint64_t> (present.day * 8192 + present.progress.minute * 32 + present.progress.slots)));
+    const bool lastWasBuy = moment.last >= moment.minuteAgo ? random.below (10) < 6 : random.below (10) < 4;
+    const bool atTop = moment.last >= bar.up, atBottom = moment.last <= bar.down;
+    const int gap = std::max (1, moment.last / 4000);
+    int bid = atTop ? bar.up : lastWasBuy ? moment.last - 1 - random.below (gap) : moment.last;
+    int ask = atBottom ? bar.down : lastWasBuy ? moment.last : moment.last + 1 + random.below (gap);
+    const double usual = std::max (3.0, facts.lotsPerMinute / 4);
+
+    double bids = 0, asks = 0;
+    for (int i = 0; i < 5; ++i)
+    {
+        const auto volume = [&] (bool queue) { return bar.scale.shares (std::max<int64_t> (1, static_cast<int64_t> (usual * (queue ? 60 : 0.2 + 2.4 * random.unit() * random.unit())))); };
+        if (! atBottom && bid >= bar.down && bid > 0)
+        {
+            orders.bid[i] = bar.scale.price (bid);
+            orders.bidVolume[i] = volume (atTop && i == 0);
+            bids += static_cast<double> (orders.bidVolume[i]);
+        }
+        if (! atTop && ask <= bar.up)
+        {
+            orders.ask[i] = bar.scale.price (ask);
+            orders.askVolume[i] = volume (atBottom && i == 0);
+            asks += static_cast<double> (orders.askVolume[i]);
+        }
+        bid -= 1 + random.below (gap);
+        ask += 1 + random.below (gap);
+    }
+    orders.orderDifference = bids - asks;
+    orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
+}
+
+void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& q, v1::FundFlow* flows, v1::FiveOrder* orders) const
+{
+    DayFacts facts;
+    const auto m = shares.moment (share, present.day, present.progress, parts, &facts);
+    const auto& bar = facts.bar;
+    const auto& scale = bar.scale;
+    q.previousClose = scale.price (bar.previousClose);
+    q.circulatingShares = facts.circulating;
+    q.totalShares = facts.total;
+    q.limitUp = scale.price (bar.up);
+    q.limitDown = scale.price (bar.down);
+    if (orders != nullptr)
+        orders->previousClose = q.previousClose;
+    if (! m.opened)
+        return;
+
+    q.last = scale.price (m.last);
+    q.open = scale.price (m.open);
+    q.high = scale.price (m.high);
+    q.low = scale.price (m.low);
+    q.volume = scale.shares (m.lots);
+    q.amount = scale.yuan (m.amount);
+    q.averagePrice = static_cast<double> (m.amount) / static_cast<double> (m.lots) / scale.steps;
+    q.tradeCount = tradeCountOf (bar, m.lots);
+    q.lastVolume = scale.shares (m.lastLots);
+    q.time = m.lastTime;
+    derive (q);
+
+    q.circulatingValue = q.last * q.circulatingShares;
+    q.totalValue = q.last * q.totalShares;
+    q.pe = facts.profit != 0 ? q.totalValue / facts.profit : 0;
+    q.pb = facts.equity != 0 ? q.totalValue / facts.equity : 0;
+    q.speed = growth (m.last, m.threeMinutesAgo);
+    q.change1Minute = growth (m.last, m.minuteAgo);
+    q.change5Minutes = growth (m.last, m.fiveMinutesAgo);
+    q.change3Days = growth (m.last, facts.close3Days);
+    q.change5Days = growth (m.last, facts.close5Days);
+    const int minutes = facts.fixed ? minutesPerDay - 1 : std::clamp (present.progress.minute, 1, minutesPerDay - 1);
+    q.volumeRatio = facts.lotsPerMinute > 0 ? static_cast<double> (m.lots) / minutes / facts.lotsPerMinute : 0;
+    const auto after = afterHours (share, bar, present.afterHoursMinutes);
+    q.afterHoursVolume = after.volume;
+    q.afterHoursAmount = after.amount;
+
+    if ((parts & ShareDays::flows) != 0)
+    {
+        q.outer = static_cast<double> (scale.shares (m.bought));
+        q.inner = static_cast<double> (q.volume) - q.outer;
+        if (flows != nullptr && ! share.isB())
+        {
+            fillFlows (scale.lot == 100 ? m.flows : partOf (m.flows, scale.wholeYuan (m.amount), m.amount), *flows);
+            flows->mainNet3Days = flows->mainNet + facts.net2Days;
+            flows->mainNet5Days = flows->mainNet + facts.net4Days;
+            flows->mainNet10Days = flows->mainNet + facts.net9Days;
+            q.mainNet = static_cast<double> (flows->mainNet);
+        }
+    }
+    if (orders != nullptr)
+    {
+        fillOrders (share, facts, m, present, *orders);
+        q.orderRatio = orders->orderRatio;
+    }
+}
+
+void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool wide, v1::Dyna& q, v1::FundFlow* flows) const
+{
+    const auto m = blocks.moment (block, present.day, present.progress, parts, wide);
+    const auto points = [] (double value) { return value / 100.0; };
+    q.previousClose = points (m->previousClose);
+    q.circulatingShares = m->circulating;
+    q.totalShares = m->total;
+    q.rising = m->rising;
+    q.falling = m->falling;
+    if (! m->opened)
+        return;
+    q.last = points (m->last);
+    q.open = points (m->open);
+    q.high = points (m->high);
+    q.low = points (m->low);
+    q.averagePrice = m->average > 0 ? m->average / 100 : q.last;
+    q.volume = m->volume;
+    q.amount = static_cast<double> (m->amount);
+    q.time = m->lastTime;
+    q.lastVolume = m->lastVolume;
+    if (m->leader >= 0)
+        q.leadingStock = directory.shares()[static_cast<size_t> (m->leader)].info->code;
+    derive (q);
+    q.circulatingValue = m->circulatingValue;
+    q.totalValue = m->totalValue;
+    q.pe = m->profit != 0 ? q.totalValue / m->profit : 0;
+    q.pb = m->equity != 0 ? q.totalValue / m->equity : 0;
+    q.speed = growth (m->last, m->threeMinutesAgo);
+    q.change1Minute = growth (m->last, m->minuteAgo);
+    q.change5Minutes = growth (m->last, m->fiveMinutesAgo);
+    q.change3Days = growth (m->last, m->close3Days);
+    q.change5Days = growth (m->last, m->close5Days);
+    const int minutes = std::clamp (present.progress.minute, 1, minutesPerDay - 1);
+    q.volumeRatio = m->usualVolumePerMinute > 0 ? static_cast<double> (m->volume) / minutes / m->usualVolumePerMinute : 0;
+    if ((parts & ShareDays::flows) != 0)
+    {
+        q.outer = static_cast<double> (m->bought);
+        q.inner = static_cast<double> (m->volume - m->bought);
+        if (flows != nullptr)
+        {
+            fillFlows (m->flows, *flows);
+            flows->mainNet3Days = flows->mainNet + m->net2Days;
+            flows->mainNet5Days = flows->mainNet + m->net4Days;
+            flows->mainNet10Days = flows->mainNet + m->net9Days;
+            q.mainNet = static_cast<double> (flows->mainNet);
+        }
+    }
+}
+
+Moment Quotes::moment (const v1::ObjInfo& info, const Present& present) const
+{
+    Moment moment;
+    auto& q = moment.quote;
+    q.code = moment.flows.code = moment.orders.code = info.code;
+    q.name = moment.flows.name = moment.orders.name = info.name;
+    moment.timeToClear = present.progress.minute == 0;
+    if (const auto* share = directory.findShare (info.code))
+        fillShare (*share, present, ShareDays::everything, q, &moment.flows, &moment.orders);
+    else
+    {
+        fillBlock (directory.findBlock (info.code), present, ShareDays::flows, true, q, &moment.flows);
+        moment.orders.previousClose = q.previousClose;
+    }
+    if (q.time == 0)
+        q.time = present.midnight + clock_times::dayChange;
+    return moment;
+}
+
+double Quotes::value (const v1::ObjInfo& info, const Present& present, int field) const
+{
+    v1::Dyna quote;
+    v1::FundFlow flows;
+    v1::FiveOrder orders;
+    const unsigned parts = (needsFlows (field) ? ShareDays::flows : 0u) | (field == 195 ? ShareDays::latestTrade : 0u);
+    if (const auto* share = directory.findShare (info.code))
+        fillShare (*share, present, parts, quote, &flows, field == orderRatioField ? &orders : nullptr);
+    else
+        fillBlock (directory.findBlock (info.code), present, parts, needsRange (field), quote, &flows);
+    return quote.last > 0 ? fieldOf (quote, flows, orders, field) : dvex::unknown;
+}
+
+std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const
+{
+    std::vector<v1::Tick> list;
+    const auto* share = directory.findShare (info.code);
+    if (share == nullptr)   // an index has one entry a minute
+    {
+        const int block = directory.findBlock (info.code);
+        const auto minutes = blocks.fileOf (block) != nullptr ? std::vector<BlockMinute>() : blocks.minutes (block, present.day, { present.progress.minute, 0 });
+        for (size_t m = 0; m < minutes.size(); ++m)
+            if (const auto time = slotTime (present.midnight, static_cast<int> (m), slotsPerMinute); time > after && minutes[m].volume > 0)
+                list.push_back ({ info.code, time, minutes[m].last / 100.0, minutes[m].volume, 0, m == 0 || m == minutesPerDay - 1 });
+        return list;
+    }
+
+    const auto facts = shares.facts (*share, present.day);
+    if (facts.path == nullptr)
+        return list;
+    const auto progress = facts.fixed ? wholeDay : present.progress;
+    const auto midnight = allTradingDays()[static_cast<size_t> (facts.bar.day)];
+    SlotTrades trades;
+    int64_t lots = 0;
+    for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
+    {
+        if (endOfMinute (midnight, m) <= after)
+        {
+            lots += (*facts.path)[m].lots;
+            continue;
+        }
+        facts.path->trades (m, trades);
+        for (int i = 0; i < slotsPerMinute && (m < progress.minute || i < progress.slots); ++i)
+        {
+            const auto& trade = trades[static_cast<size_t> (i)];
+            if (trade.lots == 0)
+                continue;
+            const auto before = tradeCountOf (facts.bar, lots);
+            lots += trade.lots;
+            if (const auto time = slotTime (midnight, m, i + 1); time > after)
+                list.push_back ({ info.code, time, facts.bar.scale.price (trade.price), facts.bar.scale.shares (trade.lots), tradeCountOf (facts.bar, lots) - before,
+                                  m == 0 || m == minutesPerDay - 1 });
+        }
+    }
+    return list;
+}
+
+std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const Present& present) const
+{
+    std::vector<v1::stPriVol> list;
+    const auto* share = directory.findShare (info.code);
+    if (share == nullptr)
+        return list;
+    const auto facts = shares.facts (*share, present.day);
+    if (facts.path == nullptr)
+        return list;
+    const auto& path = *facts.path;
+    const auto progress = facts.fixed ? wholeDay : present.progress;
+
+    struct Volume { int64_t buy = 0, sell = 0; };
+    std::map<int, Volume> prices;
+    auto flows = shares.flowCursor (*share, facts.bar);
+    SlotTrades trades;
+    for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
+    {
+        flows.add (path[m], path.openOf (m), shares.flowKey (*share, facts.bar.day, m));
+        if (path[m].lots == 0)
+            continue;
+        path.trades (m, trades);
+        int64_t lots = 0, bought = 0;
+        for (int i = 0; i < slotsPerMinute && (m < progress.minute || i < progress.slots); ++i)
+        {
+            const auto& trade = trades[static_cast<size_t> (i)];
+            if (trade.lots == 0)
+                continue;
+            lots += trade.lots;
+            int64_t buys = flows.latestBought() * lots / path[m].lots - bought;
+            bought += buys;
+            const auto add = [&] (int price, int64_t count)
+            {
+                if (count == 0)
+                    return;
+                auto& volume = prices[price];
+                const auto buy = std::min (buys, count);
+                volume.buy += buy;
+                volume.sell += count - buy;
+                buys -= buy;
+            };
+            add (trade.price, int64_t { trade.lots } - trade.otherLots - trade.oddLots);
+            add (trade.otherPrice, trade.otherLots);
+            add (trade.oddPrice, trade.oddLots);
+        }
+    }
+    for (const auto& [price, volume] : prices)
+        list.push_back ({ facts.bar.scale.price (price), facts.bar.scale.shares (volume.buy), facts.bar.scale.shares (volume.sell), 0 });
+    return list;
+}
+
+} // namespace market

@@ -1,0 +1,47 @@
+// Turns the whole numbers of a moment into the records that the library hands out.
+#pragma once
+
+#include "BlockDays.h"
+#include "Exchange.h"
+
+namespace market
+{
+// How far the exchange's clock has come.
+struct Present
+{
+    int64_t  time = 0, midnight = 0;
+    int      day = 0;
+    Progress progress;
+    int      afterHoursMinutes = 0;       // of the 26 after the close
+};
+
+struct AfterHours { int64_t volume = 0; double amount = 0; };
+
+class Quotes
+{
+public:
+    Quotes (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks);
+
+    Moment moment (const v1::ObjInfo& info, const Present& present) const;
+    double value (const v1::ObjInfo& info, const Present& present, int fieldId) const;      // NaN: none
+    std::vector<v1::Tick> ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const;
+    std::vector<v1::stPriVol> priceVolumes (const v1::ObjInfo& info, const Present& present) const;
+
+    // What a STAR share traded at its close in the first minutes after it.
+    AfterHours afterHours (const Share& share, const DayBar& bar, int minutes) const;
+
+private:
+    void fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& quote, v1::FundFlow* flows, v1::FiveOrder* orders) const;
+    void fillBlock (int block, const Present& present, unsigned parts, bool wide, v1::Dyna& quote, v1::FundFlow* flows) const;
+    void fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::FiveOrder& orders) const;
+
+    const Directory& directory;
+    const DailyModel& model;
+    const ShareDays& shares;
+    const BlockDays& blocks;
+};
+
+// Trades that the first `lots` of a day were made in.
+int64_t tradeCountOf (const DayBar& bar, int64_t lots);
+
+} // namespace market

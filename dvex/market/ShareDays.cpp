@@ -1,0 +1,343 @@
+#include "ShareDays.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Calendar.h"
+#include "Random.h"
+
+namespace market
+{
+struct ShareDays::State
+{
+    std::mutex mutex;
+    int        day = -1;
+    DayFacts   facts;
+    uint64_t   key = 0;
+
+    // Sums of the minutes that are over.
+    int     minute = 0;
+    int     high = 0, low = 0;
+    int64_t lots = 0, amount = 0;
+
+    int        slotsMinute = -1;      // whose trades `slots` holds
+    SlotTrades slots;
+
+    FlowCursor flows;
+    int        flowMinute = 0;        // the next one to be added
+    Flows      minuteFlows {};        // of flowMinute, not yet over
+    int64_t    minuteBought = 0;
+    int        splitMinute = -1;
+
+    void rewind()
+    {
+        minute = 0;
+        high = low = 0;
+        lots = amount = 0;
+        slotsMinute = splitMinute = -1;
+    }
+};
+
+ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c)
+    : directory (d), model (m), company (c), states (std::make_unique<std::atomic<State*>[]> (d.shares().size()))
+{
+}
+
+ShareDays::~ShareDays()
+{
+    for (size_t i = 0; i < directory.shares().size(); ++i)
+        delete states[i].load();
+}
+
+ShareDays::State& ShareDays::stateOf (const Share& share) const
+{
+    auto& place = states[static_cast<size_t> (share.number)];
+    if (auto* state = place.load (std::memory_order_acquire))
+        return *state;
+    auto made = std::make_unique<State>();
+    State* expected = nullptr;
+    return place.compare_exchange_strong (expected, made.get()) ? *made.release() : *expected;
+}
+
+const IntradayShape& ShareDays::shape (int day) const
+{
+    std::lock_guard lock (shapeMutex);
+    auto& shape = shapes[day];
+    if (shape == nullptr)
+    {
+        shape = std::make_unique<IntradayShape>();
+        Random random (mix (model.mixed (0x5a9e), static_cast<uint64_t> (day)));
+        float level = 0;
+        for (auto& value : *shape)
+            value = level += static_cast<float> (random.bell());
+    }
+    return *shape;
+}
+
+std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar& bar) const
+{
+    if (! bar.traded)
+        return nullptr;
+    if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
+        return settled->path;
+    const bool early = share.story != Story::none && share.story != Story::limitRun;
+    return std::make_shared<const DayPath> (bar, mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (bar.day)), shape (bar.day),
+                                            early ? DayPath::Kind::early : DayPath::Kind::share);
+}
+
+void ShareDays::begin (State& state, const Share& share, int day) const
+{
+    auto& facts = state.facts = {};
+    state.day = day;
+    state.key = mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (day));
+    state.rewind();
+
+    facts.fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
+    const auto days = model.days (share, facts.fixed ? 0 : day - 14, day);
+    const auto time = allTradingDays()[static_cast<size_t> (day)];
+    facts.circulating = model.circulating (share, day);
+    facts.total = model.total (share, day);
+    if (! share.isB())
+        if (const auto report = company.latestReport (share, time); report.quarter > 0)
+        {
+            facts.profit = report.profitOfFourQuarters;
+            facts.equity = report.equity;
+        }
+    if (days.empty())
+        return;
+
+    facts.bar = days.back();
+    facts.path = path (share, facts.bar);
+
+    // Backwards over the days before; closes are carried to today's terms.
+    double factor = facts.bar.exFactor;
+    int passed = 0, counted = 0;
+    int64_t net = 0;
+    double lots = 0;
+    for (size_t i = days.size() - 1; i-- > 0;)
+    {
+        const auto& bar = days[i];
+        if (bar.traded)
+        {
+            ++passed;
+            if (passed == 3)
+                facts.close3Days = bar.close * factor;
+            if (passed == 5)
+                facts.close5Days = bar.close * factor;
+            if (! share.isB() && passed <= 9)
+                net += bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
+            if (passed <= 5)
+            {
+                lots += static_cast<double> (bar.lots);
+                ++counted;
+            }
+        }
+        factor *= bar.exFactor;
+        if (passed <= 2)
+            facts.net2Days = net;
+        if (passed <= 4)
+            facts.net4Days = net;
+        if (passed <= 9)
+            facts.net9Days = net;
+    }
+    facts.lotsPerMinute = counted > 0 ? lots / counted / (minutesPerDay - 1) : 0;
+    state.flows = FlowCursor (model.flowsOf (share, facts.bar));
+    state.flowMinute = 0;
+}
+
+DayFacts ShareDays::facts (const Share& share, int day) const
+{
+    auto& state = stateOf (share);
+    std::lock_guard lock (state.mutex);
+    if (state.day != day)
+        begin (state, share, day);
+    return state.facts;
+}
+
+bool ShareDays::sleeps (const Share& share, int day) const
+{
+    const auto present = facts (share, day);
+    return present.path == nullptr || present.fixed;
+}
+
+ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
+{
+    auto& state = stateOf (share);
+    std::lock_guard lock (state.mutex);
+    if (state.day != day)
+        begin (state, share, day);
+    if (factsOut != nullptr)
+        *factsOut = state.facts;
+
+    ShareMoment moment;
+    if (state.facts.path == nullptr)
+        return moment;
+    const auto& path = *state.facts.path;
+    if (state.facts.fixed)
+        progress = wholeDay;
+    if (progress.minute == 0)
+        return moment;
+
+    // The minutes that are over.
+    if (state.minute > progress.minute)
+        state.rewind();
+    for (; state.minute < progress.minute; ++state.minute)
+    {
+        const auto& minute = path[state.minute];
+        if (minute.lots == 0)
+            continue;
+        state.high = std::max (state.high, minute.high);
+        state.low = state.low == 0 ? minute.low : std::min (state.low, minute.low);
+        state.lots += minute.lots;
+        state.amount += minute.amount;
+    }
+    moment.open = path.openOf (0);
+    moment.high = state.high;
+    moment.low = state.low;
+    moment.last = path[progress.minute - 1].last;
+    moment.lots = state.lots;
+    moment.amount = state.amount;
+
+    // The one that runs.
+    int64_t partLots = 0, partAmount = 0;
+    const auto load = [&] (int minute)
+    {
+        if (state.slotsMinute != minute)
+            path.trades (state.slotsMinute = minute, state.slots);
+    };
+    if (progress.minute < minutesPerDay && progress.slots > 0)
+    {
+        load (progress.minute);
+        for (int i = 0; i < progress.slots; ++i)
+        {
+            const auto& trade = state.slots[static_cast<size_t> (i)];
+            if (trade.lots == 0)
+                continue;
+            moment.last = trade.price;
+            moment.lastLots = trade.lots;
+            moment.lastTime = i;
+            partLots += trade.lots;
+            partAmount += trade.amount();
+            for (const int price : { trade.price, trade.otherLots > 0 ? trade.otherPrice : trade.price, trade.oddLots > 0 ? trade.oddPrice : trade.price })
+            {
+                moment.high = std::max (moment.high, price);
+                moment.low = moment.low == 0 ? price : std::min (moment.low, price);
+            }
+        }
+        moment.lots += partLots;
+        moment.amount += partAmount;
+    }
+    moment.opened = moment.lots > 0;
+
+    const int running = std::min (progress.minute, minutesPerDay - 1);
+    const auto earlier = [&] (int minutes) { return path[std::max (0, running - minutes)].last; };
+    moment.minuteAgo = earlier (1);
+    moment.threeMinutesAgo = earlier (3);
+    moment.fiveMinutesAgo = earlier (5);
+
+    if ((parts & latestTrade) != 0)
+    {
+        const auto start = allTradingDays()[static_cast<size_t> (state.facts.bar.day)];
+        if (partLots > 0)
+            moment.lastTime = slotTime (start, progress.minute, static_cast<int> (moment.lastTime) + 1);
+        else
+            for (int minute = progress.minute - 1; minute >= 0; --minute)
+                if (path[minute].lots > 0)
+                {
+                    SlotTrades slots;
+                    path.trades (minute, slots);
+                    for (int i = slotsPerMinute; i-- > 0 && moment.lastLots == 0;)
+                    {
+                        moment.lastLots = slots[static_cast<size_t> (i)].lots;
+                        moment.lastTime = slotTime (start, minute, i + 1);
+                    }
+                    break;
+                }
+    }
+
+    if ((parts & flows) != 0)
+    {
+        if (state.flowMinute > progress.minute)
+        {
+            state.flows = FlowCursor (model.flowsOf (share, state.facts.bar));
+            state.flowMinute = 0;
+        }
+        for (; state.flowMinute < progress.minute; ++state.flowMinute)
+            state.flows.add (path[state.flowMinute], path.openOf (state.flowMinute), mix (state.key, static_cast<uint64_t> (state.flowMinute)));
+        moment.flows = state.flows.soFar();
+        moment.bought = state.flows.boughtLots();
+        if (partLots > 0)
+        {
+            const auto& whole = path[progress.minute];
+            if (state.splitMinute != progress.minute)
+            {
+                auto next = state.flows;
+                next.add (whole, path.openOf (progress.minute), mix (state.key, static_cast<uint64_t> (progress.minute)));
+                state.minuteFlows = next.latest();
+                state.minuteBought = next.latestBought();
+                state.splitMinute = progress.minute;
+            }
+            const auto part = partOf (state.minuteFlows, partAmount, whole.amount);
+            for (size_t i = 0; i < part.size(); ++i)
+                moment.flows[i] += part[i];
+            moment.bought += state.minuteBought * partLots / whole.lots;
+        }
+    }
+    return moment;
+}
+
+bool ShareDays::trade (const Share& share, int day, Progress progress, double price, int64_t volume)
+{
+    auto& state = stateOf (share);
+    std::lock_guard lock (state.mutex);
+    if (state.day != day)
+        begin (state, share, day);
+    auto& facts = state.facts;
+    const auto& scale = facts.bar.scale;
+    const double inSteps = std::floor (price * scale.steps + 0.5);
+    const auto lots = std::max<int64_t> (1, volume / scale.lot);
+    if (facts.path == nullptr || facts.fixed || ! (inSteps >= facts.bar.down && inSteps <= facts.bar.up) || volume <= 0 || lots > 100000000)
+        return false;
+
+    const auto flows = model.flowsOf (share, facts.bar);
+    const int step = static_cast<int> (inSteps), before = (*facts.path)[std::min (progress.minute, minutesPerDay - 1)].last;
+    SettledDay traded;
+    traded.bar = facts.bar;
+    traded.path = std::make_shared<const DayPath> (facts.path->withTrade (progress, step, lots, traded.bar));
+
+    // The trade itself is one order; the others keep their proportions.
+    const int64_t own = step * lots, others = traded.bar.amount - own;
+    traded.flows = partOf (flows, others, facts.bar.amount);
+    const double yuan = scale.yuan (own);
+    const size_t size = yuan >= 1000000 ? 0 : yuan >= 200000 ? 2 : yuan >= 40000 ? 4 : 6;
+    traded.flows[size + (step >= before ? 0 : 1)] += own;
+
+    facts.bar = traded.bar;
+    facts.path = traded.path;
+    state.rewind();
+    state.flows = FlowCursor (traded.flows);
+    state.flowMinute = 0;
+    model.settle (share, std::move (traded));
+    ++outsideTrades;
+    return true;
+}
+
+uint64_t ShareDays::flowKey (const Share& share, int day, int minute) const
+{
+    return mix (mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (day)), static_cast<uint64_t> (minute));
+}
+
+Flows partOf (const Flows& flows, int64_t amount, int64_t whole)
+{
+    Flows part {};
+    int64_t sum = 0, placed = 0;
+    for (size_t i = 0; i < flows.size(); ++i)
+    {
+        sum += flows[i];
+        const auto next = sum == whole ? amount : static_cast<int64_t> (static_cast<double> (sum) * (static_cast<double> (amount) / static_cast<double> (whole)));
+        part[i] = next - placed;
+        placed = next;
+    }
+    return part;
+}
+} // namespace market

@@ -1,0 +1,77 @@
+// The present day of each share, as far as it has come. Kept for shares that somebody looks at; each has its own lock.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "Company.h"
+#include "DayPath.h"
+
+namespace market
+{
+// What stays the same all day.
+struct DayFacts
+{
+    DayBar  bar;                          // the whole day, as it will have been
+    double  circulating = 0, total = 0;   // shares
+    double  profit = 0, equity = 0;       // of the last four quarters; 0: nothing published
+    double  close3Days = 0, close5Days = 0;   // closes before the last three and five days, in today's terms; 0: none
+    int64_t net2Days = 0, net4Days = 0, net9Days = 0;   // main-force net amounts of the days before, yuan
+    double  lotsPerMinute = 0;            // average of the five days before
+    bool    fixed = false;                // from a file: its last day stays the present one, and is over
+    std::shared_ptr<const DayPath> path;  // null: no trade today
+};
+
+// A share at one moment, in the whole numbers of its scale.
+struct ShareMoment
+{
+    bool    opened = false;               // something was traded today
+    int     open = 0, high = 0, low = 0, last = 0;
+    int     minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
+    int64_t lots = 0, amount = 0;
+    int64_t lastLots = 0, lastTime = 0;   // of the latest trade
+    int64_t bought = 0;                   // lots bought from asks
+    Flows   flows {};                     // in the scale of the amount
+};
+
+class ShareDays
+{
+public:
+    enum Parts : unsigned { prices = 0, flows = 1, latestTrade = 2, everything = 3 };
+
+    ShareDays (const Directory& directory, DailyModel& model, const Company& company);
+    ~ShareDays();
+
+    DayFacts    facts (const Share& share, int day) const;
+    ShareMoment moment (const Share& share, int day, Progress progress, unsigned parts, DayFacts* facts = nullptr) const;
+    bool        sleeps (const Share& share, int day) const;                                    // nothing changes today
+    std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
+    const IntradayShape& shape (int day) const;
+
+    // The flows of any day, minute by minute: add each minute with its key.
+    FlowCursor flowCursor (const Share& share, const DayBar& bar) const { return FlowCursor (model.flowsOf (share, bar)); }
+    uint64_t   flowKey (const Share& share, int day, int minute) const;
+
+    // A trade from outside. False when the share doesn't trade at that price today.
+    bool     trade (const Share& share, int day, Progress progress, double price, int64_t volume);
+    unsigned tradesFromOutside() const { return outsideTrades; }
+
+private:
+    struct State;
+    State& stateOf (const Share& share) const;
+    void   begin (State& state, const Share& share, int day) const;
+
+    const Directory& directory;
+    DailyModel& model;
+    const Company& company;
+    std::unique_ptr<std::atomic<State*>[]> states;
+    std::atomic<unsigned> outsideTrades { 0 };
+    mutable std::mutex shapeMutex;
+    mutable std::map<int, std::unique_ptr<IntradayShape>> shapes;
+};
+
+// The part of a minute's flows that belongs to the first `amount` of its `whole`; adds up exactly.
+Flows partOf (const Flows& flows, int64_t amount, int64_t whole);
+
+} // namespace market

@@ -1,0 +1,127 @@
+#include "runtime/Connection.h"
+
+#include <utility>
+
+#include "runtime/Log.h"
+
+namespace runtime
+{
+constexpr Milliseconds timeToConnect { 30 };
+
+class Monitor : public Callback<bool>
+{
+public:
+    using Callback::Callback;
+    void tell (bool connected) { run ([this, connected] { send (connected); }); }
+};
+
+uint64_t Connection::number() const
+{
+    std::lock_guard lock (mutex);
+    return current;
+}
+
+bool Connection::isBlocked() const
+{
+    std::lock_guard lock (mutex);
+    return blocked;
+}
+
+void Connection::lose() { cut (false); }
+
+void Connection::block (std::optional<int> seconds)
+{
+    cut (true);
+    if (! seconds)
+        return;
+    std::lock_guard lock (mutex);
+    executor.postAfter (Milliseconds (*seconds * 1000), [this, number = blocks]
+    {
+        {
+            std::lock_guard inner (mutex);
+            if (number != blocks)
+                return;                                        // restored and lost again meanwhile
+        }
+        restore();
+    });
+}
+
+void Connection::cut (bool blockedNow)
+{
+    std::lock_guard lock (mutex);
+    blocked = blocked || blockedNow;
+    blocks += blockedNow ? 1 : 0;
+    if (std::exchange (current, 0) == 0)
+        return;
+    log ("The connection is lost");
+    for (const auto& registration : registrations.all())
+    {
+        registration->connectionLost();
+        if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
+            monitor->tell (false);
+    }
+}
+
+void Connection::restore()
+{
+    {
+        std::lock_guard lock (mutex);
+        blocked = false;
+    }
+    connectIfPossible();
+}
+
+void Connection::connectIfPossible()
+{
+    std::lock_guard lock (mutex);
+    if (current != 0 || blocked || std::exchange (connecting, true))
+        return;
+    executor.postAfter (timeToConnect, [this] { returned(); });
+}
+
+void Connection::returned()
+{
+    std::lock_guard lock (mutex);
+    connecting = false;
+    if (blocked || current != 0)
+        return;
+    current = ++last;
+    log ("Connected");
+
+    // Monitors hear of it when the last registration has its new snapshot.
+    const auto monitors = [this, number = current] (void*)
+    {
+        executor.post ([this, number]
+        {
+            std::lock_guard inner (mutex);
+            if (number == current)
+                for (const auto& registration : registrations.all())
+                    if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
+                        monitor->tell (true);
+        });
+    };
+    const std::shared_ptr<void> snapshots (nullptr, monitors);
+    for (const auto& registration : registrations.all())
+        registration->connectionReturned (snapshots);
+}
+
+void Connection::wait (Clock::time_point deadline, std::function<void (bool)> answer)
+{
+    if (number() != 0)
+        answer (true);
+    else if (Clock::now() >= deadline)
+        answer (false);
+    else
+    {
+        connectIfPossible();
+        executor.postAfter (Milliseconds (50), [this, deadline, answer = std::move (answer)] { wait (deadline, answer); });
+    }
+}
+
+std::string Connection::addMonitor (std::function<void (bool)> monitor)
+{
+    const auto key = "monitor " + registrations.newKey();
+    registrations.add (key, std::make_shared<Monitor> (executor, "monitor", "", std::move (monitor)));
+    return key;
+}
+}

@@ -1,0 +1,37 @@
+// The connection to the market's servers, as the program notices it.
+#pragma once
+
+#include <optional>
+
+#include "runtime/Registrations.h"
+
+namespace runtime
+{
+class Connection
+{
+public:
+    Connection (Executor& threads, Registrations& registered) : executor (threads), registrations (registered) {}
+
+    // Grows with each new connection; 0 while there is none. What began under another number has failed.
+    uint64_t number() const;
+
+    void lose();                                               // the next request connects anew
+    void block (std::optional<int> seconds);                   // unreachable for a while, or until restore()
+    void restore();
+    void connectIfPossible();                                  // soon
+    bool isBlocked() const;
+    void wait (Clock::time_point deadline, std::function<void (bool)> answer);
+
+    std::string addMonitor (std::function<void (bool)> monitor);
+
+private:
+    void cut (bool blockedNow);
+    void returned();
+
+    Executor& executor;
+    Registrations& registrations;
+    mutable std::mutex mutex;
+    uint64_t current = 1, last = 1, blocks = 0;
+    bool blocked = false, connecting = false;
+};
+}

@@ -1,0 +1,38 @@
+// The door of dvexctl: a socket in the run folder that only the same user can open.
+#pragma once
+
+#include <string>
+#include <thread>
+
+namespace runtime
+{
+constexpr const char* controlSocketFile = "market/control";
+
+class ControlSocket
+{
+public:
+    ControlSocket();
+    ~ControlSocket();                                    // waits for a running command
+
+private:
+    void run() const;
+    void serve (int connection) const;
+
+    int listener = -1, wakeUp = -1;
+    uint64_t fileNumber = 0;
+    std::thread thread;
+};
+
+// Address of a socket file in a folder. Socket addresses are short, so a deep folder is reached through a descriptor,
+// which must stay open until the address has been used.
+struct SocketAddress
+{
+    explicit SocketAddress (const std::string& file);
+    ~SocketAddress();
+    SocketAddress (const SocketAddress&) = delete;
+    SocketAddress& operator= (const SocketAddress&) = delete;
+
+    int folder = -1;
+    std::string path;
+};
+}

@@ -1,0 +1,49 @@
+// The few threads on which the library does everything that comes later: answers, pushes, saving. They sleep while
+// nothing is due.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace runtime
+{
+using Clock = std::chrono::steady_clock;
+using Milliseconds = std::chrono::milliseconds;
+
+class Executor
+{
+public:
+    using Task = std::function<void()>;
+
+    explicit Executor (unsigned threadCount);
+    ~Executor();
+
+    void post (Task task);
+    void postAfter (Milliseconds delay, Task task);      // tasks that are due at the same time start in the order given
+    void stop();                                         // waits for running tasks; the others are dropped
+    static bool isOwnThread();                           // of any executor
+
+private:
+    struct State                                         // shared with the threads: one of them may be the one that stops
+    {
+        std::mutex mutex;
+        std::condition_variable work, clock;             // one thread watches the clock, the others wait for work
+        std::deque<Task> ready;
+        std::multimap<Clock::time_point, Task> timed;
+        unsigned idle = 0;
+        bool clockWatched = false, stopping = false;
+
+        void run();
+        void wakeOne();
+    };
+
+    std::shared_ptr<State> state = std::make_shared<State>();
+    std::vector<std::thread> threads;
+};
+}

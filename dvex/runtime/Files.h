@@ -1,0 +1,15 @@
+// Files that the library keeps: written beside the old one and renamed over it, set aside when they can't be read.
+#pragma once
+
+#include <optional>
+#include <string>
+
+namespace runtime
+{
+bool makeFolder (const std::string& path, int mode = 0755);                // with its parents; false: not there afterwards
+std::optional<std::string> readFile (const std::string& path, size_t limit = 64'000'000);
+bool writeFile (const std::string& path, const std::string& content, int mode = 0644);   // a failure is logged
+bool appendLine (const std::string& path, const std::string& line, size_t limit);        // the file starts anew at the limit
+void setAside (const std::string& path);                                   // <path>.unreadable
+std::string fileNameFor (const std::string& text);                         // letters, digits and _ only
+}

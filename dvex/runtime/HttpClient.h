@@ -1,0 +1,53 @@
+// HTTP to real hosts: any number of requests on one thread, which starts with the first one.
+// Certificates are checked; redirects are followed for GET only, at most five and never from https to http.
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "runtime/Executor.h"
+
+namespace runtime
+{
+struct HttpRequest
+{
+    std::string url;
+    std::optional<std::string> form {};                  // POST with this body; none: GET
+    bool        json = false;                            // kind of the body
+    Milliseconds limit { 15'000 };                       // for everything, redirects included
+};
+
+struct HttpAnswer { int status = 0; std::string body; }; // status 0: no answer
+
+// "https://host", port and "/path?query" as one address; empty when a part is not what it should be.
+std::string httpAddress (const std::string& base, unsigned port, const std::string& path);
+std::string hostOf (const std::string& base);            // lower case, without port; empty: no http address
+
+class HttpClient
+{
+public:
+    using Callback = std::function<void (const HttpAnswer&)>;
+
+    HttpClient();
+    ~HttpClient();
+    void send (HttpRequest request, Callback callback);  // the callback runs on the client's thread: hand over, don't work there
+    void stop();                                         // what runs is given up without an answer
+
+private:
+    struct Transfer;
+    void run();
+    void begin (std::unique_ptr<Transfer> transfer);
+    void finished (void* handle, int result);
+
+    std::mutex mutex;
+    std::thread thread;
+    std::vector<std::unique_ptr<Transfer>> waiting;
+    std::vector<std::unique_ptr<Transfer>> running;      // the client's thread only
+    void* multi = nullptr;
+    bool stopping = false;
+};
+}

@@ -1,0 +1,122 @@
+#include "runtime/Json.h"
+
+#include <charconv>
+
+#include <rapidjson/prettywriter.h>
+#include <rapidjson/stringbuffer.h>
+#include <rapidjson/writer.h>
+
+namespace json
+{
+std::string quoted (std::string_view text)
+{
+    std::string result = "\"";
+    for (const char c : text)
+    {
+        if (c == '"' || c == '\\')
+            (result += '\\') += c;
+        else if (c == '\n')
+            result += "\\n";
+        else if (c == '\r')
+            result += "\\r";
+        else if (c == '\t')
+            result += "\\t";
+        else if (static_cast<unsigned char> (c) < 0x20)
+        {
+            constexpr char digits[] = "0123456789abcdef";
+            ((result += "\\u00") += digits[c >> 4]) += digits[c & 15];
+        }
+        else
+            result += c;
+    }
+    return result + '"';
+}
+
+std::string numberText (double number)
+{
+    char buffer[32];
+    return { buffer, std::to_chars (buffer, buffer + sizeof (buffer), number).ptr };
+}
+
+Value raw (std::string jsonText)
+{
+    Value value;
+    value.text = std::move (jsonText);
+    return value;
+}
+
+Object& Object::add (std::string_view name, const Value& value)
+{
+    if (! value.text.empty())
+        members += (members.empty() ? "" : ",") + quoted (name) + ":" + value.text;
+    return *this;
+}
+
+Array& Array::add (const Value& value)
+{
+    if (! value.text.empty())
+        values += (values.empty() ? "" : ",") + value.text;
+    return *this;
+}
+
+rapidjson::Document parse (std::string_view text)
+{
+    rapidjson::Document document;
+    document.Parse<rapidjson::kParseIterativeFlag> (text.data(), text.size());
+    if (document.HasParseError())
+        document.SetNull();
+    return document;
+}
+
+std::string pretty (std::string_view text)
+{
+    const auto document = parse (text);
+    if (document.IsNull())
+        return std::string (text);
+    rapidjson::StringBuffer buffer;
+    rapidjson::PrettyWriter<rapidjson::StringBuffer> writer (buffer);
+    writer.SetIndent (' ', 2);
+    writer.SetFormatOptions (rapidjson::kFormatSingleLineArray);
+    document.Accept (writer);
+    return buffer.GetString();
+}
+
+const rapidjson::Value* member (const rapidjson::Value& object, const char* name)
+{
+    if (! object.IsObject())
+        return nullptr;
+    const auto found = object.FindMember (name);
+    return found == object.MemberEnd() ? nullptr : &found->value;
+}
+
+std::string text (const rapidjson::Value& object, const char* name)
+{
+    const auto* value = member (object, name);
+    if (value == nullptr)
+        return {};
+    if (value->IsString())
+        return { value->GetString(), value->GetStringLength() };
+    if (value->IsInt64())
+        return std::to_string (value->GetInt64());
+    return value->IsDouble() ? numberText (value->GetDouble()) : std::string();
+}
+
+int64_t number (const rapidjson::Value& object, const char* name, int64_t fallback)
+{
+    const auto* value = member (object, name);
+    if (value == nullptr)
+        return fallback;
+    if (value->IsInt64())
+        return value->GetInt64();
+    int64_t result = fallback;
+    if (value->IsString())
+        std::from_chars (value->GetString(), value->GetString() + value->GetStringLength(), result);
+    return result;
+}
+
+bool truth (const rapidjson::Value& object, const char* name)
+{
+    const auto* value = member (object, name);
+    return value != nullptr && value->IsBool() && value->GetBool();
+}
+}

@@ -1,0 +1,50 @@
+// Everything that lives between dvx_init and dvx_fini.
+#pragma once
+
+#include "market/Exchange.h"
+#include "runtime/Calls.h"
+#include "runtime/Connection.h"
+#include "runtime/ControlSocket.h"
+#include "runtime/HttpClient.h"
+#include "runtime/Remembered.h"
+#include "runtime/Search.h"
+#include "runtime/Settings.h"
+#include "services/AccountStore.h"
+#include "services/VerificationCodes.h"
+
+namespace runtime
+{
+class Library
+{
+public:
+    static std::shared_ptr<Library> running();           // null before dvx_init and after dvx_fini
+    static void start (const std::string& settings);
+    static void finish();
+
+    explicit Library (Settings chosen);
+    ~Library();
+
+    enum class Server { market, account };               // a lost connection concerns the market's servers only
+
+    // Notes the call and runs `answer` once on a library thread, after the simulated delay.
+    void request (const std::string& name, const Arguments& arguments, std::function<void (const Fate&)> answer, Server server = Server::market);
+    Milliseconds delay() const;
+
+    const Settings settings;
+    Executor executor;
+    market::Exchange exchange;
+    Registrations registrations { executor };
+    Connection connection { executor, registrations };
+    Calls calls;
+    Search search { exchange };
+    Remembered remembered { executor };
+    HttpClient http;
+    service::AccountStore accounts;
+    service::VerificationCodes codes;
+
+private:
+    void answerWhenConnected (uint64_t connectionNumber, Fate fate, const std::function<void (const Fate&)>& answer, int patience);
+
+    std::unique_ptr<ControlSocket> control;
+};
+}

@@ -1,0 +1,39 @@
+#include "runtime/Log.h"
+
+#include <cstdio>
+#include <utility>
+#include <ctime>
+#include <mutex>
+
+#include "market/Exchange.h"
+#include "runtime/Files.h"
+
+namespace runtime
+{
+void log (const std::string& line)
+{
+    static std::mutex mutex;
+    static bool complained = false;
+    constexpr long sizeLimit = 2'000'000;
+
+    const std::string file = "market/log.txt";
+    std::lock_guard lock (mutex);
+    makeFolder ("market");
+    auto* out = std::fopen (file.c_str(), "ae");
+    if (out != nullptr && std::ftell (out) > sizeLimit)
+    {
+        std::fclose (out);
+        std::rename (file.c_str(), (file + ".old").c_str());
+        out = std::fopen (file.c_str(), "ae");
+    }
+
+    if (out == nullptr)
+    {
+        if (! std::exchange (complained, true))
+            std::fprintf (stderr, "Market data library: %s can't be written. %s\n", file.c_str(), line.c_str());
+        return;
+    }
+    std::fprintf (out, "%s %s\n", market::timeText (std::time (nullptr)).c_str(), line.c_str());
+    std::fclose (out);
+}
+}

@@ -1,0 +1,134 @@
+// Look-ups go straight to the exchange.
+#include <dvex/lookups.h>
+
+#include <algorithm>
+#include <ctime>
+
+#include "runtime/Library.h"
+
+using runtime::Library;
+
+int32_t v1::getSizeOfKline() { return sizeof (HisQuote); }
+
+bool v1::QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step)
+{
+    out = {};
+    const auto library = Library::running();
+    const auto* found = library ? library->exchange.find (code) : nullptr;
+    if (found != nullptr && step != 0)
+    {
+        const auto& list = library->exchange.listOf (found->code);
+        const auto place = std::find (list.begin(), list.end(), found->code);
+        if (place == list.end())
+            return false;
+        const auto count = static_cast<int64_t> (list.size());
+        const auto next = ((place - list.begin() + step) % count + count) % count;
+        found = library->exchange.find (list[static_cast<size_t> (next)]);
+    }
+    if (found == nullptr)
+        return false;
+    out = *found;
+    return true;
+}
+
+bool v1::QZdata_GetCNName (Minimal& out, const std::string& code)
+{
+    out = {};
+    const auto library = Library::running();
+    if (! library)
+        return false;
+    if (const auto* security = library->exchange.find (code))
+        out = { security->code, security->name };
+    else if (const auto* block = library->exchange.findBlock (code))
+        out = { block->code.empty() ? block->id : block->code, block->name };
+    return ! out.code.empty();
+}
+
+bool v1::QZdata_GetBlockInfo (const std::string& idOrCode, stBlock& out)
+{
+    out = {};
+    const auto library = Library::running();
+    const auto* block = library ? library->exchange.findBlock (idOrCode) : nullptr;
+    if (block != nullptr)
+        out = *block;
+    return block != nullptr;
+}
+
+static int copyBlocks (const std::vector<const v1::stBlock*>& blocks, std::vector<v1::stBlock>& out)
+{
+    for (const auto* block : blocks)
+        out.push_back (*block);
+    return static_cast<int> (out.size());
+}
+
+int v1::QZdata_GetBlockInfoWithType (eBlockType type, std::vector<stBlock>& out)
+{
+    out.clear();
+    const auto library = Library::running();
+    return library ? copyBlocks (library->exchange.blocksOfType (type), out) : 0;
+}
+
+int v1::QZdata_getRelationBlockWithObj (const std::string& code, std::vector<stBlock>& out)
+{
+    out.clear();
+    const auto library = Library::running();
+    return library ? copyBlocks (library->exchange.blocksOf (code), out) : 0;
+}
+
+v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)
+{
+    constexpr int industry = 4;
+    if (const auto library = Library::running())
+        for (const auto* block : library->exchange.blocksOf (code))
+            if (block->kind == industry)
+                return *block;
+    return {};
+}
+
+std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
+{
+    const auto library = Library::running();
+    const auto* security = library ? library->exchange.find (code) : nullptr;
+    if (security == nullptr)
+        return {};
+    if (security->type == 0)
+        return security->code;
+
+    struct Measure { std::string_view beginning, index; };
+    static constexpr Measure measures[] { { "SH688", "SH000688" }, { "SH", "SH000001" }, { "SZ30", "SZ399006" }, { "SZ", "SZ399001" } };
+    for (const auto& measure : measures)
+        if (security->code.starts_with (measure.beginning))
+            return std::string (measure.index);
+    return "SH000001";                                   // sector blocks
+}
+
+int v1::QZdata_GetObjList (const std::string& code, std::vector<std::string>& out)
+{
+    out.clear();
+    const auto library = Library::running();
+    if (const auto* security = library ? library->exchange.find (code) : nullptr)
+        out = library->exchange.listOf (security->code);
+    return static_cast<int> (out.size());
+}
+
+std::list<std::shared_ptr<v1::Financial>> v1::QZdata_getFin (const std::vector<std::string>& codes)
+{
+    std::list<std::shared_ptr<Financial>> figures;
+    if (const auto library = Library::running())
+        for (const auto& code : codes)
+            if (auto record = library->exchange.financial (code))
+                figures.push_back (std::move (record));
+    return figures;
+}
+
+int64_t dvex::QZdata_getCapital (const std::string& code, int64_t time)
+{
+    const auto library = Library::running();
+    return library ? static_cast<int64_t> (library->exchange.capitalOn (code, time)) : 0;
+}
+
+int64_t dvex::marketTime()
+{
+    const auto library = Library::running();
+    return library ? library->exchange.now() : std::time (nullptr);
+}

@@ -1,0 +1,119 @@
+// IMinStock: minutes of today, live, and of past days.
+#include <dvex/objects.h>
+
+#include <cstring>
+
+#include "runtime/Watch.h"
+
+struct norvek::MinuteMessage { market::MinuteDay day; };
+
+namespace runtime
+{
+static const std::string minuteKind = "IMinStock";
+
+static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& asked)
+{
+    if (day.minutes.empty())
+        day = {};                                        // no data for that day
+    else
+        day.head.code = asked;
+    return { std::make_shared<norvek::MinuteMessage> (norvek::MinuteMessage { std::move (day) }) };
+}
+
+class MinuteWatch : public Watch<norvek::GluedMinChart>
+{
+public:
+    using Watch::Watch;
+
+private:
+    void snapshot (bool) override { deliverMinutes (exchange.minutes (code, 0)); }
+
+    void changes() override
+    {
+        auto today = exchange.minutes (code, 0);
+        auto& minutes = today.minutes;
+        auto first = std::lower_bound (minutes.begin(), minutes.end(), last.time, [] (const auto& minute, int64_t time) { return minute.time < time; });
+        if (first != minutes.end() && std::memcmp (&*first, &last, sizeof (last)) == 0)
+            ++first;
+        minutes.erase (minutes.begin(), first);
+        if (! minutes.empty())
+            deliverMinutes (std::move (today));
+    }
+
+    bool dayChanged() override
+    {
+        last = {};
+        return true;
+    }
+
+    void deliverMinutes (market::MinuteDay day)
+    {
+        last = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();
+        send (minuteMessage (std::move (day), label), Status::data);
+    }
+
+    uint64_t changeCount() const override { return exchange.changeCount (code); }
+
+    v1::HisQuote last;
+};
+}
+
+using MinuteObject = runtime::Object<IMinStock, std::string>;
+
+std::shared_ptr<IMinStock> IMinStock::get (const std::string& code)
+{
+    const auto library = runtime::Library::running();
+    return library && library->exchange.find (code) != nullptr ? std::make_shared<MinuteObject> (MinuteObject { {}, code }) : nullptr;
+}
+
+std::string IMinStock::addCallback (Callback callback)
+{
+    return runtime::addWatch<runtime::MinuteWatch> (runtime::minuteKind, static_cast<MinuteObject*> (this)->label, std::move (callback));
+}
+
+unsigned IMinStock::removeCallback (const std::string& key)
+{
+    return runtime::removeWatch (runtime::minuteKind, static_cast<MinuteObject*> (this)->label, key);
+}
+
+void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd, Callback callback)
+{
+    const auto library = runtime::Library::running();
+    if (! library)
+        return;
+    library->request ("IMinStock::getHisMin", { code, yyyymmdd },
+                      [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const runtime::Fate& fate)
+    {
+        const auto day = market::beijingMidnight (market::parseTime (yyyymmdd));
+        const bool wanted = fate.kind == runtime::Fate::Kind::normal && market::parseTime (yyyymmdd) != 0 && exchange.find (code) != nullptr;
+        const auto status = fate.kind == runtime::Fate::Kind::failed ? runtime::Status::failed : runtime::Status::data;
+        if (callback)
+            callback (runtime::minuteMessage (wanted ? exchange.minutes (runtime::upperCase (code), day) : market::MinuteDay(), code), status);
+    });
+}
+
+void IMinStock::tradeCalendar (const std::string& code, std::function<void (const std::string&, const std::vector<std::string>&)> callback)
+{
+    const auto library = runtime::Library::running();
+    if (! library)
+        return;
+    library->request ("IMinStock::tradeCalendar", { code }, [&exchange = library->exchange, code, callback = std::move (callback)] (const runtime::Fate& fate)
+    {
+        std::vector<std::string> days;
+        if (fate.kind == runtime::Fate::Kind::normal && exchange.find (code) != nullptr)
+            for (const auto day : exchange.minuteDays (runtime::upperCase (code)))
+            {
+                auto text = market::dateText (day);
+                std::erase (text, '-');
+                days.push_back (std::move (text));
+            }
+        if (callback)
+            callback (code, days);
+    });
+}
+
+v1::MinHead IMinStock::to_minhead (const norvek::GluedMinChart& chart) { return chart.message ? chart.message->day.head : v1::MinHead(); }
+std::vector<v1::HisQuote> IMinStock::to_min (const norvek::GluedMinChart& chart)
+{
+    return chart.message ? chart.message->day.minutes : std::vector<v1::HisQuote>();
+}

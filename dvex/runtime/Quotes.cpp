@@ -1,0 +1,49 @@
+// IFullQuoteStock: quote, money flows and order book of one security, index or sector block.
+#include <dvex/objects.h>
+
+#include "runtime/Watch.h"
+
+struct norvek::QuoteMessage { market::Moment moment; };
+
+namespace runtime
+{
+static const std::string quoteKind = "IFullQuoteStock";
+
+class QuoteWatch : public Watch<norvek::GluedQuote>
+{
+public:
+    using Watch::Watch;
+
+private:
+    void snapshot (bool) override { changes(); }
+    void changes() override
+    {
+        send ({ std::make_shared<norvek::QuoteMessage> (norvek::QuoteMessage { exchange.moment (label) }) }, Status::data);
+    }
+    uint64_t changeCount() const override { return exchange.changeCount (label); }
+};
+}
+
+using QuoteObject = runtime::Object<IFullQuoteStock, std::string>;
+
+std::shared_ptr<IFullQuoteStock> IFullQuoteStock::get (const std::string& code)
+{
+    const auto library = runtime::Library::running();
+    const auto* security = library ? library->exchange.find (code) : nullptr;
+    return security == nullptr ? nullptr : std::make_shared<QuoteObject> (QuoteObject { {}, security->code });
+}
+
+std::string IFullQuoteStock::addCallback (Callback callback)
+{
+    return runtime::addWatch<runtime::QuoteWatch> (runtime::quoteKind, static_cast<QuoteObject*> (this)->label, std::move (callback));
+}
+
+unsigned IFullQuoteStock::removeCallback (const std::string& key)
+{
+    return runtime::removeWatch (runtime::quoteKind, static_cast<QuoteObject*> (this)->label, key);
+}
+
+v1::Dyna IFullQuoteStock::to_dyna (const norvek::GluedQuote& quote) { return quote.message ? quote.message->moment.quote : v1::Dyna(); }
+v1::FundFlow IFullQuoteStock::to_fundflow (const norvek::GluedQuote& quote) { return quote.message ? quote.message->moment.flows : v1::FundFlow(); }
+v1::FiveOrder IFullQuoteStock::to_fiveorder (const norvek::GluedQuote& quote) { return quote.message ? quote.message->moment.orders : v1::FiveOrder(); }
+bool IFullQuoteStock::is_time2clear (const norvek::GluedQuote& quote) { return quote.message && quote.message->moment.timeToClear; }

@@ -1,0 +1,39 @@
+// What the library keeps for the program between two runs: recently browsed securities and copies of watch lists.
+#pragma once
+
+#include <mutex>
+
+#include <dvex/records.h>
+
+#include "runtime/Executor.h"
+
+namespace runtime
+{
+class Remembered
+{
+public:
+    struct Group { std::string name; std::vector<std::string> codes; };
+
+    explicit Remembered (Executor& threads) : executor (threads) {}
+
+    std::vector<v1::Minimal> recent();
+    void setRecent (std::vector<v1::Minimal> securities);
+
+    std::vector<Group> groups (const std::string& user);
+    void putGroup (const std::string& user, const Group& group);
+    void clearGroups (const std::string& user);
+
+    void save();                                         // when something changed
+
+private:
+    void load();
+    void changed();
+    std::string text() const;
+
+    Executor& executor;
+    std::mutex mutex, saving;
+    std::vector<v1::Minimal> browsed;
+    std::map<std::string, std::vector<Group>> users;
+    bool loaded = false, unsaved = false;
+};
+}

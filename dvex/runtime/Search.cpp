@@ -1,0 +1,108 @@
+#include "runtime/Search.h"
+
+#include <algorithm>
+#include <mutex>
+#include <tuple>
+
+#include <dvex/lookups.h>
+
+#include "runtime/Library.h"
+
+namespace runtime
+{
+enum Kind { functionKey = 9001, indicator = 9002 };
+enum Wanted { stocks = 1, functionKeys = 2, indicatorNames = 4, blocks = 8 + 16, indices = 32 };
+
+const std::vector<Search::Row>& Search::securities() const
+{
+    std::call_once (prepared, [this]
+    {
+        securityRows.reserve (exchange.securities().size());
+        for (const auto& security : exchange.securities())
+        {
+            Row row;
+            row.keys = { upperCase (security.code), upperCase (security.shortCode), upperCase (security.name), std::string (exchange.initialsOf (security.code)) };
+            row.order = security.shortCode;
+            row.wanted = security.type == 0 ? indices : security.type == 1 ? blocks : stocks;
+            row.rank = security.type == 0 ? 1 : security.type == 1 ? 2 : 0;
+            row.security = &security;
+            securityRows.push_back (std::move (row));
+        }
+    });
+    return securityRows;
+}
+
+void Search::setRows (int kind, const std::vector<std::string>& codes, const std::vector<std::string>& names)
+{
+    std::vector<Row> rows;
+    for (size_t i = 0; i < std::min (codes.size(), names.size()); ++i)
+    {
+        Row row;
+        row.own.code = kind == indicator ? names[i] : codes[i];
+        row.own.name = names[i];
+        row.own.shortCode = codes[i];
+        row.own.kind = row.own.subKind = kind;
+        row.keys = { upperCase (codes[i]), upperCase (names[i]), "", "" };
+        row.order = codes[i];
+        row.wanted = kind == indicator ? indicatorNames : functionKeys;
+        row.rank = kind == indicator ? 4 : 3;
+        rows.push_back (std::move (row));
+    }
+    std::unique_lock lock (mutex);
+    (kind == indicator ? indicators : functions).swap (rows);
+}
+
+void Search::collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found)
+{
+    for (const auto& row : rows)
+        if ((row.wanted & mask) != 0 && std::any_of (row.keys.begin(), row.keys.end(), [&] (const auto& key) { return key.starts_with (text); }))
+            found.emplace_back (std::find (row.keys.begin(), row.keys.end(), text) == row.keys.end(), &row);
+}
+
+std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask) const
+{
+    if (asked.empty())
+        return {};
+
+    const auto text = upperCase (asked);
+    std::vector<std::pair<bool, const Row*>> found;      // first: not the whole key
+    const auto& known = securities();
+    std::shared_lock lock (mutex);
+    collect (known, text, mask, found);
+    collect (functions, text, mask, found);
+    collect (indicators, text, mask, found);
+    std::stable_sort (found.begin(), found.end(), [] (const auto& a, const auto& b)
+    {
+        return std::tie (a.first, a.second->rank, a.second->order) < std::tie (b.first, b.second->rank, b.second->order);
+    });
+
+    std::vector<v1::ObjInfo> result;
+    result.reserve (found.size());
+    for (const auto& [partly, row] : found)
+        result.push_back (row->security != nullptr ? *row->security : row->own);
+    return result;
+}
+}
+
+int v1::QZdata_SpiritChange (const std::string& text, int max, const std::function<void (const std::vector<ObjInfo>&)>& callback, int mask)
+{
+    const auto library = runtime::Library::running();
+    auto found = library ? library->search.find (text, mask) : std::vector<ObjInfo>();
+    const auto count = static_cast<int> (found.size());
+    found.resize (std::min (found.size(), static_cast<size_t> (std::max (max, 0))));
+    if (callback)
+        callback (found);
+    return count;
+}
+
+void v1::QZdata_updateFunctionKeyInfo (const std::vector<std::string>& keys, const std::vector<std::string>& names, int)
+{
+    if (const auto library = runtime::Library::running())
+        library->search.setRows (runtime::functionKey, keys, names);
+}
+
+void v1::QZdata_updateFormulaInfo (const std::vector<std::string>& initials, const std::vector<std::string>& names, int)
+{
+    if (const auto library = runtime::Library::running())
+        library->search.setRows (runtime::indicator, initials, names);
+}

@@ -1,0 +1,39 @@
+// Keyboard search over securities, blocks, and the function keys and indicators that the program names.
+#pragma once
+
+#include <array>
+#include <mutex>
+#include <shared_mutex>
+
+#include "market/Exchange.h"
+
+namespace runtime
+{
+class Search
+{
+public:
+    explicit Search (const market::Exchange& market) : exchange (market) {}
+
+    std::vector<v1::ObjInfo> find (const std::string& text, int mask) const;   // best matches first
+    void setRows (int kind, const std::vector<std::string>& codes, const std::vector<std::string>& names);
+
+private:
+    struct Row
+    {
+        std::array<std::string, 4> keys;                 // what the text is compared with, in capitals
+        std::string order;                               // among rows of one kind
+        int wanted = 0, rank = 0;                        // bits of the mask; stocks, indices, blocks, functions, indicators
+        const v1::ObjInfo* security = nullptr;
+        v1::ObjInfo own;                                 // functions and indicators
+    };
+
+    const std::vector<Row>& securities() const;
+    static void collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found);
+
+    const market::Exchange& exchange;
+    mutable std::once_flag prepared;
+    mutable std::vector<Row> securityRows;
+    mutable std::shared_mutex mutex;
+    std::vector<Row> functions, indicators;
+};
+}

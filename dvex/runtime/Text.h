@@ -1,0 +1,21 @@
+// Texts as they travel in requests.
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace runtime
+{
+using Arguments = std::vector<std::string>;
+using Fields = std::map<std::string, std::string, std::less<>>;
+
+std::string decoded (std::string_view text);             // form-encoded: "%E8%87%AA" and "+"
+Fields      formFields (std::string_view text);          // "phone=1&code=2"
+std::string upperCase (std::string_view text);           // ASCII letters only
+std::string lowerCase (std::string_view text);
+std::vector<std::string> split (std::string_view text, char separator);    // empty parts are left out
+std::string joined (const Arguments& parts, std::string_view separator);
+std::string secret (const std::string& text);            // how a password or token shows in `status`
+}

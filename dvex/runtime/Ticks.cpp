@@ -1,0 +1,167 @@
+// ITick and IPriVol: the trades of the day, one by one and by price.
+#include <dvex/objects.h>
+
+#include <unordered_map>
+
+#include "runtime/Watch.h"
+
+struct norvek::TickMessage { ITick::TickHead head; std::vector<v1::Tick> ticks {}; };
+struct norvek::PriceMessage { IPriVol::PriVolHead head; std::vector<v1::stPriVol> prices {}; };
+
+namespace runtime
+{
+static const std::string tickKind = "ITick", priceKind = "IPriVol";
+
+class TickWatch : public Watch<norvek::Ticks>
+{
+public:
+    using Watch::Watch;
+
+private:
+    // The newest ones are on screen first; the rest of the day follows backwards.
+    void snapshot (bool again) override
+    {
+        constexpr ptrdiff_t firstBatch = 200, laterBatches = 1000;
+        if (again)
+            clear();
+        previousClose = exchange.moment (code).quote.previousClose;
+        const auto ticks = exchange.ticks (code);
+        lastTime = ticks.empty() ? 0 : ticks.back().time;
+        auto end = ticks.end();
+        auto size = firstBatch;
+        do
+        {
+            const auto begin = end - std::min (size, end - ticks.begin());
+            if (! deliverTicks ({ begin, end }))
+                return;
+            end = begin;
+            size = laterBatches;
+        }
+        while (end != ticks.begin());
+    }
+
+    void changes() override
+    {
+        auto ticks = exchange.ticks (code, lastTime);
+        if (ticks.empty())
+            return;
+        lastTime = ticks.back().time;
+        deliverTicks (std::move (ticks));
+    }
+
+    bool dayChanged() override
+    {
+        previousClose = exchange.moment (code).quote.previousClose;
+        lastTime = 0;
+        clear();
+        return true;
+    }
+
+    void clear() { send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, true } }) }, Status::data); }
+    bool deliverTicks (std::vector<v1::Tick> ticks)
+    {
+        return send ({ std::make_shared<norvek::TickMessage> (norvek::TickMessage { { label, previousClose, false }, std::move (ticks) }) }, Status::data);
+    }
+
+    uint64_t changeCount() const override { return exchange.changeCount (code); }
+
+    int64_t lastTime = 0;
+    double previousClose = 0;
+};
+
+class PriceWatch : public Watch<norvek::PriceVolume>
+{
+public:
+    using Watch::Watch;
+
+private:
+    void snapshot (bool again) override
+    {
+        if (again)
+            clear();
+        previousClose = exchange.moment (code).quote.previousClose;
+        sent.clear();
+        deliverPrices (takeChanged());
+    }
+
+    void changes() override
+    {
+        if (auto changed = takeChanged(); ! changed.empty())
+            deliverPrices (std::move (changed));
+    }
+
+    bool dayChanged() override
+    {
+        previousClose = exchange.moment (code).quote.previousClose;
+        sent.clear();
+        clear();
+        return true;
+    }
+
+    std::vector<v1::stPriVol> takeChanged()
+    {
+        auto prices = exchange.priceVolumes (code);
+        std::erase_if (prices, [this] (const v1::stPriVol& price)
+        {
+            auto& told = sent[price.price];
+            const auto volume = price.buy + price.sell;
+            return std::exchange (told, volume) == volume;
+        });
+        return prices;
+    }
+
+    void clear() { send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, true } }) }, Status::data); }
+    void deliverPrices (std::vector<v1::stPriVol> prices)
+    {
+        send ({ std::make_shared<norvek::PriceMessage> (norvek::PriceMessage { { label, previousClose, false }, std::move (prices) }) }, Status::data);
+    }
+
+    uint64_t changeCount() const override { return exchange.changeCount (code); }
+
+    std::unordered_map<double, int64_t> sent;            // price -> shares told
+    double previousClose = 0;
+};
+
+template <typename Interface> static std::shared_ptr<Interface> findObject (const std::string& code)
+{
+    const auto library = Library::running();
+    using ObjectOfCode = Object<Interface, std::string>;
+    return library && library->exchange.find (code) != nullptr ? std::make_shared<ObjectOfCode> (ObjectOfCode { {}, code }) : nullptr;
+}
+}
+
+using TickObject = runtime::Object<ITick, std::string>;
+using PriceObject = runtime::Object<IPriVol, std::string>;
+
+std::shared_ptr<ITick> ITick::get (const std::string& code) { return runtime::findObject<ITick> (code); }
+
+std::string ITick::addCallback (Callback callback)
+{
+    return runtime::addWatch<runtime::TickWatch> (runtime::tickKind, static_cast<TickObject*> (this)->label, std::move (callback));
+}
+
+unsigned ITick::removeCallback (const std::string& key)
+{
+    return runtime::removeWatch (runtime::tickKind, static_cast<TickObject*> (this)->label, key);
+}
+
+ITick::TickHead ITick::to_tickhead (const norvek::Ticks& ticks) { return ticks.message ? ticks.message->head : TickHead(); }
+std::vector<v1::Tick> ITick::to_tick (const norvek::Ticks& ticks) { return ticks.message ? ticks.message->ticks : std::vector<v1::Tick>(); }
+
+std::shared_ptr<IPriVol> IPriVol::get (const std::string& code) { return runtime::findObject<IPriVol> (code); }
+
+std::string IPriVol::addCallback (Callback callback)
+{
+    return runtime::addWatch<runtime::PriceWatch> (runtime::priceKind, static_cast<PriceObject*> (this)->label, std::move (callback));
+}
+
+unsigned IPriVol::removeCallback (const std::string& key)
+{
+    return runtime::removeWatch (runtime::priceKind, static_cast<PriceObject*> (this)->label, key);
+}
+
+IPriVol::PriVolHead IPriVol::to_pvhead (const norvek::PriceVolume& prices) { return prices.message ? prices.message->head : PriVolHead(); }
+std::vector<v1::stPriVol> IPriVol::to_privol (const norvek::PriceVolume& prices)
+{
+    return prices.message ? prices.message->prices : std::vector<v1::stPriVol>();
+}

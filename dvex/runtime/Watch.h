@@ -1,0 +1,123 @@
+// A live registration of one of the object interfaces: the whole state first, then the changes, computed only when
+// something has changed and the receiver has taken the last one.
+#pragma once
+
+#include "runtime/Library.h"
+
+namespace runtime
+{
+constexpr Milliseconds leastPause { 2900 };              // between two pushes; pulses come each second
+
+template <typename Message> class Watch : public Callback<const Message&, Status>
+{
+public:
+    using Base = Callback<const Message&, Status>;
+
+    Watch (Library& owner, std::string kindOfObject, std::string labelText, typename Base::Function function)
+        : Base (owner.executor, std::move (kindOfObject), std::move (labelText), std::move (function)), library (owner), exchange (owner.exchange)
+    {
+    }
+
+    void begin()                                         // once, after it was added
+    {
+        const auto name = this->kind + "::addCallback";
+        library.calls.record (name, { this->label });
+        const auto fate = library.calls.take (name);
+        const auto wait = fate.delay ? Milliseconds (*fate.delay) : library.delay();
+        library.executor.postAfter (wait, [self = this->shared_from_this(), this, fate]
+        {
+            if (fate.kind == Fate::Kind::normal)
+                startSnapshot (nullptr);
+            else
+                this->run ([this, failed = fate.kind == Fate::Kind::failed] { this->send (Message {}, failed ? Status::failed : Status::data); });
+        });
+    }
+
+    void pulse (Clock::time_point now, bool hurried) override
+    {
+        if (! isLive() || this->ended || this->isBusy() || (now < nextTurn.load() && ! (hurried && canHurry)))
+            return;
+        const auto day = exchange.currentDay();
+        const auto count = changeCount();
+        if (day == seenDay && count == seenCount)
+            return;
+        const bool newDay = seenDay.exchange (day) != day;
+        seenCount = count;
+        nextTurn = now + leastPause;
+        this->run ([this, newDay]
+        {
+            if (isLive() && (! newDay || dayChanged()))
+                changes();
+        });
+    }
+
+    bool needsPulse() const override { return ! this->ended; }
+    void connectionReturned (std::shared_ptr<void> told) override { startSnapshot (std::move (told)); }
+    void end() override
+    {
+        this->run ([this]
+        {
+            if (! this->ended.exchange (true))
+                this->send (Message {}, Status::ended);
+        });
+    }
+
+protected:
+    virtual void snapshot (bool again) = 0;              // `again`: the receiver has an older state
+    virtual void changes() = 0;
+    virtual bool dayChanged() { return true; }           // false: nothing more to send now
+    virtual uint64_t changeCount() const = 0;
+
+    Library& library;
+    const market::Exchange& exchange;
+    const std::string code = upperCase (this->label);    // as the exchange writes it
+    bool canHurry = true;
+
+private:
+    void startSnapshot (std::shared_ptr<void> told)
+    {
+        this->run ([this, told = std::move (told)]
+        {
+            const auto connection = library.connection.number();
+            if (isLive() || this->ended || connection == 0)
+                return;
+            seenDay = exchange.currentDay();
+            seenCount = changeCount();
+            snapshot (std::exchange (sentBefore, true));
+            nextTurn = Clock::now() + leastPause;
+            liveConnection = connection;
+        });
+    }
+
+    // It has the present state and gets changes. After a lost connection the next one brings a new snapshot.
+    bool isLive() const { return liveConnection != 0 && liveConnection == library.connection.number(); }
+
+    std::atomic<uint64_t> liveConnection { 0 };
+    bool sentBefore = false;
+    std::atomic<int64_t> seenDay { 0 };
+    std::atomic<uint64_t> seenCount { 0 };
+    std::atomic<Clock::time_point> nextTurn { Clock::time_point() };
+};
+
+// The object that `get` returns: the interface has no data of its own, so everything is in here.
+template <typename Interface, typename Label> struct Object : Interface { Label label; };
+
+// Registers a watch and returns its key. The key names interface and label: another object's key is not known here.
+template <typename WatchType, typename... Arguments> std::string addWatch (const std::string& kind, const std::string& label, Arguments&&... arguments)
+{
+    const auto library = Library::running();
+    if (! library)
+        return kind + " ended";
+    const auto key = kind + " " + label + " " + library->registrations.newKey();
+    const auto watch = std::make_shared<WatchType> (*library, kind, label, std::forward<Arguments> (arguments)...);
+    library->registrations.add (key, watch);
+    watch->begin();
+    return key;
+}
+
+inline unsigned removeWatch (const std::string& kind, const std::string& label, const std::string& key)
+{
+    const auto library = Library::running();
+    return library && key.starts_with (kind + " " + label + " ") && library->registrations.remove (key) ? 1 : 0;
+}
+}

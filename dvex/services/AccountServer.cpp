@@ -1,0 +1,293 @@
+#include "services/AccountServer.h"
+
+#include <algorithm>
+
+namespace service
+{
+using runtime::Fields;
+
+namespace
+{
+struct Refusal { int code; std::string message; };
+
+const Refusal missingField { 400, "请求信息不完整" }, badToken { 401, "登录已失效，请重新登录" }, wrongCode { 410, "验证码错误或已过期" },
+              unknownPhone { 404, "该手机号尚未注册" }, takenPhone { 409, "该手机号已注册" };
+
+const std::string& need (const Fields& fields, const std::string& name)
+{
+    const auto field = fields.find (name);
+    if (field == fields.end() || field->second.empty())
+        throw missingField;
+    return field->second;
+}
+
+std::string optional (const Fields& fields, const std::string& name)
+{
+    const auto field = fields.find (name);
+    return field == fields.end() ? "" : field->second;
+}
+
+const std::string& needPhone (const Fields& fields)
+{
+    const auto& phone = need (fields, "phone");
+    if (phone.size() != 11 || phone[0] != '1' || ! std::all_of (phone.begin(), phone.end(), [] (char c) { return c >= '0' && c <= '9'; }))
+        throw Refusal { 400, "请输入正确的手机号" };
+    return phone;
+}
+
+const std::string& needNewPassword (const Fields& fields)
+{
+    const auto& password = need (fields, "password");
+    if (password.size() < 6 || password.size() > 60)
+        throw Refusal { 400, "密码长度应为6至20位" };
+    return password;
+}
+
+Account needToken (Library& library, const Fields& fields)
+{
+    if (auto account = library.accounts.byToken (need (fields, "token")))
+        return *account;
+    throw badToken;
+}
+
+void needCode (Library& library, const Fields& fields, const std::string& purpose)
+{
+    if (! library.codes.take (needPhone (fields), purpose, need (fields, "code")))
+        throw wrongCode;
+}
+
+json::Value userRecord (const Account& account, const std::string& token, bool isNew = false)
+{
+    return json::Object { { "username", account.username }, { "userid", account.userid }, { "phone", account.phone }, { "nickName", account.nickName },
+                          { "portrait", account.portrait }, { "unionid", account.unionid }, { "token", token }, { "level", account.level },
+                          { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
+                          { "duotou_endtime", account.longServiceEnd }, { "service", account.adviser },
+                          { "login_detail", json::Object { { "detail", account.detail } } }, { "isNew", isNew } };
+}
+
+// A user is signed in on one device at a time.
+json::Value signedIn (Library& library, const Account& account, const Fields& fields, bool isNew = false)
+{
+    const auto device = optional (fields, "deviceid");
+    std::vector<Session> ended;
+    const auto token = library.accounts.signIn (account.userid, device, ended);
+    for (const auto& session : ended)
+        if (session.device != device)
+            announceOtherDevice (account.userid, session.device, device);
+    return userRecord (account, token, isNew);
+}
+
+//==============================================================================
+json::Value login (Library& library, const Fields& fields)
+{
+    const auto account = library.accounts.byName (need (fields, "username"));
+    const auto& password = need (fields, "password");
+    if (! account || ! AccountStore::isPassword (*account, password))
+        throw Refusal { 401, "用户名或密码错误" };
+    return signedIn (library, *account, fields);
+}
+
+json::Value loginByCode (Library& library, const Fields& fields)
+{
+    const auto account = library.accounts.byPhone (needPhone (fields));
+    if (! account)
+        throw unknownPhone;
+    needCode (library, fields, "login");
+    return signedIn (library, *account, fields);
+}
+
+json::Value loginByWeChat (Library& library, const Fields& fields)
+{
+    const auto unionid = library.codes.takeWeChat (need (fields, "wxcode"));
+    if (unionid.empty())
+        throw wrongCode;
+    auto account = library.accounts.find ([&] (const Account& a) { return a.unionid == unionid; });
+    if (! account)
+    {
+        Account fresh;
+        fresh.unionid = unionid;
+        account = library.accounts.create (fresh);
+    }
+    return signedIn (library, *account, fields, account->phone.empty());
+}
+
+json::Value visit (Library&, const Fields& fields)
+{
+    Account visitor;
+    visitor.username = "visitor_" + hashOf ("visitor " + need (fields, "deviceid")).substr (0, 10);
+    visitor.userid = visitor.username;
+    visitor.nickName = "游客";
+    visitor.level = 1;
+    return userRecord (visitor, "");
+}
+
+json::Value logout (Library& library, const Fields& fields)
+{
+    const auto hash = hashOf (need (fields, "token"));
+    if (const auto account = library.accounts.byToken (fields.at ("token")))
+        library.accounts.change (account->userid, [&] (Account& a) { std::erase_if (a.sessions, [&] (const Session& s) { return s.tokenHash == hash; }); });
+    return json::Object();
+}
+
+json::Value sendCode (Library& library, const std::string& phone, const std::string& purpose)
+{
+    if (! library.codes.make (phone, purpose))
+        throw Refusal { 429, "获取验证码过于频繁，请稍后再试" };
+    return json::Object { { "wait", 60 } };
+}
+
+json::Value sendRegistrationCode (Library& library, const Fields& fields)
+{
+    const auto& phone = needPhone (fields);
+    if (library.accounts.byPhone (phone))
+        throw takenPhone;
+    return sendCode (library, phone, "register");
+}
+
+std::string codePurpose (Library& library, const Fields& fields, const std::string& phone)
+{
+    const auto type = optional (fields, "type");
+    const auto purpose = type.empty() ? "login" : type;
+    if (purpose != "login" && purpose != "forget" && purpose != "bind")
+        throw missingField;
+    if (purpose != "bind" && ! library.accounts.byPhone (phone))
+        throw unknownPhone;
+    return purpose;
+}
+
+json::Value sendPlainCode (Library& library, const Fields& fields)
+{
+    const auto& phone = needPhone (fields);
+    const auto purpose = codePurpose (library, fields, phone);
+    if (library.codes.needsPicture (phone))
+        throw Refusal { 410, "请输入图片中的验证码" };
+    return sendCode (library, phone, purpose);
+}
+
+json::Value sendCodeWithPicture (Library& library, const Fields& fields)
+{
+    const auto& phone = needPhone (fields);
+    const auto purpose = codePurpose (library, fields, phone);
+    if (! library.codes.takePicture (phone, need (fields, "picture")))
+        throw Refusal { 410, "图片验证码错误" };
+    return sendCode (library, phone, purpose);
+}
+
+json::Value registerAccount (Library& library, const Fields& fields)
+{
+    const auto& phone = needPhone (fields);
+    const auto& password = needNewPassword (fields);
+    if (library.accounts.byPhone (phone))
+        throw takenPhone;
+    needCode (library, fields, "register");
+    Account account;
+    account.phone = phone;
+    account = library.accounts.create (account);
+    library.accounts.setPassword (account.userid, password);
+    return signedIn (library, account, fields);
+}
+
+json::Value recoverPassword (Library& library, const Fields& fields)
+{
+    const auto account = library.accounts.byPhone (needPhone (fields));
+    if (! account)
+        throw unknownPhone;
+    const auto& password = needNewPassword (fields);
+    needCode (library, fields, "forget");
+    library.accounts.setPassword (account->userid, password);
+    library.accounts.change (account->userid, [] (Account& a) { a.sessions.clear(); });
+    return json::Object();
+}
+
+json::Value changePassword (Library& library, const Fields& fields)
+{
+    const auto account = needToken (library, fields);
+    const auto& password = needNewPassword (fields);
+    if (! AccountStore::isPassword (account, need (fields, "old_password")))
+        throw Refusal { 401, "原密码错误" };
+    library.accounts.setPassword (account.userid, password);
+    library.accounts.change (account.userid, [hash = hashOf (fields.at ("token"))] (Account& a)
+    {
+        std::erase_if (a.sessions, [&] (const Session& s) { return s.tokenHash != hash; });
+    });
+    return json::Object();
+}
+
+// A phone that has an account already keeps it, and the WeChat sign-in leads there from now on.
+json::Value bindPhone (Library& library, const Fields& fields)
+{
+    const auto account = needToken (library, fields);
+    const auto& phone = needPhone (fields);
+    const auto owner = library.accounts.byPhone (phone);
+    if (owner && owner->userid != account.userid && ! account.phone.empty())
+        throw takenPhone;
+    needCode (library, fields, "bind");
+    if (owner && owner->userid != account.userid)
+    {
+        library.accounts.remove (account.userid);
+        library.accounts.change (owner->userid, [&] (Account& a) { a.unionid = account.unionid; });
+        return signedIn (library, *library.accounts.byUserId (owner->userid), fields);
+    }
+    library.accounts.change (account.userid, [&] (Account& a) { a.phone = phone; });
+    return userRecord (*library.accounts.byUserId (account.userid), fields.at ("token"));
+}
+
+json::Value loginInfo (Library& library, const Fields& fields)
+{
+    const auto account = needToken (library, fields);
+    return json::Object { { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
+                          { "login_detail", json::Object { { "detail", account.detail } } } };
+}
+
+json::Value power (Library& library, const Fields& fields)
+{
+    const auto account = needToken (library, fields);
+    return json::Object { { "token", library.accounts.renewToken (fields.at ("token")) }, { "level", account.level } };
+}
+
+json::Value checkUpdate (Library&, const Fields& fields)
+{
+    need (fields, "version");
+    return json::Object();                               // nothing newer
+}
+
+struct Endpoint { std::string_view name; json::Value (*answer) (Library&, const Fields&); };
+constexpr Endpoint endpoints[] {
+    { "login", login }, { "loginByCode", loginByCode }, { "wx_login", loginByWeChat }, { "no_login", visit }, { "logout", logout },
+    { "reg_send_code", sendRegistrationCode }, { "sms", sendPlainCode }, { "send_ms", sendCodeWithPicture }, { "register", registerAccount },
+    { "forget_pass", recoverPassword }, { "edit_pass", changePassword }, { "bind_phone", bindPhone }, { "login_info", loginInfo },
+    { "get_power", power }, { "checkUpdate", checkUpdate } };
+}
+
+std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body)
+{
+    const auto question = path.find ('?');
+    const auto plainPath = path.substr (0, question);
+    const auto name = plainPath.substr (plainPath.rfind ('/') + 1);
+    const auto endpoint = std::find_if (std::begin (endpoints), std::end (endpoints), [&] (const Endpoint& e) { return e.name == name; });
+    if (endpoint == std::end (endpoints))
+        return refusal (404, "没有这项服务");
+
+    Fields fields;
+    if (body.starts_with ('{'))
+    {
+        const auto root = json::parse (body);
+        if (root.IsObject())
+            for (const auto& member : root.GetObject())
+                fields[member.name.GetString()] = json::text (root, member.name.GetString());
+    }
+    else
+        fields = runtime::formFields (body);
+    if (question != std::string::npos)
+        fields.merge (runtime::formFields (path.substr (question + 1)));
+
+    try
+    {
+        return json::Object { { "code", 200 }, { "msg", "成功" }, { "data", endpoint->answer (library, fields) } }.text();
+    }
+    catch (const Refusal& refused)
+    {
+        return refusal (refused.code, refused.message);
+    }
+}
+}

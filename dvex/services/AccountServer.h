@@ -1,0 +1,15 @@
+// The account server: every request is known by the last element of its path.
+#pragma once
+
+#include "services/Service.h"
+
+namespace service
+{
+// Answers like the real one: {"code":200,"msg":"成功","data":{...}}.
+std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body);
+
+
+// Tells the program that another device signed in, or that rights or level changed.
+void announceOtherDevice (const std::string& userid, const std::string& itsDevice, const std::string& otherDevice);
+void announceRights (const Account& account);
+}

@@ -1,0 +1,352 @@
+#include "services/AccountStore.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include <openssl/crypto.h>
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
+#include "runtime/Files.h"
+#include "runtime/Json.h"
+#include "runtime/Text.h"
+
+namespace service
+{
+static const std::string folder = "market/accounts", accountsFile = folder + "/accounts.json", samplesFile = folder + "/samples.txt";
+constexpr int64_t tokenLife = 30 * 86'400, oldTokenLife = 10 * 60;
+
+static std::string hexadecimal (const unsigned char* bytes, size_t count)
+{
+    constexpr char digits[] = "0123456789abcdef";
+    std::string text;
+    for (size_t i = 0; i < count; ++i)
+        (text += digits[bytes[i] >> 4]) += digits[bytes[i] & 15];
+    return text;
+}
+
+static std::string randomFrom (std::string_view letters, size_t length)
+{
+    std::string text;
+    const auto fair = 256 - 256 % letters.size();        // larger bytes would favour the first letters
+    while (text.size() < length)
+    {
+        unsigned char byte = 0;
+        if (RAND_bytes (&byte, 1) != 1)
+            throw std::runtime_error ("The system gives no random numbers");
+        if (byte < fair)
+            text += letters[byte % letters.size()];
+    }
+    return text;
+}
+
+std::string randomText (size_t length) { return randomFrom ("abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789", length); }
+std::string randomDigits (size_t length) { return randomFrom ("0123456789", length); }
+
+std::string hashOf (const std::string& text)
+{
+    unsigned char hash[EVP_MAX_MD_SIZE];
+    unsigned size = 0;
+    EVP_Digest (text.data(), text.size(), hash, &size, EVP_sha256(), nullptr);
+    return hexadecimal (hash, size);
+}
+
+int64_t secondsNow() { return std::time (nullptr); }
+
+static std::string passwordHash (const std::string& password, const std::string& salt)
+{
+    constexpr int rounds = 200'000;
+    unsigned char hash[32];
+    PKCS5_PBKDF2_HMAC (password.data(), static_cast<int> (password.size()), reinterpret_cast<const unsigned char*> (salt.data()),
+                       static_cast<int> (salt.size()), rounds, EVP_sha256(), sizeof (hash), hash);
+    return hexadecimal (hash, sizeof (hash));
+}
+
+static bool sameText (const std::string& a, const std::string& b)
+{
+    return a.size() == b.size() && CRYPTO_memcmp (a.data(), b.data(), a.size()) == 0;
+}
+
+bool AccountStore::isPassword (const Account& account, const std::string& password)
+{
+    return ! account.passwordHash.empty() && sameText (passwordHash (password, account.salt), account.passwordHash);
+}
+
+//==============================================================================
+static json::Value written (const Account& account)
+{
+    json::Array sessions;
+    for (const auto& session : account.sessions)
+        sessions.add (json::Object { { "token", session.tokenHash }, { "device", session.device }, { "until", session.until } });
+    json::Object rights;
+    for (const auto& [code, right] : account.rights)
+        rights.add (code, right);
+    return json::Object { { "userid", account.userid }, { "username", account.username }, { "phone", account.phone }, { "nickName", account.nickName },
+                          { "portrait", account.portrait }, { "unionid", account.unionid }, { "adviser", account.adviser }, { "detail", account.detail },
+                          { "longServiceEnd", account.longServiceEnd }, { "salt", account.salt }, { "password", account.passwordHash }, { "level", account.level },
+                          { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices }, { "agreement", account.agreement },
+                          { "rights", rights }, { "sessions", sessions } };
+}
+
+static Account readAccount (const rapidjson::Value& entry)
+{
+    Account account;
+    const std::pair<const char*, std::string*> texts[] {
+        { "userid", &account.userid }, { "username", &account.username }, { "phone", &account.phone }, { "nickName", &account.nickName },
+        { "portrait", &account.portrait }, { "unionid", &account.unionid }, { "adviser", &account.adviser }, { "detail", &account.detail },
+        { "longServiceEnd", &account.longServiceEnd }, { "salt", &account.salt }, { "password", &account.passwordHash } };
+    for (const auto& [name, target] : texts)
+        *target = json::text (entry, name);
+    account.level = static_cast<int> (json::number (entry, "level", 2));
+    account.unreadMessages = static_cast<int> (json::number (entry, "unreadMessages"));
+    account.unreadNotices = static_cast<int> (json::number (entry, "unreadNotices"));
+    account.agreement = json::truth (entry, "agreement");
+    if (const auto* rights = json::member (entry, "rights"); rights != nullptr && rights->IsObject())
+        for (const auto& right : rights->GetObject())
+            if (right.value.IsString())
+                account.rights[right.name.GetString()] = right.value.GetString();
+    if (const auto* sessions = json::member (entry, "sessions"); sessions != nullptr && sessions->IsArray())
+        for (const auto& session : sessions->GetArray())
+            account.sessions.push_back ({ json::text (session, "token"), json::text (session, "device"), json::number (session, "until") });
+    return account;
+}
+
+void AccountStore::load()
+{
+    std::lock_guard lock (mutex);
+    loadLocked();
+}
+
+void AccountStore::loadLocked()
+{
+    if (std::exchange (loaded, true))
+        return;
+
+    if (const auto content = runtime::readFile (accountsFile))
+    {
+        const auto root = json::parse (*content);
+        if (const auto* list = json::member (root, "accounts"); list != nullptr && list->IsArray())
+            for (const auto& entry : list->GetArray())
+                accounts.push_back (readAccount (entry));
+        else
+            runtime::setAside (accountsFile);
+        lastUserId = std::max (lastUserId, json::number (root, "lastUserId"));
+    }
+    for (const auto& line : runtime::split (runtime::readFile (samplesFile).value_or (""), '\n'))
+        if (const auto words = runtime::split (line, ' '); words.size() >= 3)
+            samplePasswords[words[0]] = words[2] == "-" ? "" : words[2];
+    makeSamples();
+}
+
+// One account for each level, with a password nobody could know before.
+void AccountStore::makeSamples()
+{
+    bool made = false;
+    for (const int level : { 2, 4, 8, 16, 32, 64, 128, 1040 })
+    {
+        const auto number = std::to_string (level);
+        const auto samplePhone = std::to_string (19'900'000'000 + level);
+        auto entry = std::find_if (accounts.begin(), accounts.end(), [&] (const Account& a) { return a.phone == samplePhone; });
+        if ((entry != accounts.end() && samplePasswords.contains (samplePhone)) || stopping)
+            continue;
+
+        if (entry == accounts.end())
+        {
+            Account account;
+            account.userid = std::to_string (10'000 + level);
+            account.username = "demo" + number;
+            account.phone = samplePhone;
+            account.nickName = "体验用户" + number;
+            account.level = level;
+            account.longServiceEnd = level >= 4 ? "2030-12-31" : "";
+            if (level == 16)
+            {
+                account.adviser = "陈老师";
+                account.detail = "您的服务有效期至2030-12-31";
+                account.agreement = true;
+                account.unreadMessages = 2;
+                account.unreadNotices = 3;
+                account.rights["10120"] = "gifted";
+            }
+            entry = accounts.insert (accounts.end(), std::move (account));
+        }
+        const auto password = randomText (12);
+        entry->salt = randomText (16);
+        entry->passwordHash = passwordHash (password, entry->salt);
+        samplePasswords[samplePhone] = password;
+        made = true;
+    }
+    if (made)
+    {
+        save();
+        saveSamples();
+    }
+}
+
+void AccountStore::save()
+{
+    json::Array list;
+    for (const auto& account : accounts)
+        list.add (written (account));
+    runtime::makeFolder (folder, 0700);
+    runtime::writeFile (accountsFile, json::Object { { "lastUserId", lastUserId }, { "accounts", list } }.text(), 0600);
+}
+
+void AccountStore::saveSamples()
+{
+    std::string text;
+    for (const auto& account : accounts)
+        if (const auto sample = samplePasswords.find (account.phone); sample != samplePasswords.end())
+            text += account.phone + " " + account.username + " " + (sample->second.empty() ? "-" : sample->second) + "\n";
+    runtime::writeFile (samplesFile, text, 0600);
+}
+
+//==============================================================================
+Account* AccountStore::findLocked (const std::string& userid)
+{
+    const auto found = std::find_if (accounts.begin(), accounts.end(), [&] (const Account& a) { return a.userid == userid; });
+    return found == accounts.end() ? nullptr : &*found;
+}
+
+std::optional<Account> AccountStore::find (const std::function<bool (const Account&)>& wanted)
+{
+    std::lock_guard lock (mutex);
+    loadLocked();
+    const auto found = std::find_if (accounts.begin(), accounts.end(), wanted);
+    return found == accounts.end() ? std::nullopt : std::optional (*found);
+}
+
+std::optional<Account> AccountStore::byPhone (const std::string& phone)
+{
+    return find ([&] (const Account& a) { return ! phone.empty() && a.phone == phone; });
+}
+
+std::optional<Account> AccountStore::byName (const std::string& name)
+{
+    return find ([&] (const Account& a) { return ! name.empty() && (a.username == name || a.phone == name); });
+}
+
+std::optional<Account> AccountStore::byUserId (const std::string& userid)
+{
+    return find ([&] (const Account& a) { return a.userid == userid; });
+}
+
+std::optional<Account> AccountStore::byToken (const std::string& token)
+{
+    if (token.empty())
+        return {};
+    return find ([hash = hashOf (token), now = secondsNow()] (const Account& a)
+    {
+        return std::any_of (a.sessions.begin(), a.sessions.end(), [&] (const Session& s) { return s.tokenHash == hash && s.until > now; });
+    });
+}
+
+bool AccountStore::change (const std::string& userid, const std::function<void (Account&)>& apply)
+{
+    std::lock_guard lock (mutex);
+    loadLocked();
+    auto* account = findLocked (userid);
+    if (account == nullptr)
+        return false;
+    apply (*account);
+    save();
+    return true;
+}
+
+Account AccountStore::create (Account account)
+{
+    std::lock_guard lock (mutex);
+    loadLocked();
+    account.userid = std::to_string (++lastUserId);
+    if (account.username.empty())
+        account.username = "tw" + account.userid;
+    if (account.nickName.empty())
+        account.nickName = "用户" + account.userid;
+    accounts.push_back (account);
+    save();
+    return account;
+}
+
+void AccountStore::remove (const std::string& userid)
+{
+    std::lock_guard lock (mutex);
+    if (std::erase_if (accounts, [&] (const Account& a) { return a.userid == userid; }) > 0)
+        save();
+}
+
+void AccountStore::setPassword (const std::string& userid, const std::string& password)
+{
+    const auto salt = randomText (16);
+    const auto hash = passwordHash (password, salt);     // slow on purpose: without the lock
+    change (userid, [&] (Account& account)
+    {
+        account.salt = salt;
+        account.passwordHash = hash;
+        if (const auto sample = samplePasswords.find (account.phone); sample != samplePasswords.end())
+        {
+            sample->second.clear();                      // a password that somebody chose is written nowhere
+            saveSamples();
+        }
+    });
+}
+
+std::string AccountStore::signIn (const std::string& userid, const std::string& device, std::vector<Session>& endedSessions)
+{
+    const auto token = randomText (32);
+    change (userid, [&] (Account& account)
+    {
+        endedSessions = std::exchange (account.sessions, { { hashOf (token), device, secondsNow() + tokenLife } });
+    });
+    return token;
+}
+
+std::string AccountStore::renewToken (const std::string& token)
+{
+    const auto account = byToken (token);
+    if (! account)
+        return {};
+    const auto fresh = randomText (32);
+    change (account->userid, [&, old = hashOf (token), now = secondsNow()] (Account& a)
+    {
+        std::erase_if (a.sessions, [now] (const Session& s) { return s.until <= now; });
+        const auto session = std::find_if (a.sessions.begin(), a.sessions.end(), [&] (const Session& s) { return s.tokenHash == old; });
+        if (session == a.sessions.end())
+            return;
+        session->until = std::min (session->until, now + oldTokenLife);
+        a.sessions.push_back ({ hashOf (fresh), std::string (session->device), now + tokenLife });
+    });
+    return fresh;
+}
+
+void AccountStore::setPresentUser (const std::string& useridOrToken)
+{
+    auto account = byUserId (useridOrToken);
+    if (! account)
+        account = byToken (useridOrToken);
+    std::lock_guard lock (mutex);
+    present = account ? account->userid : "";
+}
+
+std::string AccountStore::presentUser()
+{
+    std::lock_guard lock (mutex);
+    return present;
+}
+
+std::string AccountStore::presentDevice()
+{
+    const auto account = byUserId (presentUser());
+    return account && ! account->sessions.empty() ? account->sessions.back().device : "";
+}
+
+std::vector<std::pair<Account, std::string>> AccountStore::samples()
+{
+    std::lock_guard lock (mutex);
+    loadLocked();
+    std::vector<std::pair<Account, std::string>> result;
+    for (const auto& account : accounts)
+        if (const auto sample = samplePasswords.find (account.phone); sample != samplePasswords.end())
+            result.emplace_back (account, sample->second);
+    return result;
+}
+}

@@ -1,0 +1,78 @@
+// The accounts of the simulated account server, kept in market/accounts/. Passwords are salted hashes, tokens hashes.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace service
+{
+struct Session { std::string tokenHash, device; int64_t until = 0; };
+
+struct Account
+{
+    std::string userid, username, phone, nickName, portrait, unionid, adviser, detail, longServiceEnd;
+    std::string salt, passwordHash;
+    int  level = 2;                                      // one of the level bits, plus 1024 for some
+    int  unreadMessages = 0, unreadNotices = 0;
+    bool agreement = false;                              // one waits for signature
+    std::map<std::string, std::string> rights;           // function code -> usable, listed, gifted, none
+    std::vector<Session> sessions;
+};
+
+std::string randomText (size_t length);                  // letters and digits, from the system's random source
+std::string randomDigits (size_t length);
+std::string hashOf (const std::string& text);            // SHA-256, hexadecimal
+int64_t     secondsNow();                                // the computer's clock: codes and tokens live by it
+
+class AccountStore
+{
+public:
+    void load();                                         // makes the sample accounts at the first start; others wait for it
+    void stop() { stopping = true; }
+
+    std::optional<Account> find (const std::function<bool (const Account&)>& wanted);
+    std::optional<Account> byPhone (const std::string& phone);
+    std::optional<Account> byName (const std::string& nameOrPhone);
+    std::optional<Account> byUserId (const std::string& userid);
+    std::optional<Account> byToken (const std::string& token);
+
+    // Changes the account under that user id and saves; false: there is none.
+    bool change (const std::string& userid, const std::function<void (Account&)>& apply);
+    Account create (Account account);                    // gives user id and, if empty, name
+    void remove (const std::string& userid);
+
+    static bool isPassword (const Account& account, const std::string& password);
+    void setPassword (const std::string& userid, const std::string& password);
+
+    // A new token for the device. The sessions that end by it are returned.
+    std::string signIn (const std::string& userid, const std::string& device, std::vector<Session>& endedSessions);
+    std::string renewToken (const std::string& token);   // the old one stays good for a few minutes
+
+    void setPresentUser (const std::string& useridOrToken);
+    std::string presentUser();                           // user id, or ""
+    std::string presentDevice();
+
+    std::vector<std::pair<Account, std::string>> samples();   // with their passwords; empty when the user changed it
+
+private:
+    void loadLocked();
+    void makeSamples();
+    void save();
+    void saveSamples();
+    Account* findLocked (const std::string& userid);
+
+    std::mutex mutex;
+    bool loaded = false;
+    std::atomic<bool> stopping { false };
+    int64_t lastUserId = 20'000;
+    std::vector<Account> accounts;
+    std::map<std::string, std::string> samplePasswords;  // phone -> password
+    std::string present;
+};
+}

@@ -1,0 +1,60 @@
+// What a request family is made of. A family is one header in include/dvex/ and one file here:
+//
+//     static service::Family stamps { "qzxg" };                       // known to dvexctl by this name
+//
+//     void qzxg::get (JsonCallback callback)
+//     {
+//         service::answer ("qzxg::get", {}, callback, [] (runtime::Library& library) { return json::Object { ... }.text(); });
+//     }
+//     void qzxg::subscribe (JsonCallback callback) { stamps.subscribe ({}, service::plain (callback)); }
+//     void qzxg::unsubscribe() { stamps.unsubscribe ({}); }
+#pragma once
+
+#include <dvex/status.h>
+
+#include "runtime/Json.h"
+#include "runtime/Library.h"
+
+namespace service
+{
+using runtime::Arguments;
+using runtime::Library;
+using TextCallback = std::function<void (const std::string& text, dvex::getter_indicator)>;
+
+TextCallback plain (JsonCallback callback);
+TextCallback forMarket (MarketCallback callback, bool shanghai);
+TextCallback forCodes (CodesCallback callback, std::vector<std::string> codes);
+
+// One request: noted for `status`, then answered once by what `compute` returns on a library thread. A thrown exception
+// is a failed request. Secrets among the arguments go through runtime::secret.
+using Compute = std::function<std::string (Library&)>;
+void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server = Library::Server::market);
+void answer (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute compute, Library::Server server = Library::Server::market);
+
+// The subscriptions of one family: one callback for each list of arguments.
+class Family
+{
+public:
+    // `watch` is called about every three seconds for each subscription, and pushes what is new.
+    using Watch = std::function<void (Library&, const Arguments&)>;
+    explicit Family (std::string familyName, Watch watchFunction = {});
+
+    void subscribe (const Arguments& arguments, TextCallback callback);
+    void unsubscribe (const Arguments& arguments);
+    void push (const Arguments& arguments, const std::string& text);
+    void pushToAll (const std::string& text);
+
+    const std::string name;
+    std::atomic<uint64_t> pushes { 0 };
+    const Watch watch;
+
+    static const std::vector<Family*>& all();
+};
+
+// The form of most pushes: what happened to a node of the server's tree.
+enum class NodeEvent { changed = 1101, deleted = 1102, created = 1103 };
+std::string node (const std::string& path, const std::string& content, NodeEvent event = NodeEvent::created);
+
+std::string success();                                   // {"code":200,"msg":"成功"}
+std::string refusal (int code, const std::string& message);
+}

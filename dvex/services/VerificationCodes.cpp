@@ -1,0 +1,105 @@
+#include "services/VerificationCodes.h"
+
+#include <algorithm>
+
+#include "services/AccountStore.h"
+
+namespace service
+{
+constexpr int64_t codeLife = 5 * 60, pause = 60, watchedTime = 3600;
+constexpr size_t codesWithoutPicture = 3;
+
+void VerificationCodes::forgetOld()
+{
+    const auto now = secondsNow();
+    for (auto* list : { &codes, &pictures, &weChat })
+        std::erase_if (*list, [now] (const Code& code) { return code.until <= now; });
+    for (auto& [phone, times] : asked)
+        std::erase_if (times, [now] (int64_t time) { return time <= now - watchedTime; });
+    std::erase_if (asked, [] (const auto& entry) { return entry.second.empty(); });
+}
+
+bool VerificationCodes::make (const std::string& phone, const std::string& purpose)
+{
+    std::lock_guard lock (mutex);
+    forgetOld();
+    const auto now = secondsNow();
+    auto& times = asked[phone];
+    if (! times.empty() && times.back() > now - pause)
+        return false;
+    times.push_back (now);
+    std::erase_if (codes, [&] (const Code& code) { return code.owner == phone && code.purpose == purpose; });
+    codes.push_back ({ phone, purpose, randomDigits (6), now + codeLife });
+    return true;
+}
+
+bool VerificationCodes::take (const std::string& phone, const std::string& purpose, const std::string& text)
+{
+    std::lock_guard lock (mutex);
+    forgetOld();
+    return std::erase_if (codes, [&] (const Code& code) { return code.owner == phone && code.purpose == purpose && code.text == text; }) > 0;
+}
+
+bool VerificationCodes::needsPicture (const std::string& phone)
+{
+    std::lock_guard lock (mutex);
+    forgetOld();
+    const auto times = asked.find (phone);
+    return times != asked.end() && times->second.size() >= codesWithoutPicture;
+}
+
+std::string VerificationCodes::makePicture (const std::string& phone)
+{
+    std::lock_guard lock (mutex);
+    forgetOld();
+    std::erase_if (pictures, [&] (const Code& code) { return code.owner == phone; });
+    pictures.push_back ({ phone, "picture", randomDigits (4), secondsNow() + codeLife });
+    return pictures.back().text;
+}
+
+bool VerificationCodes::takePicture (const std::string& phone, const std::string& text)
+{
+    std::lock_guard lock (mutex);
+    forgetOld();
+    const auto picture = std::find_if (pictures.begin(), pictures.end(), [&] (const Code& code) { return code.owner == phone; });
+    if (picture == pictures.end())
+        return false;
+    const bool right = picture->text == text;
+    pictures.erase (picture);                            // a wrong text needs a new picture
+    return right;
+}
+
+void VerificationCodes::offerWeChat (const std::string& unionid, const std::string& owner)
+{
+    std::lock_guard lock (mutex);
+    forgetOld();
+    if (std::none_of (weChat.begin(), weChat.end(), [&] (const Code& code) { return code.owner == unionid; }))
+        weChat.push_back ({ unionid, owner, "wx" + randomText (14), secondsNow() + codeLife });
+}
+
+std::string VerificationCodes::takeWeChat (const std::string& text)
+{
+    std::lock_guard lock (mutex);
+    forgetOld();
+    const auto code = std::find_if (weChat.begin(), weChat.end(), [&] (const Code& c) { return c.text == text; });
+    if (code == weChat.end())
+        return {};
+    const auto unionid = code->owner;
+    weChat.erase (code);
+    return unionid;
+}
+
+json::Value VerificationCodes::list()
+{
+    std::lock_guard lock (mutex);
+    forgetOld();
+    json::Array messages, pictureTexts, weChatCodes;
+    for (const auto& code : codes)
+        messages.add (json::Object { { "phone", code.owner }, { "type", code.purpose }, { "code", code.text } });
+    for (const auto& code : pictures)
+        pictureTexts.add (json::Object { { "phone", code.owner }, { "picture", code.text } });
+    for (const auto& code : weChat)
+        weChatCodes.add (json::Object { { "user", code.purpose }, { "wxcode", code.text } });
+    return json::Object { { "messages", messages }, { "pictures", pictureTexts }, { "wechat", weChatCodes } };
+}
+}

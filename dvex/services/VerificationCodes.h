@@ -1,0 +1,37 @@
+// Codes that a user has to show: by text message, in a picture, or from WeChat. They live five minutes and count once.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "runtime/Json.h"
+
+namespace service
+{
+class VerificationCodes
+{
+public:
+    bool make (const std::string& phone, const std::string& purpose);      // false: that phone got one within the last minute
+    bool take (const std::string& phone, const std::string& purpose, const std::string& code);
+
+    bool needsPicture (const std::string& phone);        // it asked for several codes lately
+    std::string makePicture (const std::string& phone);
+    bool takePicture (const std::string& phone, const std::string& text);
+
+    void offerWeChat (const std::string& unionid, const std::string& owner);   // unless a code for it is valid
+    std::string takeWeChat (const std::string& code);    // whose it is, or ""
+
+    json::Value list();
+
+private:
+    struct Code { std::string owner, purpose, text; int64_t until = 0; };
+
+    void forgetOld();
+
+    std::mutex mutex;
+    std::vector<Code> codes, pictures, weChat;           // owner of a WeChat code: the union id; purpose: its name
+    std::map<std::string, std::vector<int64_t>> asked;   // phone -> when it got codes
+};
+}

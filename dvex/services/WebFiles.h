@@ -1,0 +1,14 @@
+// Addresses: hosts that end in .test are answered here, others are asked for real.
+#pragma once
+
+#include "services/Service.h"
+
+namespace service
+{
+bool isOwnHost (const std::string& base);
+
+// Notes the call and hands the answer of a real host on. Only an answer 200 is one.
+void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback);
+
+std::string digitsPicture (const std::string& digits);   // a PNG that a person can read
+}

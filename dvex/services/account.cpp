@@ -1,0 +1,171 @@
+// Requests to the account server and rights of an account.
+#include <dvex/account.h>
+#include <dvex/sso.h>
+#include <dvex/yhqx.h>
+
+#include <algorithm>
+
+#include "services/AccountServer.h"
+#include "services/Command.h"
+#include "services/FunctionRights.h"
+#include "services/WebFiles.h"
+
+namespace service
+{
+static Family rightsChanged { "yhqx" }, otherDevice { "sso" };
+
+void announceOtherDevice (const std::string& userid, const std::string& itsDevice, const std::string& other)
+{
+    otherDevice.push ({ userid, itsDevice }, node ("/sso/" + userid, other));
+}
+
+void announceRights (const Account& account)
+{
+    rightsChanged.push ({ account.userid }, node ("/power/" + account.userid, std::to_string (account.level)));
+}
+
+static void post (const std::string& call, const std::string& base, unsigned port, const std::string& path, const std::string& body, JsonCallback callback, int seconds)
+{
+    const auto shownPath = path.substr (0, path.find ('?'));                // the query may hold a token
+    if (isOwnHost (base))
+        answer (call, { base, shownPath }, std::move (callback), [path, body] (Library& library) { return answerAccountRequest (library, path, body); }, Library::Server::account);
+    else
+        forwardToHost (call, { base, shownPath }, { runtime::httpAddress (base, port, path), body, body.starts_with ('{'), std::chrono::seconds (seconds) }, plain (std::move (callback)));
+}
+
+static std::string permissions (const Account& account)
+{
+    json::Array list;
+    for (const auto& function : functionRights)
+    {
+        const auto found = account.rights.find (std::string (function.code));
+        const auto right = found == account.rights.end() ? (function.levels & account.level) != 0 ? "usable" : "listed" : found->second;
+        if (right != "none")
+            list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", 0 }, { "pfrom", right == "gifted" ? 2 : 1 },
+                                     { "disabled", right == "listed" }, { "clickType", 1 },
+                                     { "link", "#addr#/function?code=" + std::string (function.code) }, { "phone", "" } });
+    }
+    return json::Object { { "code", 200 }, { "data", list } }.text();
+}
+
+//==============================================================================
+static Account present (Library& library)
+{
+    if (const auto account = library.accounts.byUserId (library.accounts.presentUser()))
+        return *account;
+    throw CommandError ("Nobody is signed in");
+}
+
+static const Command accountCommands[] {
+    { "accounts", "", 0, [] (Library& library, const Arguments&) -> json::Value
+      {
+          json::Array list;
+          for (const auto& [account, password] : library.accounts.samples())
+              list.add (json::Object { { "phone", account.phone }, { "username", account.username }, { "level", account.level },
+                                       { "password", password.empty() ? "(changed by its user)" : password } });
+          return list;
+      } },
+    { "codes", "", 0, [] (Library& library, const Arguments&)
+      {
+          library.codes.offerWeChat ("wechat-newcomer-" + randomText (6), "somebody new");
+          if (const auto known = library.accounts.find ([] (const Account& a) { return ! a.unionid.empty(); }))
+              library.codes.offerWeChat (known->unionid, known->username);
+          return library.codes.list();
+      } },
+    { "elsewhere login", "", 0, [] (Library& library, const Arguments&) -> json::Value
+      {
+          const auto account = present (library);
+          std::vector<Session> ended;
+          library.accounts.signIn (account.userid, "elsewhere", ended);
+          for (const auto& session : ended)
+              announceOtherDevice (account.userid, session.device, "手机客户端");
+          return json::Object { { "userid", account.userid }, { "ended", ended.size() } };
+      } },
+    { "user", "<phone> level=<n>", 2, [] (Library& library, const Arguments& words) -> json::Value
+      {
+          const auto account = library.accounts.byPhone (words[0]);
+          const auto wanted = options (words, 1);
+          if (! account)
+              throw CommandError ("No account has the phone " + words[0]);
+          if (! wanted.contains ("level"))
+              throw CommandError ("level=<n> is missing");
+          const auto level = numberFrom (wanted.at ("level"), "The level");
+          const auto bit = level & ~int64_t { 1024 };
+          if (bit < 1 || bit > 128 || (bit & (bit - 1)) != 0)
+              throw CommandError ("The level is 1, 2, 4 ... 128, with or without 1024 added");
+          library.accounts.change (account->userid, [level] (Account& a) { a.level = static_cast<int> (level); });
+          announceRights (*library.accounts.byUserId (account->userid));
+          return json::Object { { "userid", account->userid }, { "level", level } };
+      } },
+    { "right", "<code>=usable, listed, gifted or none", 1, [] (Library& library, const Arguments& words) -> json::Value
+      {
+          const auto account = present (library);
+          const auto rights = options (words, 0);
+          for (const auto& [code, right] : rights)
+          {
+              const bool known = std::any_of (std::begin (functionRights), std::end (functionRights), [&] (const auto& f) { return f.code == code; });
+              if (! known || (right != "usable" && right != "listed" && right != "gifted" && right != "none"))
+                  throw CommandError ("Unknown: " + code + "=" + right);
+          }
+          library.accounts.change (account.userid, [&] (Account& a) { for (const auto& [code, right] : rights) a.rights[code] = right; });
+          announceRights (account);
+          return json::Object { { "userid", account.userid } };
+      } },
+};
+
+static json::Value setAgreement (Library& library, bool waits)
+{
+    const auto account = present (library);
+    library.accounts.change (account.userid, [waits] (Account& a) { a.agreement = waits; });
+    announceRights (account);
+    return json::Object { { "userid", account.userid }, { "agreement", waits } };
+}
+
+static const Command agreementCommands[] {
+    { "agreement=0", "", 0, [] (Library& library, const Arguments&) { return setAgreement (library, false); } },
+    { "agreement=1", "", 0, [] (Library& library, const Arguments&) { return setAgreement (library, true); } },
+};
+}
+
+using runtime::secret;
+
+void dvex::QZdata_post (const std::string& base, unsigned port, const std::string& path, const std::string& body, JsonCallback callback)
+{
+    service::post ("dvex::QZdata_post", base, port, path, body, std::move (callback), 5);
+}
+
+void dvex::QZdata_postLogin (const std::string& base, unsigned port, const std::string& path, const std::string& body, JsonCallback callback)
+{
+    service::post ("dvex::QZdata_postLogin", base, port, path, body, std::move (callback), 15);
+}
+
+void dvex::QZdata_getPermission (const std::string& token, const std::string& deviceId, JsonCallback callback)
+{
+    service::answer ("dvex::QZdata_getPermission", { secret (token), deviceId }, std::move (callback), [token] (service::Library& library)
+    {
+        service::Account visitor;
+        visitor.level = 1;
+        const auto account = token.empty() ? visitor : library.accounts.byToken (token);
+        return account ? service::permissions (*account) : service::refusal (401, "登录已失效，请重新登录");
+    });
+}
+
+void dvex::QZdata_hasAgreement (const std::string& token, const std::string& userName, const std::string& phone, JsonCallback callback)
+{
+    service::answer ("dvex::QZdata_hasAgreement", { secret (token), userName, phone }, std::move (callback), [token] (service::Library& library)
+    {
+        const auto account = library.accounts.byToken (token);
+        if (! account)
+            return service::refusal (401, "登录已失效，请重新登录");
+        return json::Object { { "code", 200 }, { "message", json::Object { { "is_sign", account->agreement } } } }.text();
+    });
+}
+
+void yhqx::subscribe (const std::string& userid, JsonCallback callback) { service::rightsChanged.subscribe ({ userid }, service::plain (std::move (callback))); }
+void yhqx::unsubscribe (const std::string& userid) { service::rightsChanged.unsubscribe ({ userid }); }
+
+void sso::subscribe (const std::string& userid, const std::string& deviceId, JsonCallback callback)
+{
+    service::otherDevice.subscribe ({ userid, deviceId }, service::plain (std::move (callback)));
+}
+void sso::unsubscribe (const std::string& userid, const std::string& deviceId) { service::otherDevice.unsubscribe ({ userid, deviceId }); }

@@ -1,0 +1,79 @@
+// Plain HTTP: real hosts, and files and small answers of the simulated ones.
+#include <dvex/http.h>
+
+#include <algorithm>
+
+#include "runtime/Files.h"
+#include "services/WebFiles.h"
+
+namespace service
+{
+using runtime::Fate;
+using runtime::Status;
+
+bool isOwnHost (const std::string& base) { return runtime::hostOf (base).ends_with (".test"); }
+
+void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
+{
+    const auto library = Library::running();
+    if (! library)
+        return;
+    library->calls.record (call, arguments);
+    const auto fate = library->calls.take (call);
+    auto& executor = library->executor;
+    const auto finish = [&executor, callback = std::move (callback)] (std::string text, Status status, runtime::Milliseconds wait)
+    {
+        executor.postAfter (wait, [callback, text = std::move (text), status] { if (callback) callback (text, status); });
+    };
+
+    const runtime::Milliseconds wait (std::max (fate.delay.value_or (0), 2));
+    if (fate.kind != Fate::Kind::normal || request.url.empty())
+        finish (fate.text, fate.kind == Fate::Kind::failed || request.url.empty() ? Status::failed : Status::data, wait);
+    else
+        library->http.send (std::move (request), [finish, wait] (const runtime::HttpAnswer& answer)
+        {
+            const bool good = answer.status == 200;
+            finish (good ? answer.body : "", good ? Status::data : Status::failed, wait);
+        });
+}
+
+// A file below market/www/<host>/. The path comes from outside: no part of it may lead elsewhere.
+static std::string readWebFile (const std::string& host, const std::string& path)
+{
+    std::string file = "market/www/" + host;
+    for (const auto& part : runtime::split (path, '/'))
+    {
+        const auto name = runtime::decoded (part);
+        if (name.starts_with ('.') || name.find ('/') != std::string::npos || name.find ('\0') != std::string::npos)
+            throw std::runtime_error ("no such address");
+        file += "/" + name;
+    }
+    if (auto content = runtime::readFile (file, 20'000'000))
+        return std::move (*content);
+    throw std::runtime_error ("no such address");
+}
+
+static std::string answerGet (Library& library, const std::string& host, const std::string& address)
+{
+    const auto question = address.find ('?');
+    const auto path = address.substr (0, question);
+    const auto fields = runtime::formFields (question == std::string::npos ? "" : address.substr (question + 1));
+    const auto field = [&] (const std::string& name) { const auto found = fields.find (name); return found == fields.end() ? std::string() : found->second; };
+
+    if (path == "/captcha")
+        return digitsPicture (library.codes.makePicture (field ("phone")));
+    if (path == "/api/getVideo")
+        return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/video/" + runtime::fileNameFor (field ("rid")) + ".mp4" } }) } }.text();
+    return readWebFile (host, path);
+}
+}
+
+void dvex::QZdata_get (const std::string& base, unsigned port, const std::string& path, JsonCallback callback)
+{
+    const auto shownPath = path.substr (0, path.find ('?'));
+    if (service::isOwnHost (base) && path.starts_with ('/'))
+        service::answer ("dvex::QZdata_get", { base, shownPath }, std::move (callback),
+                         [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); }, service::Library::Server::account);
+    else
+        service::forwardToHost ("dvex::QZdata_get", { base, shownPath }, { runtime::httpAddress (base, port, path) }, service::plain (std::move (callback)));
+}

@@ -1,0 +1,186 @@
+// dvexctl: what the market and the connection do.
+#include <charconv>
+
+#include "services/Command.h"
+#include "services/Service.h"
+
+namespace service
+{
+static const json::Value done = json::Object { { "done", true } };
+
+static json::Value status (Library& library, const Arguments&)
+{
+    std::map<std::string, std::map<std::string, int>> counts;
+    for (const auto& registration : library.registrations.all())
+        if (! registration->ended)
+            ++counts[registration->kind][registration->label];
+    json::Object registrations;
+    for (const auto& [kind, labels] : counts)
+    {
+        json::Object byLabel;
+        for (const auto& [label, count] : labels)
+            byLabel.add (label, count);
+        registrations.add (kind, byLabel);
+    }
+
+    json::Array calls;
+    for (const auto& call : library.calls.latest())
+        calls.add (json::Object { { "time", market::timeText (call.time) }, { "call", call.name }, { "arguments", json::Array (call.arguments) } });
+
+    return json::Object { { "clock", market::timeText (library.exchange.now()) },
+                          { "connected", library.connection.number() != 0 },
+                          { "user", library.accounts.presentUser() },
+                          { "registrations", registrations },
+                          { "calls", calls } };
+}
+
+static json::Value showBlock (const v1::stBlock& block)
+{
+    return json::Object { { "id", block.id }, { "name", block.name }, { "code", block.code }, { "kind", block.kind },
+                          { "count", block.members.size() }, { "members", json::Array (block.members) } };
+}
+
+static json::Value show (Library& library, const Arguments& words)
+{
+    const auto& exchange = library.exchange;
+    const auto* security = exchange.find (words[0]);
+    const auto* block = exchange.findBlock (words[0]);
+    if (security == nullptr && block == nullptr)
+        throw CommandError ("Nobody knows " + words[0]);
+    if (security == nullptr)
+        return showBlock (*block);
+
+    const auto moment = exchange.moment (security->code);
+    const auto& quote = moment.quote;
+    const auto& flows = moment.flows;
+    json::Array bids, asks, blocks;
+    for (int i = 0; i < 5; ++i)
+    {
+        bids.add (json::Array (std::vector<double> { moment.orders.bid[i], static_cast<double> (moment.orders.bidVolume[i]) }));
+        asks.add (json::Array (std::vector<double> { moment.orders.ask[i], static_cast<double> (moment.orders.askVolume[i]) }));
+    }
+    for (const auto* owner : exchange.blocksOf (security->code))
+        blocks.add (json::Object { { "code", owner->code }, { "name", owner->name } });
+
+    json::Object result {
+        { "code", security->code }, { "name", security->name },
+        { "quote", json::Object { { "time", market::timeText (quote.time) }, { "last", quote.last }, { "previousClose", quote.previousClose }, { "open", quote.open },
+                                  { "high", quote.high }, { "low", quote.low }, { "changePercent", quote.changePercent }, { "volume", quote.volume },
+                                  { "amount", quote.amount }, { "turnover", quote.turnover }, { "pe", quote.pe }, { "pb", quote.pb },
+                                  { "limitUp", quote.limitUp }, { "limitDown", quote.limitDown } } },
+        { "bids", bids }, { "asks", asks },
+        { "flows", json::Object { { "mainNet", flows.mainNet }, { "superLarge", flows.superLarge.net() }, { "large", flows.large.net() },
+                                  { "medium", flows.medium.net() }, { "small", flows.small.net() } } },
+        { "blocks", blocks } };
+
+    if (const auto figures = exchange.financial (security->code))
+        result.add ("figures", json::Object { { "basicEps", figures->basicEps }, { "netAssetsPerShare", figures->netAssetsPerShare }, { "roe", figures->roe },
+                                              { "totalShares", figures->totalShares }, { "netMargin", figures->netMargin }, { "profitGrowth", figures->profitGrowth },
+                                              { "incomeGrowth", figures->incomeGrowth }, { "income", figures->MainIncome() } });
+    if (block != nullptr)
+        result.add ("members", json::Array (block->members));
+    return result;
+}
+
+static json::Value end (Library& library, const Arguments& words)
+{
+    const auto& name = words[0];
+    const auto label = runtime::joined ({ words.begin() + 1, words.end() }, " ");
+    int count = 0;
+    for (const auto& registration : library.registrations.all())
+    {
+        const bool named = name == "all" || registration->kind == name || registration->kind.starts_with (name + "::");
+        if (named && registration->kind != "monitor" && ! registration->ended && (label.empty() || registration->label == label || registration->label.starts_with (label + " ")))
+        {
+            registration->end();
+            ++count;
+        }
+    }
+    if (count == 0)
+        throw CommandError ("Nothing is subscribed under that name");
+    return json::Object { { "ended", count } };
+}
+
+static json::Value next (Library& library, const Arguments& words)
+{
+    runtime::Fate fate;
+    int64_t times = 1;
+    for (const auto& [option, value] : options (words, 1))
+    {
+        if (option == "delay")        fate.delay = static_cast<int> (std::clamp<int64_t> (numberFrom (value, "delay"), 0, 3'600'000));
+        else if (option == "times")   times = numberFrom (value, "times");
+        else if (option == "fail")    fate.kind = runtime::Fate::Kind::failed;
+        else if (option == "empty")   fate.kind = runtime::Fate::Kind::empty;
+        else if (option == "garbage") fate = { runtime::Fate::Kind::text, "{\"code\":200,\"data\":[{\"\xff\x01", fate.delay };
+        else if (option == "json")    fate = { runtime::Fate::Kind::text, value, fate.delay };
+        else throw CommandError ("Unknown: " + option);
+    }
+    library.calls.plan (words[0], fate, static_cast<int> (std::clamp<int64_t> (times, 1, 1'000'000)));
+    return done;
+}
+
+static json::Value push (Library&, const Arguments& words)
+{
+    for (auto* family : Family::all())
+        if (family->name == words[0])
+        {
+            if (words.size() == 2)
+                family->pushToAll (words.back());
+            else
+                family->push ({ words.begin() + 1, words.end() - 1 }, words.back());
+            return done;
+        }
+    throw CommandError ("There is no family " + words[0]);
+}
+
+static json::Value trade (Library& library, const Arguments& words)
+{
+    double price = 0;
+    const auto& text = words[1];
+    if (std::from_chars (text.data(), text.data() + text.size(), price).ptr != text.data() + text.size() || ! (price > 0))
+        throw CommandError ("A price, please, not \"" + text + "\"");
+    const auto volume = words.size() > 2 ? numberFrom (words[2], "The volume") : 100;
+    if (volume <= 0 || ! library.exchange.trade (runtime::upperCase (words[0]), price, volume))
+        throw CommandError ("No such trade: unknown code, market closed, or price outside the limits");
+    library.registrations.hurry();
+    return done;
+}
+
+static json::Value clock (Library& library, const Arguments& words)
+{
+    auto& exchange = library.exchange;
+    if (words[0] == "nextday")
+        exchange.nextDay();
+    else
+    {
+        const bool twoWords = words.size() > 1 && words[1].find (':') != std::string::npos;
+        const auto time = market::parseTime (twoWords ? words[0] + " " + words[1] : words[0]);
+        if (time == 0)
+            throw CommandError ("A time, please: 2024-05-10 10:30:00");
+        if (time < exchange.now())
+            throw CommandError ("The clock only goes forward; it is " + market::timeText (exchange.now()));
+        std::optional<double> speed;
+        if (const size_t place = twoWords ? 2 : 1; words.size() > place)
+            speed = static_cast<double> (std::clamp<int64_t> (numberFrom (words[place], "The speed"), 0, 100'000));
+        exchange.moveClock (time, speed);
+    }
+    library.registrations.hurry();
+    return json::Object { { "clock", market::timeText (exchange.now()) } };
+}
+
+static const Command marketCommands[] {
+    { "status", "", 0, status },
+    { "show", "<code or block id>", 1, show },
+    { "drop", "[seconds]", 0, [] (Library& library, const Arguments& words)
+      {
+          library.connection.block (words.empty() ? std::nullopt : std::optional (static_cast<int> (std::clamp<int64_t> (numberFrom (words[0], "The time"), 0, 86'400))));
+          return done;
+      } },
+    { "restore", "", 0, [] (Library& library, const Arguments&) { library.connection.restore(); return done; } },
+    { "end", "<family, interface or all> [arguments]", 1, end },
+    { "next", "<call or *> [delay=<ms>] [fail | empty | garbage | json=<file>] [times=<n>]", 2, next },
+    { "push", "<family> [arguments] <json or @file>", 2, push },
+    { "trade", "<code> <price> [volume]", 2, trade },
+    { "clock", "nextday | <yyyy-mm-dd hh:mm:ss> [speed]", 1, clock },
+};
+}

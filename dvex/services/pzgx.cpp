@@ -1,0 +1,17 @@
+// Data files of the program that are newer than the ones it has. There are none unless somebody announces them.
+#include <dvex/pzgx.h>
+
+#include "services/Service.h"
+
+static service::Family newFiles { "pzgx" };
+
+void pzgx::get (const std::string& version, JsonCallback callback)
+{
+    service::answer ("pzgx::get", { version }, std::move (callback), [version] (service::Library&)
+    {
+        return json::Object { { "code", 200 }, { "data", json::Object { { "version", version }, { "files", json::Array() } } } }.text();
+    });
+}
+
+void pzgx::subscribe (const std::string& version, JsonCallback callback) { newFiles.subscribe ({ version }, service::plain (std::move (callback))); }
+void pzgx::unsubscribe (const std::string& version) { newFiles.unsubscribe ({ version }); }

@@ -1,0 +1,31 @@
+// Usage records: kept as they come, oldest ones dropped.
+#include <dvex/usage.h>
+
+#include "runtime/Files.h"
+#include "services/Service.h"
+
+static std::string keep (const std::string& records)
+{
+    constexpr size_t sizeLimit = 5'000'000;
+    runtime::makeFolder ("market");
+    if (! runtime::appendLine ("market/usage.txt", records, sizeLimit))
+        throw std::runtime_error ("not kept");
+    return json::Object { { "code", 200 } }.text();
+}
+
+void dvex::QZdata_postAccRecords (const std::vector<AccessRecord>& records, JsonCallback callback)
+{
+    json::Array list;
+    for (const auto& record : records)
+        list.add (json::Object { { "page", record.page }, { "userId", record.userId }, { "time", record.time } });
+    service::answer ("dvex::QZdata_postAccRecords", { std::to_string (records.size()) + " records" }, std::move (callback),
+                     [text = list.text()] (service::Library&) { return keep (text); });
+}
+
+void dvex::QZdata_postUsage (const std::string& text, JsonCallback callback)
+{
+    service::answer ("dvex::QZdata_postUsage", { std::to_string (text.size()) + " bytes" }, std::move (callback), [text] (service::Library&)
+    {
+        return json::parse (text).IsArray() ? keep (text) : service::refusal (400, "使用记录格式错误");
+    });
+}

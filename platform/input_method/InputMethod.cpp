@@ -1,0 +1,262 @@
+#include "platform/input_method/InputMethod.h"
+
+#include <clocale>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+#include <X11/Xresource.h>
+#include <X11/Xutil.h>
+#include <X11/extensions/XShm.h>
+#include <X11/extensions/Xinerama.h>
+#include <X11/extensions/Xrandr.h>
+#include <X11/Xcursor/Xcursor.h>
+
+// Names of the toolkit that Xlib takes for itself.
+#undef KeyPress
+#undef KeyRelease
+#undef None
+
+#include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
+
+namespace platform
+{
+
+namespace
+{
+constexpr int keyPressEvent = 2, keyReleaseEvent = 3;
+constexpr Window noWindow = 0;
+
+// Xlib reads input-method settings through the C locale of the moment, and needs one with UTF-8.
+struct Utf8Locale
+{
+    Utf8Locale() : former (std::setlocale (LC_CTYPE, nullptr))
+    {
+        if (std::setlocale (LC_CTYPE, "zh_CN.UTF-8") == nullptr)
+            std::setlocale (LC_CTYPE, "C.UTF-8");
+    }
+    ~Utf8Locale() { std::setlocale (LC_CTYPE, former.c_str()); }
+
+    std::string former;
+};
+
+// The editor that would take typed text now. Passwords are typed without an input method.
+juce::TextInputTarget* findTarget (juce::Component* focused)
+{
+    auto* target = dynamic_cast<juce::TextInputTarget*> (focused);
+    const auto* editor = dynamic_cast<juce::TextEditor*> (focused);
+    const bool hidden = editor != nullptr && editor->getPasswordCharacter() != 0;
+    return target != nullptr && target->isTextInputActive() && ! hidden ? target : nullptr;
+}
+}
+
+// Events pass through the input method before the toolkit sees them. What the input method takes is replaced by an
+// event that nobody handles; the text that it makes of it is put into the focused editor.
+struct InputMethod::Bridge : private juce::FocusChangeListener
+{
+    Bridge()
+    {
+        instance = this;
+        auto& symbols = *juce::X11Symbols::getInstance();
+        toolkitNextEvent = symbols.xNextEvent;
+        symbols.xNextEvent = [] (::Display* connection, XEvent* event) { return instance->nextEvent (connection, event); };
+        juce::Desktop::getInstance().addFocusChangeListener (this);
+    }
+
+    ~Bridge() override
+    {
+        juce::Desktop::getInstance().removeFocusChangeListener (this);
+        juce::X11Symbols::getInstance()->xNextEvent = toolkitNextEvent;
+        closeContext();
+        if (method != nullptr)
+            XCloseIM (method);
+        instance = nullptr;
+    }
+
+    int nextEvent (::Display* connection, XEvent* event)
+    {
+        const int result = toolkitNextEvent (connection, event);
+        display = connection;
+
+        const bool isKey = event->type == keyPressEvent || event->type == keyReleaseEvent;
+        if (isKey && context == nullptr && ! connected)
+            connect();                                   // the first key of the session, or a method started later
+        if (method == nullptr)
+            return result;
+
+        // Where no text is typed, keys are commands and do not concern the input method.
+        const bool typing = context != nullptr && findTarget (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
+        if (isKey && ! typing)
+            return result;
+        if (isKey)
+            moveToCaret();
+
+        const bool taken = XFilterEvent (event, noWindow) != 0;
+        if (taken || (typing && event->type == keyPressEvent && event->xkey.keycode == 0 && insertText (event->xkey)))
+            *event = {};
+        return result;
+    }
+
+    bool insertText (XKeyEvent& event)
+    {
+        // Committed text comes as a key without a code.
+        std::string text (256, 0);
+        KeySym symbol = 0;
+        Status status = 0;
+        int length = Xutf8LookupString (context, &event, text.data(), (int) text.size(), &symbol, &status);
+        if (status == XBufferOverflow)
+        {
+            text.resize ((size_t) length);
+            length = Xutf8LookupString (context, &event, text.data(), (int) text.size(), &symbol, &status);
+        }
+        if (status != XLookupChars && status != XLookupBoth)
+            return false;
+        if (auto* target = findTarget (juce::Component::getCurrentlyFocusedComponent()))
+            target->insertTextAtCaret (juce::String::fromUTF8 (text.data(), length));
+        return true;
+    }
+
+    //==============================================================================
+    // "@im=fcitx" and the like: from the environment, else from the input method that has announced itself.
+    juce::String findMethodName() const
+    {
+        const juce::String fromEnvironment (std::getenv ("XMODIFIERS"));
+        if (fromEnvironment.contains ("@im="))
+            return fromEnvironment;
+
+        const Atom servers = XInternAtom (display, "XIM_SERVERS", False);
+        Atom type = 0;
+        int format = 0;
+        unsigned long count = 0, left = 0;
+        unsigned char* data = nullptr;
+        juce::String name;
+        if (XGetWindowProperty (display, DefaultRootWindow (display), servers, 0, 64, False, XA_ATOM, &type, &format, &count, &left, &data) == Success
+            && type == XA_ATOM && format == 32)
+            for (unsigned long i = 0; i < count && name.isEmpty(); ++i)
+                if (const Atom server = reinterpret_cast<Atom*> (data)[i]; XGetSelectionOwner (display, server) != noWindow)
+                    if (char* text = XGetAtomName (display, server))
+                    {
+                        if (juce::String (text).startsWith ("@server="))
+                            name = "@im=" + juce::String (text).fromFirstOccurrenceOf ("=", false, false);
+                        XFree (text);
+                    }
+        if (data != nullptr)
+            XFree (data);
+        return name;
+    }
+
+    void connect()
+    {
+        const auto now = juce::Time::getMillisecondCounter();
+        if (display == nullptr || (lastAttempt != 0 && now - lastAttempt < retryInterval))
+            return;
+        lastAttempt = now;
+
+        const auto name = findMethodName();
+        if (name.isEmpty() || name.contains ("@im=none"))
+            return;
+
+        const Utf8Locale locale;
+        XSetLocaleModifiers (name.toRawUTF8());
+        method = XOpenIM (display, nullptr, nullptr, nullptr);
+        connected = method != nullptr;
+        if (! connected)
+            return;
+
+        // Xlib frees method and context itself when the input method ends.
+        XIMCallback ended { reinterpret_cast<XPointer> (this), [] (XIM, XPointer self, XPointer)
+        {
+            auto& bridge = *reinterpret_cast<Bridge*> (self);
+            bridge.method = nullptr;
+            bridge.context = nullptr;
+            bridge.window = noWindow;
+            bridge.connected = false;
+        } };
+        XSetIMValues (method, XNDestroyCallback, &ended, nullptr);
+        globalFocusChanged (juce::Component::getCurrentlyFocusedComponent());
+    }
+
+    // One context, for the window that has the focus.
+    void openContext (Window focusedWindow)
+    {
+        if (window == focusedWindow && context != nullptr)
+            return;
+        closeContext();
+        const Utf8Locale locale;
+        context = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, focusedWindow, XNFocusWindow, focusedWindow, nullptr);
+        window = focusedWindow;
+        caret = {};
+    }
+
+    void closeContext()
+    {
+        if (context != nullptr)
+            XDestroyIC (context);
+        context = nullptr;
+        window = noWindow;
+    }
+
+    void globalFocusChanged (juce::Component* focused) override
+    {
+        if (method == nullptr)
+            return;
+        auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
+        if (findTarget (focused) != nullptr && peer != nullptr)
+        {
+            openContext ((Window) peer->getNativeHandle());
+            if (context != nullptr)
+            {
+                XSetICFocus (context);
+                moveToCaret();
+            }
+        }
+        else if (context != nullptr)
+            XUnsetICFocus (context);
+    }
+
+    // The list of candidates stands below the caret.
+    void moveToCaret()
+    {
+        auto* focused = juce::Component::getCurrentlyFocusedComponent();
+        auto* target = findTarget (focused);
+        auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
+        if (target == nullptr || peer == nullptr || context == nullptr)
+            return;
+
+        const auto area = peer->getComponent().getLocalArea (focused, target->getCaretRectangleForCharIndex (target->getCaretPosition()));
+        const auto place = (area.getBottomLeft().toDouble() * peer->getPlatformScaleFactor()).roundToInt();
+        if (place == caret)
+            return;
+        caret = place;
+
+        XPoint spot { (short) place.x, (short) place.y };
+        if (auto* attributes = XVaCreateNestedList (0, XNSpotLocation, &spot, nullptr))
+        {
+            XSetICValues (context, XNPreeditAttributes, attributes, nullptr);
+            XFree (attributes);
+        }
+    }
+
+    static constexpr juce::uint32 retryInterval = 3000;
+    static inline Bridge* instance = nullptr;
+
+    juce::X11Symbols::XNextEvent toolkitNextEvent;
+    ::Display* display = nullptr;
+    XIM method = nullptr;
+    XIC context = nullptr;
+    Window window = noWindow;
+    juce::Point<int> caret;
+    juce::uint32 lastAttempt = 0;
+    bool connected = false;
+};
+
+InputMethod::InputMethod() : bridge (std::make_unique<Bridge>()) {}
+InputMethod::~InputMethod() = default;
+
+bool InputMethod::isConnected() const
+{
+    return bridge->connected;
+}
+
+}

@@ -1,0 +1,181 @@
+// What functions give, over ten known days.
+#include "Market.h"
+
+namespace {
+
+constexpr double none = -1e300;                       // no valid value
+
+void expectLine (Market& market, const std::string& source, const std::vector<double>& expected, double tolerance = 0.00006)
+{
+    ASSERT_EQ (market.evaluate (source), 0) << source;
+    const auto& line = market.line (market.results.size() - 1);
+    ASSERT_EQ (line.size, static_cast<int> (expected.size())) << source;
+    for (int i = 0; i < line.size; ++i)
+    {
+        const double value = line.getValue (i), wanted = expected[static_cast<size_t> (i)];
+        if (wanted == none)
+            EXPECT_EQ (value, invalidValue) << source << " bar " << i;
+        else
+            EXPECT_NEAR (value, wanted, tolerance) << source << " bar " << i;
+    }
+}
+
+// Bars whose closes are the given values.
+std::vector<v1::HisQuote> makeCloses (const std::vector<double>& closes)
+{
+    std::vector<v1::HisQuote> bars;
+    for (const double close : closes)
+        bars.push_back (makeBar (firstDay + static_cast<int64_t> (bars.size()) * oneDay, close, close, close, close, 100));
+    return bars;
+}
+
+}
+
+TEST (Values, ofIndicators)
+{
+    Market market;
+    struct Case { const char* source; std::vector<double> last; int firstValid; };
+    const Case cases[] {
+        { "DIFF:EMA(C,3)-EMA(C,6);DEA:EMA(DIFF,3);", { 0.2286, 0.1835 }, 0 },
+        { "K:SMA((C-LLV(L,3))/(HHV(H,3)-LLV(L,3))*100,3,1);D:SMA(K,3,1);", { 74.0821, 67.4300 }, 2 },
+        { "MA(C,5)+2*STD(C,5);", { 11.6699 }, 4 },
+        { "WINNER(C);", { 0.9457 }, 0 },
+        { "COST(50);", { 10.9247 }, 0 },
+    };
+    for (const auto& test : cases)
+    {
+        ASSERT_EQ (market.evaluate (test.source), 0) << test.source;
+        ASSERT_EQ (market.results.size(), test.last.size());
+        for (size_t i = 0; i < test.last.size(); ++i)
+            EXPECT_NEAR (market.line (i).getLast(), test.last[i], 0.00005) << test.source;
+        EXPECT_EQ (market.line (test.last.size() - 1).firstValid, test.firstValid) << test.source;
+    }
+    expectLine (market, "SAR(3,2,20);", { none, none, none, 10.8, 10.784, 10.7683, 10.0, 10.026, 10.0515, 10.1014 });
+}
+
+TEST (Values, ofSeriesFunctions)
+{
+    const std::vector<double> four { 1, 2, 3, 4 };
+    struct Case { std::vector<double> closes; const char* source; std::vector<double> expected; };
+    const Case cases[] {
+        { four, "MA(C,3);", { none, none, 2, 3 } },
+        { four, "MA(C,0);", { none, none, none, none } },
+        { four, "MA(C,5);", { none, none, none, none } },
+        { four, "MA(C,BARPOS);", { 1, 1.5, 2, 2.5 } },
+        { four, "REF(C,1);", { none, 1, 2, 3 } },
+        { four, "REF(C,4);", { none, none, none, none } },
+        { four, "REF(C,0-1);", { none, none, none, none } },
+        { four, "REF(C,1/0.0);", { 1, 2, 3, 4 } },                           // division by zero is 0
+        { four, "REF(C,EXP(99));", { none, none, none, none } },
+        { four, "REFX(C,1);", { 2, 3, 4, 4 } },
+        { four, "REFX(C,0-3);", { none, none, none, none } },
+        { four, "WMA(C,2);", { none, 5.0 / 3, 8.0 / 3, 11.0 / 3 } },
+        { four, "EMA(C,1);", { 1, 2, 3, 4 } },
+        { four, "SMA(C,3,3);", { none, none, none, none } },
+        { four, "DMA(C,0.5);", { 1, 1.5, 2.25, 3.125 } },
+        { four, "TMA(C,0.5,1);", { 1, 2.5, 4.25, 6.125 } },
+        { four, "SUM(C,2);", { none, 3, 5, 7 } },
+        { four, "SUM(C,0);", { 1, 3, 6, 10 } },
+        { four, "SUMBARS(C,5);", { none, none, 2, 2 } },
+        { four, "SUMBARS(C,100);", { none, none, none, none } },
+        { four, "SLOPE(C,3);", { none, none, 1, 1 } },
+        { four, "FORCAST(C,3);", { none, none, 3, 4 } },
+        { four, "DEVSQ(C,3);", { none, none, 2, 2 } },
+        { four, "AVEDEV(C,3);", { none, none, 2.0 / 3, 2.0 / 3 } },
+        { four, "RELATE(C,C,3);", { none, none, 1, 1 } },
+        { four, "BETA2(C,C,3);", { none, none, 1, 1 } },
+        { four, "CROSS(C,2.5);", { 0, 0, 1, 0 } },
+        { four, "BACKSET(C=3,2);", { 0, 1, 1, 0 } },
+        { four, "BACKSET(C=3,1+0*C);", { 0, 0, 1, 0 } },
+        { four, "FILTER(C>1,1);", { 0, 1, 0, 1 } },
+        { four, "FILTER(C>1,0-5);", { 0, 1, 1, 1 } },
+        { four, "FILTERX(C<4,1);", { 0, 0, 1, 0 } },
+        { four, "COUNT(C-3,2);", { none, 2, 1, 1 } },                        // negative values count ...
+        { four, "COUNT(C-3,2+0*C);", { 0, 0, 0, 1 } },                       // ... but not with a series
+        { four, "VALUEWHEN(C=2,C);", { 0, 2, 2, 2 } },
+        { four, "IF(C>2,C,REF(C,1));", { none, 1, 3, 4 } },
+        { four, "IF(C>2,C,O);", { 1, 2, 3, 4 } },
+        { four, "LAST(C>1,2,1);", { 0, 0, 0, 1 } },
+        { four, "SETVAL(C=2,0*C,2,C);", { 0, 0, 2, 2 } },
+        { four, "BARSLAST(C=2);", { none, 0, 1, 2 } },
+        { four, "BARSSINCE(C>2);", { none, none, 0, 1 } },
+        { four, "LONGCROSS(C,2.5+0*C,2);", { 0, 0, 1, 0 } },
+        { four, "ANY(C=2,2);", { 0, 1, 1, 0 } },
+        { four, "ALL(C>1,2);", { 0, 0, 1, 1 } },
+        { four, "REF(C,3)>0 OR C>1;", { 0, 1, 1, 1 } },
+        { four, "5/0.0000005+0*C;", { 0, 0, 0, 0 } },
+        { { 3, 5, 4, 5 }, "HHVBARS(C,0);", { 0, 0, 1, 0 } },
+        { { 3, 5, 4, 5 }, "HHVBARS(C,3);", { none, none, 1, 2 } },
+        { { 3, 5, 4, 5 }, "HHV(C,0);", { 5, 5, 5, 5 } },
+        { { 3, 5, 4, 2 }, "HHV(C,2);", { 3, 5, 5, 4 } },
+        { { 3, 5, 4, 2 }, "LLV(C,2+0*C);", { 3, 3, 4, 2 } },
+        { { 3, 5, 4, 2 }, "HOD(C,3);", { none, none, 2, 3 } },
+        { { 3, 5, 4, 2 }, "LOD(C,0);", { 2, 4, 3, 1 } },
+        { { 7, 7, 7, 7 }, "STD(C,3);", { none, none, 0, 0 } },
+        { { 1, 3 }, "STD(C,2);", { none, std::sqrt (2.0) } },
+        { { 1, 3 }, "STDP(C,2);", { none, 1 } },
+        { { 1, 3, -2, 5 }, "MEDIAN(C);", { 3, 3, 3, 3 } },
+        { { 1, 3, 2, 5 }, "MEDIAN(C);", { 3, 3, 3, 3 } },
+        { { 0, 0.5, 2 }, "NOT(C);", { 1, 1, 0 } },
+        { { 10, 12, 10.5, 13 }, "ZIG(3,10);", { 10, 12, 10.5, 13 } },
+        { { 10, 12, 10.5, 13 }, "FLATZIG(3,10);", { 0, 1, 0, 1 } },
+        { { 10, 11, 12, 11, 10.5, 13 }, "ZIG(3,10);", { 10, 11, 12, 11.25, 10.5, 13 } },
+        { { 10, 12, 10.5, 13, 10 }, "PEAK(C,10,1);", { none, 12, 12, 13, 13 } },
+        { { 10, 12, 10.5, 13, 10 }, "PEAKBARS(C,10,2);", { none, none, none, 2, 3 } },
+        { { 10, 12, 10.5, 13, 10 }, "TROUGH(C,10,1);", { none, none, 10.5, 10.5, 10 } },
+        { { 10, 10, 10 }, "PEAK(C,5,1);", { none, none, none } },
+        { { 1, 2, 3, 4 }, "WINNER(0);", { 0, 0, 0, 0 } },
+        { { 1, 2, 3, 4 }, "WINNER(5);", { 1, 1, 1, 1 } },
+    };
+    for (const auto& test : cases)
+    {
+        Market market (makeCloses (test.closes));
+        expectLine (market, test.source, test.expected);
+    }
+}
+
+TEST (Values, ofNumbersAndTexts)
+{
+    Market market;
+    struct Case { const char* expression; double expected; };
+    const Case cases[] {
+        { "MOD(7,3)", 1 }, { "MOD(7,0)", 0 }, { "MAX(2,5)", 5 }, { "SGN(0.0000005)", 0 }, { "NOT(0.5)", 1 }, { "POW(2,20000)", 3.4028234663852886e38 },
+        { "COLORRGB(255,0,0)", 16711680 }, { "RAND(0)", 1 }, { "1=1.0000005", 1 }, { "1>1.0000005", 0 }, { "1.00001>1", 1 }, { "0x1F", 31 },
+        { "-3+5", 2 }, { "2-3-4", -5 }, { "-(2+3)*2", -10 }, { "1+2*3>6&&1", 1 }, { "IF(1,2,3)", 2 }, { "SYSPARAM(3)", 30 }, { "SYSPARAM(99)", 60 },
+        { "DATEDIFF(1180227,1180301)", 2 }, { "D1970TODATE(DATETOD1970(1180305))", 1180305 }, { "T0TOTIME(34200)", 93000 }, { "TIMETOT0(93000)", 34200 },
+        { "CAPITAL", 10000 }, { "DATACOUNT", 10 }, { "DATATYPE", 5 }, { "LBOUND(MA(C,5))", 5 }, { "UBOUND(C)", 10 },
+        { "OPTION(0,100,22,20,6,15,0)", 2.3967 }, { "OPTION(1,100,22,20,6,15,0)", 0.0712 },
+        { "STRLEN('ABC')", 3 }, { "STRLEN('中国A')", 5 }, { "STRFIND('ABC','B',1)", 2 }, { "STRFIND('ABCABC','C',4)", 6 }, { "STRFIND('ABC','X',1)", 0 },
+        { "STRFIND('中国','国',1)", 3 }, { "STRTONUM('1,234.5')", 1234.5 }, { "STRTONUM('x')", 0 }, { "STRCMP('A','AB')", -1 },
+        { "STRNCMP('ABCDE','ABCED',3)", 0 }, { "STRLEFT('ABCDE',2)='AB'", 1 }, { "STRRIGHT('ABCDE',2)='DE'", 1 }, { "STRMID('ABCDE',2,0)='BCDE'", 1 },
+        { "STRMID('ABCDE',9,2)=''", 1 }, { "STRLEFT('中国',3)='中'", 1 }, { "STRMID('中国',2,3)='国'", 1 }, { "LTRIM('  A ')+'|'='A |'", 1 },
+        { "NUMTOSTR(3.14159,2)='3.14'", 1 }, { "NUMTOSTR(2,0-5)='2'", 1 }, { "NUMTOSTR(REF(C,99),2)=''", 1 }, { "NUMTOSTR(C,1)='11.5'", 1 },
+        { "'ABAB'-'A'='BB'", 1 }, { "STKLABEL='SH600000'", 1 }, { "STKNAME='浦发银行'", 1 }, { "INDINOTE('NOBODY',0)='无此指标。'", 1 },
+        { "UPPERSTR('ab中')='AB中'", 1 },
+    };
+    for (const auto& test : cases)
+    {
+        ASSERT_EQ (market.evaluate (std::string ("X:") + test.expression + ";"), 0) << test.expression;
+        EXPECT_NEAR (market.line().getLast(), test.expected, std::abs (test.expected) * 1e-9 + 0.00006) << test.expression;
+    }
+}
+
+TEST (Values, ofBars)
+{
+    // 2018-03-05 10:00 Beijing, as a five-minute bar and as a day.
+    Market market;
+    market.series[{ "SH600000", 1 }] = { makeBar (1520215200, 10, 11, 9, 9, 100) };
+    struct Case { const char* source; double expected; };
+    for (const auto& test : { Case { "DATE;", 1180305 }, Case { "TIME;", 100000 }, Case { "WEEKDAY;", 1 }, Case { "HOUR;", 10 }, Case { "DAYS1970;", 17595 },
+                              Case { "TIME0;", 36000 }, Case { "ISEQUAL;", 0 }, Case { "ISDOWN;", 1 } })
+    {
+        ASSERT_EQ (market.evaluate (test.source, 0, 1), 0);
+        EXPECT_EQ (market.line().getLast(), test.expected) << test.source;
+    }
+
+    // The newest extra values belong to the newest bars.
+    market.extra = { std::vector<double> (8, 5.0), std::vector<double> (15, 6.0) };
+    ASSERT_EQ (market.evaluate ("PE;INDEXMPE;"), 0);
+    EXPECT_EQ (market.line (0).firstValid, 2);
+    EXPECT_EQ (market.line (1).firstValid, 0);
+}

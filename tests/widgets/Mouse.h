@@ -1,0 +1,33 @@
+// Mouse events for widgets that are on no screen.
+#pragma once
+
+struct MousePress
+{
+    juce::Point<int> from {}, to {};                     // to: where it is released
+    juce::ModifierKeys modifiers = juce::ModifierKeys::leftButtonModifier;
+};
+
+inline juce::MouseEvent makeMouseEvent (juce::Component& component, juce::Point<int> position, juce::Point<int> down, juce::ModifierKeys modifiers)
+{
+    const auto now = juce::Time::getCurrentTime();
+    return { juce::Desktop::getInstance().getMainMouseSource(), position.toFloat(), modifiers, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f,
+             &component, &component, now, down.toFloat(), now, 1, position != down };
+}
+
+// To the component that is at the position, as the toolkit would send it.
+inline void press (juce::Component& parent, const MousePress& mouse)
+{
+    auto* target = parent.getComponentAt (mouse.from);
+    ASSERT_NE (target, nullptr);
+    const auto down = target->getLocalPoint (&parent, mouse.from), up = target->getLocalPoint (&parent, mouse.to);
+
+    target->mouseDown (makeMouseEvent (*target, down, down, mouse.modifiers));
+    if (up != down)
+        target->mouseDrag (makeMouseEvent (*target, up, down, mouse.modifiers));
+    target->mouseUp (makeMouseEvent (*target, up, down, mouse.modifiers));
+}
+
+inline void click (juce::Component& parent, juce::Point<int> position, juce::ModifierKeys modifiers = juce::ModifierKeys::leftButtonModifier)
+{
+    press (parent, { position, position, modifiers });
+}

@@ -1,0 +1,76 @@
+#include <gtest/gtest.h>
+
+#include "support/MessageLoop.h"
+#include "widgets/Calendar.h"
+#include "widgets/CallOutBox.h"
+
+namespace
+{
+struct Room : juce::Component                            // the box is its child, so that no display is needed
+{
+    Room() { setSize (1000, 700); }
+
+    juce::Component::SafePointer<CFixDockCallOutBox> open (juce::Rectangle<int> target, int placement, float arrow = 0, float gap = 0)
+    {
+        auto content = std::make_unique<juce::Component>();
+        content->setSize (280, 220);
+        auto box = CFixDockCallOutBox::launch (std::move (content), { .target = target, .placement = placement, .parent = this });
+        box->arrowLength = arrow;
+        box->targetGap = gap;
+        box->updatePosition();
+        return box;
+    }
+};
+}
+
+TEST (CallOutBox, StandsBesideItsTarget)
+{
+    const struct { juce::Rectangle<int> target; int placement; juce::Point<int> expected; } cases[] {
+        { { 100, 100, 200, 30 }, 4, { 100, 130 } }, { { 400, 100, 200, 30 }, 5, { 320, 130 } },
+        { { 100, 400, 200, 30 }, 6, { 100, 180 } }, { { 400, 400, 200, 30 }, 7, { 320, 180 } },
+        { { 100, 300, 200, 30 }, 0, { 300, 271 } }, { { 100, 300, 200, 30 }, 1, { 300, 139 } },
+        { { 500, 300, 200, 30 }, 2, { 220, 271 } }, { { 500, 300, 200, 30 }, 3, { 220, 139 } },
+        { { 100, 600, 200, 30 }, 4, { 100, 380 } },      // no room below: above
+        { { 900, 100, 90, 30 }, 4, { 720, 130 } },       // pushed back inside
+        { { 900, 300, 90, 30 }, 0, { 620, 271 } } };
+    for (const auto& [target, placement, expected] : cases)
+    {
+        Room room;
+        auto box = room.open (target, placement);
+        EXPECT_EQ (box->getPosition(), expected) << placement;
+        EXPECT_EQ (box->getWidth(), 280);
+        box->dismiss();
+        EXPECT_TRUE (waitUntil ([&box] { return box == nullptr; })) << "it deletes itself";
+    }
+}
+
+TEST (CallOutBox, ArrowReachesTowardsTheTarget)
+{
+    Room room;
+    auto box = room.open ({ 100, 100, 200, 30 }, 4, 9, 5);
+    EXPECT_EQ (box->getBounds(), juce::Rectangle<int> (100, 135, 280, 229));
+    EXPECT_EQ (box->getChildComponent (0)->getPosition(), juce::Point<int> (0, 9));
+
+    EXPECT_TRUE (box->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)));
+    EXPECT_TRUE (waitUntil ([&box] { return box == nullptr; }));
+}
+
+TEST (CallOutBox, SurvivesTheOwnerOfItsContent)
+{
+    // A date bar that goes away takes its open calendar along, and no click reaches it afterwards.
+    if (juce::Desktop::getInstance().getDisplays().displays.isEmpty())
+        GTEST_SKIP() << "needs a display";
+
+    auto bar = std::make_unique<CDateBar> ("yyyy-mm-dd");
+    bar->setBounds (100, 100, 170, 30);
+    bar->addToDesktop (0);
+    bar->setVisible (true);
+    const auto now = juce::Time::getCurrentTime();
+    bar->mouseUp ({ juce::Desktop::getInstance().getMainMouseSource(), { 5.0f, 5.0f }, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0,
+                    bar.get(), bar.get(), now, { 5.0f, 5.0f }, now, 1, false });
+
+    const juce::Component::SafePointer<juce::Component> box (juce::Component::getCurrentlyModalComponent());
+    ASSERT_NE (box, nullptr);
+    bar = nullptr;
+    EXPECT_TRUE (waitUntil ([&box] { return box == nullptr; }));
+}

@@ -1,0 +1,96 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "support/MessageLoop.h"
+#include "widgets/PageNumberBar.h"
+#include "widgets/TextEditors.h"
+
+using testing::ElementsAre;
+
+namespace
+{
+// Enabled entries of the context menu.
+juce::String menuOf (CCustomTextEditor& editor)
+{
+    juce::PopupMenu menu;
+    editor.addPopupMenuItems (menu, nullptr);
+    juce::StringArray texts;
+    for (juce::PopupMenu::MenuItemIterator item (menu); item.next();)
+        if (item.getItem().isEnabled && ! item.getItem().isSeparator)
+            texts.add (item.getItem().text);
+    return texts.joinIntoString (" ");
+}
+
+template <typename Type> Type* findChild (juce::Component& parent, const juce::String& name = {})
+{
+    for (auto* child : parent.getChildren())
+        if (auto* found = dynamic_cast<Type*> (child); found != nullptr && (name.isEmpty() || child->getName() == name))
+            return found;
+    return nullptr;
+}
+}
+
+TEST (TextEditors, ContextMenuOffersWhatIsPossible)
+{
+    CCustomTextEditor editor;
+    editor.setText ("abc");
+    EXPECT_EQ (menuOf (editor), "剪切 粘贴 删除 全选"_s);
+    editor.selectAll();
+    EXPECT_EQ (menuOf (editor), "剪切 复制 粘贴 删除 全选"_s);
+    editor.setReadOnly (true);
+    EXPECT_EQ (menuOf (editor), "复制 全选"_s);
+    editor.contextMenuEnabled = false;
+    EXPECT_EQ (menuOf (editor), "");
+
+    CCustomTextEditor password ({}, '*');
+    EXPECT_EQ (menuOf (password), "粘贴 删除 全选"_s) << "a password is not copied";
+}
+
+TEST (TextEditors, SearchListenerSeesKeysBeforeTheEditor)
+{
+    struct Listener : CSearchEditor::CListener
+    {
+        void editorKeyPressed (const juce::KeyPress&) override { textBefore = editor->getText(); }
+        CSearchEditor* editor = nullptr;
+        juce::String textBefore { "?" };
+    } listener;
+
+    CSearchEditor editor;
+    listener.editor = &editor;
+    editor.listener = &listener;
+    editor.keyPressed (juce::KeyPress ('x', 0, 'x'));
+    EXPECT_EQ (listener.textBefore, "");
+    EXPECT_EQ (editor.getText(), "x");
+}
+
+TEST (PageNumberBar, ReportsValidPagesOnce)
+{
+    CPageNumberBar bar;
+    std::vector<int> pages;
+    bar.onPage = [&pages] (int page) { pages.push_back (page); };
+    bar.setPageCount (27);
+    for (int page : { 1, 1, 0, 28, 5 })
+        bar.setCurrentPage (page);
+    EXPECT_THAT (pages, ElementsAre (1, 5));
+
+    auto& editor = *findChild<juce::TextEditor> (bar);
+    auto& jump = *findChild<juce::Button> (bar, "跳转"_s);
+    editor.setText ("99");
+    jump.onClick();
+    EXPECT_EQ (bar.getCurrentPage(), 5) << "there is no such page";
+    editor.onReturnKey();
+    EXPECT_EQ (bar.getCurrentPage(), 27);
+    editor.setText ("3");
+    jump.onClick();
+    findChild<juce::Button> (bar, "上一页"_s)->onClick();
+    EXPECT_THAT (pages, ElementsAre (1, 5, 27, 3, 2));
+}
+
+TEST (PageNumberBar, ShowsSevenPagesAroundTheCurrentOne)
+{
+    const struct { int current, count; std::vector<int> shown; } cases[] {
+        { 0, 0, {} }, { 2, 3, { 1, 2, 3 } }, { 1, 7, { 1, 2, 3, 4, 5, 6, 7 } }, { 1, 27, { 1, 2, 3, 4, 5, 6, 0, 27 } },
+        { 12, 27, { 1, 0, 10, 11, 12, 13, 14, 0, 27 } }, { 27, 27, { 1, 0, 22, 23, 24, 25, 26, 27 } }, { 4, 8, { 1, 2, 3, 4, 5, 6, 0, 8 } } };
+    for (const auto& [current, count, shown] : cases)
+        EXPECT_EQ (CPageNumberBar::getShownPages (current, count), shown) << current << " of " << count;
+}

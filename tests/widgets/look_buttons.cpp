@@ -1,0 +1,136 @@
+#include "look_support.h"
+
+#include "../support/MessageLoop.h"
+#include "widgets/Buttons.h"
+#include "widgets/Fonts.h"
+#include "widgets/Toggles.h"
+
+namespace
+{
+using LookButtons = LookTest;
+
+constexpr int background = 0x0a000010, disabledBackground = 0x0a00001a;
+
+juce::Colour paintAt (juce::Button& button, bool over, bool down, int x = 1, int y = 1)
+{
+    juce::Image image (juce::Image::ARGB, button.getWidth(), button.getHeight(), true);
+    juce::Graphics g (image);
+    struct Access : juce::Button { using juce::Button::paintButton; };
+    (button.*&Access::paintButton) (g, over, down);
+    return image.getPixelAt (x, y);
+}
+}
+
+TEST_F (LookButtons, BackgroundFollowsTheState)
+{
+    enum { enabled, toggled, disabled, disabledWithOwnColour };
+    const struct { int state; bool over, down; uint32_t plain, ex; } cases[] = {
+        { enabled, false, false, 0xff2289e7, 0xff2289e7 },
+        { enabled, true, false, 0xff1b6eb9, 0xff1b6eb9 },
+        { enabled, true, true, 0xff1b6eb9, 0xff1861a5 },             // only CHvButtonEx shows that it is held
+        { toggled, true, false, 0xff1861a5, 0xff1861a5 },
+        { disabled, false, false, 0xffcccccc, 0xffcccccc },
+        { disabledWithOwnColour, false, false, 0xff998877, 0xffcccccc },
+    };
+    for (auto& test : cases)
+    {
+        CHvButton plain ("a");
+        CHvButtonEx ex ("a");
+        for (CHvButton* button : { &plain, static_cast<CHvButton*> (&ex) })
+        {
+            button->setSize (60, 30);
+            button->setToggleState (test.state == toggled, juce::dontSendNotification);
+            button->setEnabled (test.state < disabled);
+            if (test.state == disabledWithOwnColour)
+                button->setColour (disabledBackground, juce::Colour (0xff998877));
+            EXPECT_EQ (paintAt (*button, test.over, test.down), juce::Colour (button == &plain ? test.plain : test.ex)) << test.state;
+        }
+    }
+}
+
+TEST_F (LookButtons, ColoursSetOnTheButtonGoFirst)
+{
+    CHvButton button ("a");
+    button.setSize (60, 30);
+    button.setColour (background, juce::Colours::orange);
+    EXPECT_EQ (paintAt (button, false, false), juce::Colours::orange);
+    button.setCornerSize (10.0f);
+    EXPECT_TRUE (paintAt (button, false, false, 0, 0).isTransparent());
+}
+
+TEST_F (LookButtons, PreferredSizes)
+{
+    EXPECT_EQ (CHvButton ("自选股"_s, 1).getPreferredHeight(), 88);
+    SubHvButton sub ("资金"_s, 2);
+    const int width = sub.getPreferredWidth();
+    EXPECT_EQ (width, getTextWidth (sub.getFont(), "资金"_s) + 15);
+    sub.setImages (juce::Image (juce::Image::ARGB, 14, 14, true), {});
+    EXPECT_EQ (sub.getPreferredWidth(), width + 14);
+}
+
+TEST_F (LookButtons, ToggleIsReportedThroughTheMessageLoop)
+{
+    std::vector<bool> reported;
+    {
+        CHvButton button ("a");
+        button.onToggleChanged = [&] (bool on) { reported.push_back (on); };
+        button.setToggleState (true, juce::dontSendNotification);
+        EXPECT_TRUE (reported.empty());
+        EXPECT_TRUE (waitUntil ([&] { return ! reported.empty(); }));
+        button.setToggleState (false, juce::dontSendNotification);
+    }
+    runMessageLoop (20);
+    EXPECT_EQ (reported, std::vector<bool> ({ true }));              // nothing from a button that is gone
+}
+
+TEST_F (LookButtons, NumbersStandFromTheRightAndWaitForTheirOwner)
+{
+    juce::String current = "2";
+    NumberButton numbers ({ "1", "2", "3" }, current);
+    numbers.refreshToggles();                                        // without a provider: nothing
+    numbers.getCurrent = [&] { return current; };
+    numbers.onChosen = [&] (const juce::String& text) { current = text; };
+    numbers.setSize (90, 24);
+
+    auto at = [&] (int x) { return dynamic_cast<titleButton*> (numbers.getComponentAt (x, 12)); };
+    EXPECT_EQ (at (10)->getText() + at (40)->getText() + at (70)->getText(), "321");
+    at (10)->onClick();
+    EXPECT_TRUE (at (40)->getToggleState());
+    numbers.refreshToggles();
+    EXPECT_TRUE (at (10)->getToggleState());
+    EXPECT_FALSE (at (40)->getToggleState());
+}
+
+TEST_F (LookButtons, CheckBoxWidthCountsPictureAndBothCaptions)
+{
+    const auto font = makeYaHeiFont (20.0f);
+    CToggleButton bare (ToggleImages(), "剔除"_s);
+    bare.setFont (font);
+    EXPECT_EQ (bare.getSuitWidth(), 4 + getTextWidth (font, "剔除"_s) + 1);
+
+    CToggleButton full ("剔除"_s, "(三年)"_s, "key");
+    full.setFont (font);
+    EXPECT_EQ (full.getSuitWidth(), 16 + bare.getSuitWidth() + 2 + getTextWidth (font.withHeight (16.0f), "(三年)"_s));
+    EXPECT_EQ (full.getKey() + full.getSubText(), "key(三年)"_s);
+}
+
+TEST_F (LookButtons, RadioButtonsOfOneParentExcludeEachOther)
+{
+    juce::Component parent, other;
+    CRadioButton first (3, true, "一"_s), second (3, false, "二"_s), elsewhere (3, true, "三"_s);
+    first.addToParent (nullptr);
+    first.addToParent (&parent);
+    second.addToParent (&parent);
+    elsewhere.addToParent (&other);
+
+    int clicks = 0;
+    second.onClick = [&] { ++clicks; };
+    second.triggerClick();
+    EXPECT_TRUE (waitUntil ([&] { return clicks == 1; }));
+    EXPECT_FALSE (first.getToggleState());
+    EXPECT_TRUE (elsewhere.getToggleState());
+
+    EXPECT_EQ (second.getPreferredWidth(), 2 + 16 + getTextWidth (makeYaHeiFont (17.0f), "二"_s));
+    CImgRadioButton unknown (3, false, "二"_s, "组合类"_s);          // no such plate: its room stays
+    EXPECT_EQ (unknown.getSuitWidth(), second.getPreferredWidth() + 60 + 2);
+}

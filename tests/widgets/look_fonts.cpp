@@ -1,0 +1,67 @@
+#include "look_support.h"
+
+#include "widgets/Fonts.h"
+
+namespace
+{
+using LookFonts = LookTest;
+
+float getInk (const juce::Font& font, const juce::String& text)      // how much of an image the text covers
+{
+    juce::Image image (juce::Image::SingleChannel, 200, 60, true);
+    juce::Graphics g (image);
+    g.setFont (font);
+    g.drawText (text, 0, 0, 200, 60, juce::Justification::centred);
+    float ink = 0.0f;
+    for (int y = 0; y < 60; ++y)
+        for (int x = 0; x < 200; ++x)
+            ink += image.getPixelAt (x, y).getFloatAlpha();
+    return ink;
+}
+}
+
+TEST_F (LookFonts, EveryNameHasChineseCharacters)
+{
+    for (auto& name : { "微软雅黑"_s, "Microsoft YaHei"_s, "Arial"_s, "SimSun"_s, "宋体"_s, "黑体"_s, "楷体"_s, "仿宋"_s, "Unknown"_s })
+    {
+        const juce::Font font (name, 30.0f, juce::Font::plain);
+        EXPECT_GT (getInk (font, "鑫"_s), 1.5f * getInk (font, "一"_s)) << name;       // not the same empty box
+    }
+    EXPECT_NE (getInk ({ "宋体"_s, 30.0f, 0 }, "鑫"_s), getInk ({ "黑体"_s, 30.0f, 0 }, "鑫"_s));
+}
+
+TEST_F (LookFonts, BoldIsThickerAndTakesTheSameRoom)
+{
+    const auto plain = makeYaHeiFont (18.0f), bold = makeYaHeiFont (18.0f, juce::Font::bold);
+    EXPECT_GT (getInk (bold, "自选股"_s), 1.1f * getInk (plain, "自选股"_s));
+    EXPECT_EQ (getTextWidth (bold, "自选股"_s), getTextWidth (plain, "自选股"_s));
+}
+
+TEST_F (LookFonts, DigitsHaveOneWidth)
+{
+    const auto font = makeYaHeiFont (17.0f);
+    for (auto digit : juce::StringArray { "0", "1", "2", "3", "4", "5", "6", "7", "8", "9" })
+        EXPECT_FLOAT_EQ (font.getStringWidthFloat (digit), font.getStringWidthFloat ("0"));
+}
+
+TEST_F (LookFonts, LinesBreakWhereChineseAndLatinMay)
+{
+    const auto font = makeYaHeiFont (20.0f);
+    const float four = font.getStringWidthFloat ("股票股票"_s) + 1.0f;
+    const struct { juce::String text; juce::StringArray lines; } cases[] = {
+        { {}, { "" } },
+        { "股票"_s, { "股票"_s } },
+        { "股票代码名称"_s, { "股票代码"_s, "名称"_s } },
+        { "股票代码，名称"_s, { "股票代"_s, "码，名称"_s } },        // no comma at a line's start
+        { "股票\n代码"_s, { "股票"_s, "代码"_s } },
+        { "open new page"_s, { "open new"_s, "page"_s } }
+    };
+    for (auto& test : cases)
+    {
+        const auto lines = wrapText (font, test.text, four);
+        EXPECT_EQ (lines.joinIntoString ("|"), test.lines.joinIntoString ("|"));
+        for (auto& line : lines)
+            EXPECT_LE (font.getStringWidthFloat (line), four) << line;
+    }
+    EXPECT_GT (wrapText (font, "wwwwwwwwwwwwwwww", four).size(), 1);         // a word that fits nowhere is split
+}

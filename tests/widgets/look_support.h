@@ -1,0 +1,19 @@
+// The program's skins and pictures for a test, and a look at what a component draws.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "QZ_Common/Images.h"
+#include "QZ_Common/LookAndFeelManager.h"
+
+// The manager of the skins lives once in a process; each test starts with the dark skin.
+class LookTest : public testing::Test
+{
+protected:
+    LookTest() { CLookAndFeelMgr::getInstance()->setStyle (Skin::black); }
+
+    static juce::Colour getPixel (juce::Component& component, int x, int y)
+    {
+        return component.createComponentSnapshot (component.getLocalBounds(), false).getPixelAt (x, y);
+    }
+};

@@ -1,0 +1,267 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "support/MessageLoop.h"
+#include "widgets/Mouse.h"
+#include "widgets/Table.h"
+
+using testing::ElementsAre;
+
+namespace
+{
+constexpr int ctrl = juce::ModifierKeys::ctrlModifier, shift = juce::ModifierKeys::shiftModifier,
+              leftButton = juce::ModifierKeys::leftButtonModifier, rightButton = juce::ModifierKeys::rightButtonModifier;
+
+std::vector<stTableColumn> makeColumns()
+{
+    return { { .key = "XuHao", .title = "序号"_s, .width = 50 },
+             { .key = "DaiMa", .title = "代码"_s, .width = 80 },
+             { .key = "MingCheng", .title = "名称"_s, .width = 100 },
+             { .key = "ZhangFu", .title = "涨幅%"_s, .width = 300 },
+             { .key = "ZuiXin", .title = "最新"_s, .width = 300, .markChanges = true },
+             { .key = "JieduanZiJiLiJingE", .title = "阶段"_s, .width = 300 } };
+}
+
+// 100 rows, of which 20 fit, in a table that writes down its events.
+struct TableFixture : testing::Test, CTableView::Listener
+{
+    TableFixture()
+    {
+        table.setSize (800, 26 + 20 * 26 + 2);
+        table.getView().setColumns (makeColumns());
+        table.setRowCount (100);
+        settle();
+    }
+
+    void settle()
+    {
+        runMessageLoop (20);
+        events.clear();
+    }
+
+    std::vector<juce::String> takeEvents()
+    {
+        runMessageLoop (20);
+        return std::exchange (events, {});
+    }
+
+    void note (const juce::String& name, int a, int b) { events.push_back (name + " " + juce::String (a) + " " + juce::String (b)); }
+    void cellClicked (int row, int column) override         { note ("click", row, column); }
+    void cellRightClicked (int row, int column) override    { note ("menu", row, column); }
+    void returnKeyPressed (int row) override                { note ("return", row, 0); }
+    void backgroundClicked() override                       { note ("background", 0, 0); }
+    void visibleRangeChanged (int first, int end) override  { note ("range", first, end); }
+    void rowMoved (int from, int to) override               { note ("moved", from, to); }
+    void sortOrderChanged (int column, bool down) override  { note ("sort", column, down); }
+    void rowSelected (int row) override                     { note ("row", row, 0); }
+    void columnsMoved() override                            { note ("columns", 0, 0); }
+
+    juce::Point<int> cell (int row, int column) { return view.getCellBounds (row, column).getCentre(); }
+
+    std::vector<int> selected() const
+    {
+        std::vector<int> rows;
+        for (int i = 0; i < table.getSelectedRows().size(); ++i)
+            rows.push_back (table.getSelectedRows()[i]);
+        return rows;
+    }
+
+    void store (int row, const juce::String& code, const juce::String& price)
+    {
+        std::vector<std::shared_ptr<CCellBase>> cells (6);
+        cells[4] = std::make_shared<CCellBase>();
+        cells[4]->text = price;
+        cells[4]->textColour = juce::Colours::red;
+        table.store ({ row, code, cells });
+    }
+
+    // The price cell shows the colour of a change behind its text.
+    bool isMarked (int row)
+    {
+        const auto area = view.getCellBounds (row, 5);
+        const auto picture = view.createComponentSnapshot (area);
+        return picture.getPixelAt (3, 3) != view.createComponentSnapshot (view.getCellBounds (row, 4)).getPixelAt (3, 3);
+    }
+
+    std::vector<juce::String> events;
+    CTableController table { this };
+    CTableView& view = table.getView();
+};
+}
+
+TEST_F (TableFixture, VisibleRangeIsReportedOnceWhenItDiffers)
+{
+    view.scrollToRow (4);
+    view.scrollToRow (10);
+    EXPECT_THAT (events, ElementsAre()) << "only on the next turn";
+    EXPECT_THAT (takeEvents(), ElementsAre ("range 10 32"));
+
+    table.setRowCount (100);
+    EXPECT_THAT (takeEvents(), ElementsAre());
+
+    view.reportVisibleRange();
+    EXPECT_THAT (takeEvents(), ElementsAre ("range 10 32")) << "asked for";
+
+    table.setRowCount (15);
+    EXPECT_THAT (takeEvents(), ElementsAre ("range 0 15")) << "fewer rows than fit start at the top";
+    table.setRowCount (0);
+    EXPECT_THAT (takeEvents(), ElementsAre ("range 0 0"));
+
+    view.setColumns ({});
+    table.setRowCount (50);
+    EXPECT_THAT (takeEvents(), ElementsAre()) << "no columns, no rows";
+}
+
+TEST_F (TableFixture, RowsAreChosenWithMouseAndModifiers)
+{
+    click (table, cell (3, 2));
+    EXPECT_THAT (takeEvents(), ElementsAre ("row 3 0", "click 3 2"));
+
+    click (table, cell (6, 2), leftButton | shift);
+    EXPECT_THAT (selected(), ElementsAre (3, 4, 5, 6));
+    click (table, cell (4, 2), leftButton | ctrl);
+    EXPECT_THAT (selected(), ElementsAre (3, 5, 6));
+
+    events.clear();
+    click (table, cell (5, 3), rightButton);
+    EXPECT_THAT (selected(), ElementsAre (3, 5, 6)) << "the menu is for all of them";
+    EXPECT_THAT (takeEvents(), ElementsAre ("menu 5 3"));
+    click (table, cell (9, 3), rightButton);
+    EXPECT_THAT (selected(), ElementsAre (9));
+
+    table.setRowCount (5);
+    EXPECT_THAT (selected(), ElementsAre());
+    settle();
+    click (table, { 100, 26 + 10 * 26 });
+    EXPECT_THAT (takeEvents(), ElementsAre ("background 0 0"));
+}
+
+TEST_F (TableFixture, KeysMoveTheSelectionAndScroll)
+{
+    using Key = juce::KeyPress;
+    view.selectRow (0, true);
+    const std::pair<int, int> steps[] { { Key::downKey, 1 }, { Key::upKey, 0 }, { Key::upKey, 0 }, { Key::pageDownKey, 19 }, { Key::endKey, 99 },
+                                        { Key::downKey, 99 }, { Key::pageUpKey, 80 }, { Key::homeKey, 0 } };
+    for (const auto& [key, row] : steps)
+    {
+        EXPECT_TRUE (table.keyPressed (Key (key)));
+        EXPECT_THAT (selected(), ElementsAre (row));
+        EXPECT_FALSE (view.getCellBounds (row, 0).isEmpty()) << row << " is on screen";
+    }
+    table.keyPressed (Key (Key::downKey, shift, 0));
+    EXPECT_THAT (selected(), ElementsAre (0, 1));
+
+    settle();
+    EXPECT_TRUE (table.keyPressed (Key (Key::returnKey)));
+    EXPECT_THAT (takeEvents(), ElementsAre ("return 1 0"));
+    for (int key : { (int) 'a', Key::escapeKey, Key::deleteKey, Key::leftKey })
+        EXPECT_FALSE (table.keyPressed (Key (key))) << key;
+}
+
+TEST_F (TableFixture, DraggedRowReportsItsNewPlace)
+{
+    const struct { int from, before; juce::String event; } cases[] { { 2, 6, "moved 2 5" }, { 6, 2, "moved 6 2" }, { 2, 3, {} } };
+    for (const auto& [from, before, event] : cases)
+    {
+        view.setRowDragEnabled (true);
+        settle();
+        press (table, { cell (from, 2), view.getCellBounds (before, 2).getTopLeft() });
+        auto reported = takeEvents();
+        std::erase_if (reported, [] (const auto& text) { return ! text.startsWith ("moved"); });
+        EXPECT_EQ (reported, event.isEmpty() ? std::vector<juce::String>() : std::vector<juce::String> { event });
+    }
+}
+
+TEST_F (TableFixture, ChangedPriceIsMarkedForTheSameSecurityOnly)
+{
+    store (0, "SH600000", "10.00");
+    store (1, "SH600001", "一"_s);
+    store (2, "SH600002", "7.00");
+    EXPECT_FALSE (isMarked (0));
+
+    store (0, "SH600000", "10.01");
+    store (1, "SH600001", "5.00");
+    store (2, "SH600003", "8.00");
+    EXPECT_TRUE (isMarked (0));
+    EXPECT_FALSE (isMarked (1)) << "its first price";
+    EXPECT_FALSE (isMarked (2)) << "another security took the row";
+
+    store (3, "SH600000", "10.01");
+    EXPECT_TRUE (isMarked (3)) << "the mark follows the security to its new row";
+    EXPECT_TRUE (waitUntil ([this] { return ! isMarked (3); }, 2000));
+}
+
+TEST_F (TableFixture, ScrolledAwayPricesAreNotMarkedWhenTheyComeBack)
+{
+    store (0, "SH600000", "10.00");
+    view.scrollToRow (50);
+    settle();
+    view.scrollToRow (0);
+    settle();
+    store (0, "SH600000", "11.00");
+    EXPECT_FALSE (isMarked (0));
+}
+
+TEST_F (TableFixture, HeaderSortsAndTellsDirection)
+{
+    const juce::Point<int> changeColumn (300, 10);
+    click (table, changeColumn);
+    EXPECT_THAT (takeEvents(), ElementsAre ("sort 4 1")) << "descending first";
+    click (table, changeColumn);
+    EXPECT_THAT (takeEvents(), ElementsAre ("sort 4 0"));
+
+    view.setSortColumn (5, true);
+    EXPECT_THAT (takeEvents(), ElementsAre()) << "a mark set by the program";
+
+    view.setColumnMask (3);
+    view.setColumns (makeColumns());
+    settle();
+    click (table, changeColumn);
+    EXPECT_THAT (takeEvents(), ElementsAre()) << "not sortable under the mask";
+}
+
+TEST_F (TableFixture, HeaderMovesAndResizesColumns)
+{
+    press (table, { { 180, 10 }, { 90, 10 } });          // 名称 before 代码
+    EXPECT_THAT (takeEvents(), ElementsAre ("columns 0 0"));
+    EXPECT_EQ (view.getColumnKeys().joinIntoString (" "), "XuHao MingCheng DaiMa ZhangFu ZuiXin JieduanZiJiLiJingE");
+
+    const int edge = view.getCellBounds (0, 3).getRight();
+    press (table, { { edge, 10 }, { edge + 25, 10 } });
+    EXPECT_EQ (view.getCellBounds (0, 3).getWidth(), 125);
+    press (table, { { edge + 25, 10 }, { 0, 10 } });
+    EXPECT_EQ (view.getCellBounds (0, 3).getWidth(), 30) << "its least width";
+    EXPECT_THAT (takeEvents(), ElementsAre()) << "no sorting, no moving";
+}
+
+TEST_F (TableFixture, FrozenColumnsStayWhileTheOthersScroll)
+{
+    view.setScrollBarMode (3);
+    const auto name = view.getCellBounds (0, 3), change = view.getCellBounds (0, 4);
+    view.mouseWheelMove (makeMouseEvent (view, {}, {}, shift), { .deltaX = 0, .deltaY = -0.2f, .isReversed = false, .isSmooth = false, .isInertial = false });
+    EXPECT_EQ (view.getCellBounds (0, 3), name);
+    EXPECT_LT (view.getCellBounds (0, 4).getX(), change.getX());
+
+    settle();
+    click (table, cell (0, 3));
+    EXPECT_THAT (takeEvents(), ElementsAre ("row 0 0", "click 0 3")) << "not the column that slid under it";
+}
+
+TEST_F (TableFixture, ColumnsAreFoundByTitleAndKey)
+{
+    EXPECT_EQ (view.findColumn ({ "没有"_s, "最新"_s }), 5);
+    EXPECT_EQ (view.findColumn ({ "没有"_s }), -1);
+    EXPECT_EQ (view.findKeyColumn(), 6);
+
+    view.setColumnVisible (4, false);
+    EXPECT_TRUE (view.getCellBounds (0, 4).isEmpty());
+
+    // New records keep a width that the user chose.
+    const int edge = view.getCellBounds (0, 2).getRight();
+    press (table, { { edge, 10 }, { edge + 11, 10 } });
+    view.updateColumns (makeColumns());
+    EXPECT_EQ (view.getCellBounds (0, 2).getWidth(), 91);
+    EXPECT_TRUE (view.isColumnVisible (4));
+    view.setColumns (makeColumns());
+    EXPECT_EQ (view.getCellBounds (0, 2).getWidth(), 80);
+}

@@ -1,0 +1,136 @@
+// formula FILE CODE PERIOD: prints the outputs of a formula over a security's bars, one bar a line.
+// Run it in the program's folder: there lie the formulas that others refer to, and dvex.ini.
+#include "formula/FormulaRunner.h"
+#include "formula/FormulaStore.h"
+#include "formula/FormulaText.h"
+#include "formula/kernels/MarketTime.h"
+
+#include <dvex/dvex.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <iterator>
+#include <mutex>
+
+namespace {
+
+constexpr std::array<const char*, 9> periods { "min1", "min5", "min15", "min30", "hour", "day", "week", "month", "quarter" };
+constexpr auto patience = std::chrono::seconds (10);
+
+// Every bar of a security, adjusted like the chart's.
+std::vector<v1::HisQuote> loadBars (const std::string& code, int period)
+{
+    struct Answer
+    {
+        std::mutex mutex;
+        std::condition_variable arrived;
+        std::vector<v1::HisQuote> bars;
+        bool done = false;
+    };
+    const auto answer = std::make_shared<Answer>();
+    IKStock::GetAllKline ({ code, period }, [answer] (const norvek::GluedK& data, dvex::getter_indicator status)
+    {
+        const std::lock_guard lock (answer->mutex);
+        if (status == dvex::getter_indicator::complete || status == dvex::getter_indicator::data)
+            answer->bars = IKStock::to_former_kline (data);
+        answer->done = true;
+        answer->arrived.notify_all();
+    });
+    std::unique_lock lock (answer->mutex);
+    answer->arrived.wait_for (lock, patience, [&] { return answer->done; });
+    return answer->bars;
+}
+
+class Printer : public CFormulaExecuter
+{
+public:
+    std::vector<v1::HisQuote> getBarSeries (const std::string& code, int period) override
+    {
+        auto loaded = loadBars (code, period);
+        if (bars.empty())
+            bars = loaded;
+        return loaded;
+    }
+
+    SecurityRecord getSecurityInfo (const std::string& code) override
+    {
+        SecurityRecord record { code, code, code.starts_with ("SH") ? "SH000001" : "SZ399001", 0 };
+        if (v1::ObjInfo info; v1::QZdata_GetGoodsinfo (info, code, 0))
+            record.name = info.name;
+        for (const auto& figures : v1::QZdata_getFin ({ code }))
+            record.capital = std::isfinite (figures->CirculateEquityA) ? figures->CirculateEquityA : 0;
+        return record;
+    }
+
+    void onResults (const CFormula&, const CResults& results) override
+    {
+        printf ("%-16s", "time");
+        for (const auto& result : results)
+            printf (" %14s", result.line != nullptr ? (result.line->name.empty() ? "-" : result.line->name.c_str()) : "(drawing)");
+        printf ("\n");
+        for (size_t i = 0; i < bars.size(); ++i)
+        {
+            const MarketTime time (bars[i].time);
+            printf ("%04d-%02d-%02d %02d:%02d", time.year, time.month, time.day, time.second / 3600, time.second / 60 % 60);
+            for (const auto& result : results)
+            {
+                const double value = (result.line != nullptr ? *result.line->data : result.draw->series[0]).getValue (static_cast<int> (i));
+                if (value == invalidValue)
+                    printf (" %14s", "--");
+                else
+                    printf (" %14.4f", value);
+            }
+            printf ("\n");
+        }
+    }
+
+    std::vector<v1::HisQuote> bars;
+};
+
+int runFormula (const char* file, const std::string& code, int period)
+{
+    std::ifstream stream (file, std::ios::binary);
+    if (! stream)
+    {
+        std::cerr << file << ": can't be read\n";
+        return 1;
+    }
+    const std::string text ((std::istreambuf_iterator<char> (stream)), std::istreambuf_iterator<char>());
+    CFormulaMgr::getInstance()->loadFile ("Formula/sysFormula.dat");
+    const auto source = readFormulaText (std::filesystem::path (file).stem().string(), text);
+    if (const auto error = source.formula->checkSource(); error.isError())
+    {
+        std::cerr << file << ":" << error.line + source.firstLine + 1 << ":" << error.column + 1 << ": error: " << getFormulaMessage (error.code) << "\n";
+        return 1;
+    }
+
+    Printer printer;
+    printer.run (source.formula, code, period);
+    if (printer.bars.empty())
+        std::cerr << code << ": no bars\n";
+    else if (printer.getResultCode() != 0)
+        std::cerr << file << ": " << getFormulaMessage (printer.getResultCode()) << "\n";
+    return printer.bars.empty() || printer.getResultCode() != 0 ? 1 : 0;
+}
+
+}
+
+int main (int argc, char** argv)
+{
+    const auto period = argc == 4 ? std::find_if (periods.begin(), periods.end(), [&] (auto* name) { return std::strcmp (name, argv[3]) == 0; })
+                                  : periods.end();
+    if (period == periods.end())
+    {
+        std::cerr << "usage: formula FILE CODE PERIOD\nPERIOD: min1 min5 min15 min30 hour day week month quarter\n";
+        return 2;
+    }
+    dvx_init ("");
+    const int result = runFormula (argv[1], argv[2], static_cast<int> (period - periods.begin()));
+    dvx_fini();
+    return result;
+}
