@@ -58,10 +58,10 @@ struct InputMethod::Bridge : private juce::FocusChangeListener
     Bridge()
     {
         instance = this;
+        juce::Desktop::getInstance().addFocusChangeListener (this);      // first: the desktop loads the table below
         auto& symbols = *juce::X11Symbols::getInstance();
         toolkitNextEvent = symbols.xNextEvent;
         symbols.xNextEvent = [] (::Display* connection, XEvent* event) { return instance->nextEvent (connection, event); };
-        juce::Desktop::getInstance().addFocusChangeListener (this);
     }
 
     ~Bridge() override
