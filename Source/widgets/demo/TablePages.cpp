@@ -30,7 +30,7 @@ private:
 };
 
 // Shows what a bar reports.
-class TabBarPage : public juce::Component, private TabBarListener
+class TabBarPage : public juce::Component, public TabBarListener
 {
 public:
     TabBarPage()
