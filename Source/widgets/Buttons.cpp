@@ -17,7 +17,7 @@ constexpr uint32_t orange = 0xffff6600;
 }
 
 //======================================================================================================================
-CHvButton::CHvButton (const juce::String& text, int newStyle) : juce::TextButton (text), style (newStyle)
+CHvButton::CHvButton (const juce::String& caption, int newStyle) : juce::TextButton (caption), style (newStyle)
 {
     if (style == 1)
         font.setHeight ((float) lineHeight);
@@ -25,9 +25,9 @@ CHvButton::CHvButton (const juce::String& text, int newStyle) : juce::TextButton
     toggleState.addListener (this);
 }
 
-CHvButton::CHvButton (const juce::String& text, const juce::StringArray& entrance) : CHvButton (text)
+CHvButton::CHvButton (const juce::String& caption, const juce::StringArray& entrance) : CHvButton (caption)
 {
-    usage = { text, entrance };
+    usage = { caption, entrance };
     addListener (&usage);
 }
 
@@ -49,9 +49,9 @@ void CHvButton::setJustification (juce::Justification newJustification)
     repaint();
 }
 
-void CHvButton::setSecondText (const juce::String& text)
+void CHvButton::setSecondText (const juce::String& newText)
 {
-    secondText = text;
+    secondText = newText;
     repaint();
 }
 
@@ -108,8 +108,8 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool)
     if (style == 1)
     {
         auto area = getLocalBounds().withTrimmedTop (topMargin).withX (sideMargin).withWidth (lineHeight);
-        const auto text = getButtonText();
-        for (auto character = text.getCharPointer(); ! character.isEmpty();)
+        const auto caption = getButtonText();
+        for (auto character = caption.getCharPointer(); ! character.isEmpty();)
             g.drawText (juce::String::charToString (character.getAndAdvance()), area.removeFromTop (lineHeight),
                         juce::Justification::centred, false);
         return;
@@ -172,7 +172,7 @@ void GradientHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 }
 
 //======================================================================================================================
-SubHvButton::SubHvButton (const juce::String& text, int newShape) : CHvButton (text), shape (newShape) {}
+SubHvButton::SubHvButton (const juce::String& caption, int newShape) : CHvButton (caption), shape (newShape) {}
 
 void SubHvButton::setImages (const juce::Image& normal, const juce::Image& over, int newPlacement)
 {
@@ -259,7 +259,7 @@ void LearnFormulaButton::lookAndFeelChanged()
 }
 
 //======================================================================================================================
-titleButton::titleButton (const juce::String& componentName) : juce::Button (componentName) { setWantsKeyboardFocus (false); }
+titleButton::titleButton (const juce::String& id) : juce::Button (id) { setWantsKeyboardFocus (false); }
 
 void titleButton::setText (const juce::String& newText)
 {
@@ -340,7 +340,7 @@ void NumberButton::resized()
 }
 
 //======================================================================================================================
-CImageButton::CImageButton() : juce::ImageButton ({})
+CImageButton::CImageButton() : juce::ImageButton (juce::String())
 {
     setClickingTogglesState (true);
     setMouseCursor (juce::MouseCursor::PointingHandCursor);

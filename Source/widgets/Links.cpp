@@ -16,7 +16,7 @@ void drawLinkText (juce::Graphics& g, const juce::Button& button, const juce::Fo
 }
 
 //======================================================================================================================
-CArrowButton::CArrowButton (const juce::String& name, float newDirection) : juce::Button (name), direction (newDirection)
+CArrowButton::CArrowButton (const juce::String& id, float newDirection) : juce::Button (id), direction (newDirection)
 {
     setWantsKeyboardFocus (false);
 }
@@ -39,7 +39,7 @@ void CArrowButton::paintButton (juce::Graphics& g, bool over, bool)
 }
 
 //======================================================================================================================
-CLinkButton::CLinkButton (const juce::String& text) : juce::Button (text), font (makeYaHeiFont (18.0f))
+CLinkButton::CLinkButton (const juce::String& caption) : juce::Button (caption), font (makeYaHeiFont (18.0f))
 {
     setMouseCursor (juce::MouseCursor::PointingHandCursor);
 }
@@ -59,12 +59,12 @@ void CLinkButton::paintButton (juce::Graphics& g, bool over, bool down)
 }
 
 //======================================================================================================================
-CHyperlinkButton::CHyperlinkButton (const juce::String& text, const juce::URL& url, const juce::StringArray& entrance)
-    : juce::HyperlinkButton (text, url), font (makeYaHeiFont (16.0f))
+CHyperlinkButton::CHyperlinkButton (const juce::String& caption, const juce::URL& address, const juce::StringArray& entrance)
+    : juce::HyperlinkButton (caption, address), font (makeYaHeiFont (16.0f))
 {
     if (! entrance.isEmpty())
     {
-        usage = { text, entrance };
+        usage = { caption, entrance };
         addListener (&usage);
     }
 }
@@ -86,8 +86,8 @@ void CHyperlinkButton::paintButton (juce::Graphics& g, bool over, bool down)
 }
 
 //======================================================================================================================
-CFormulaHyperlinkButton::CFormulaHyperlinkButton (const juce::String& text, const juce::URL& url)
-    : juce::HyperlinkButton (text, url), font (makeYaHeiFont (18.0f, juce::Font::underlined))
+CFormulaHyperlinkButton::CFormulaHyperlinkButton (const juce::String& caption, const juce::URL& address)
+    : juce::HyperlinkButton (caption, address), font (makeYaHeiFont (18.0f, juce::Font::underlined))
 {
 }
 

@@ -25,8 +25,9 @@ juce::Image loadLargeIcon (MessageIcon icon)
         case MessageIcon::success: return loadImageFile ("popup_icon_ok");
         case MessageIcon::fail:    return loadImageFile ("popup_icon_warning_red");
         case MessageIcon::warning: return loadImageFile ("popup_icon_warning");
-        default:                   return {};
+        case MessageIcon::none:    break;
     }
+    return {};
 }
 }
 

@@ -17,15 +17,15 @@ void setButtonImages (juce::ImageButton& button, const juce::Image& off, const j
 }
 
 //======================================================================================================================
-CToggleButton::CToggleButton (const juce::String& text, const juce::String& newSecondText, const juce::String& newKey)
-    : juce::ToggleButton (text), secondText (newSecondText), key (newKey)
+CToggleButton::CToggleButton (const juce::String& caption, const juce::String& newSecondText, const juce::String& newKey)
+    : juce::ToggleButton (caption), secondText (newSecondText), key (newKey)
 {
     setFont (makeYaHeiFont (17.0f));
     CToggleButton::lookAndFeelChanged();
 }
 
-CToggleButton::CToggleButton (const ToggleImages& newImages, const juce::String& text)
-    : juce::ToggleButton (text), images (newImages), ownImages (true)
+CToggleButton::CToggleButton (const ToggleImages& newImages, const juce::String& caption)
+    : juce::ToggleButton (caption), images (newImages), ownImages (true)
 {
     setFont (makeYaHeiFont (17.0f));
 }
