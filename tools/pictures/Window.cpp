@@ -55,8 +55,8 @@ void mark (Canvas& c)
     const auto candle = [&c] (float x, float wick, float top, juce::Colour colour)
     {
         constexpr float water = 41;
-        c.plate ({ x + 3.5f, wick, 3, top - wick + 2 }, 1.5f, colour);
-        c.plate ({ x, top, 10, water - top }, 2, colour);
+        c.plate ({ x + 4, wick, 2, top - wick + 2 }, 1, colour);
+        c.plate ({ x, top, 10, water - top }, 1, colour);
         const float depth = std::round ((water - top) * 0.45f);
         c.plate ({ x, water + 4, 10, depth }, 2, juce::ColourGradient::vertical (colour.withAlpha (0.55f), water + 4, colour.withAlpha (0.12f), water + 4 + depth));
     };
