@@ -230,7 +230,7 @@ void DailyModel::shapeDay (const Share& share, DayBar& bar) const
     const double usual = 0.004 + 0.02 * unitOf (mix (share.key, 7)) / (0.4 + share.size() / 2e10);
     const double mood = exponential (0.35 * bellOf (mix (mixed (share.key), 0xf0, static_cast<uint64_t> (bar.day / 12))));
     const double turnover = std::min (0.35, usual * mood * (0.45 + 9 * change + 8 * range) * exponential (0.22 * random.bell()));
-    bar.lots = std::max<int64_t> (lively ? 60000 : 3000, static_cast<int64_t> (share.circulating / 100 * turnover));
+    bar.lots = std::max<int64_t> (lively ? 60000 : 12000, static_cast<int64_t> (share.circulating / 100 * turnover));
     const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.bell(),
                                        static_cast<double> (bar.low), static_cast<double> (bar.high));
     bar.amount = std::clamp (static_cast<int64_t> (average * static_cast<double> (bar.lots)), bar.low * bar.lots, bar.high * bar.lots);

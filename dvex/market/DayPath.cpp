@@ -41,6 +41,14 @@ const std::array<double, minutesPerDay>& usualVolume()
 }
 
 size_t at (int minute) { return static_cast<size_t> (minute); }
+
+// A minute with fewer lots has one price. The others have at most one slot with trade for every six lots, so that there are
+// always lots enough to be dearer or cheaper than the slot's last price.
+constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
+
+// The amounts that a minute's lots can make, each price of its slots being kept by one lot.
+int64_t leastAmount (const Minute& m) { return int64_t { m.low } * m.lots + (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
+int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots - (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
 } // namespace
 
 int64_t endOfMinute (int64_t day, int minute)
@@ -107,6 +115,22 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
         highest = std::max (highest, value);
         lowest = std::min (lowest, value);
     }
+    // A side on which the walk never went, but the day did: one hill or valley.
+    const int begin = 6 + static_cast<int> (key % 160);
+    const auto visit = [&] (double height)
+    {
+        for (int m = 0; m <= 60; ++m)
+        {
+            auto& value = path[at (begin + m)];
+            value += height * m * (60 - m) / 900;
+            highest = std::max (highest, value);
+            lowest = std::min (lowest, value);
+        }
+    };
+    if (bar.high > top && highest < top + 0.2 * (bar.high - top))
+        visit (range);
+    if (bar.low < bottom && lowest > bottom - 0.2 * (bottom - bar.low))
+        visit (-2.0 * range);
     const double up = highest > top ? (bar.high - top) / (highest - top) : 0, down = lowest < bottom ? (bottom - bar.low) / (bottom - lowest) : 0;
     for (auto& value : path)
         value = value > top ? top + (value - top) * up : value < bottom ? bottom - (bottom - value) * down : value;
@@ -139,7 +163,9 @@ void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesP
                 break;
             for (int m = 0; m < minutesPerDay; ++m)
                 spread += weights[at (m)] * (averageOf (m) - mean) * (averageOf (m) - mean);
-            const double tilt = (wanted - mean) * sum / std::max (spread, 1e-9);
+            if (spread < 1e-3 * sum)
+                break;
+            const double tilt = (wanted - mean) * sum / spread;
             sum = 0;
             for (int m = 0; m < minutesPerDay; ++m)
                 sum += weights[at (m)] *= std::clamp (1 + tilt * (averageOf (m) - mean), 0.4, 2.5);
@@ -174,14 +200,14 @@ void DayPath::placePrices (const DayBar& bar, const std::array<double, minutesPe
             last = std::clamp (static_cast<int> (std::floor (path[at (m)] + 0.5)), bar.low, bar.high);
         minute.last = last;
         minute.high = minute.low = last;
-        if (! isAuction (m) && minute.lots >= 4)
+        if (! isAuction (m) && minute.lots >= fewLots)
         {
             const auto bits = mix (key, static_cast<uint64_t> (m));
             const int reach = minute.lots >= 40 ? 1 + (bar.high - bar.low) / 60 : 0;
             minute.high = std::min (bar.high, std::max (before, last) + static_cast<int> (bits % static_cast<unsigned> (reach + 1)));
             minute.low = std::max (bar.low, std::min (before, last) - static_cast<int> ((bits >> 20) % static_cast<unsigned> (reach + 1)));
         }
-        if (minute.lots >= 8 && ! isAuction (m))
+        if (minute.lots >= fewLots && ! isAuction (m))
         {
             if (highest == 0 || minute.high > minutes[at (highest)].high)
                 highest = m;
@@ -190,6 +216,8 @@ void DayPath::placePrices (const DayBar& bar, const std::array<double, minutesPe
         }
     }
     // The extremes are reached, if only for a moment.
+    if (highest == 0)
+        highest = lowest = static_cast<int> (std::max_element (minutes.begin() + 1, minutes.end() - 1, [] (const Minute& a, const Minute& b) { return a.lots < b.lots; }) - minutes.begin());
     if (highest > 0 && bar.high > std::max (bar.open, bar.close))
         minutes[at (highest)].high = bar.high;
     if (lowest > 0 && bar.low < std::min (bar.open, bar.close))
@@ -211,18 +239,25 @@ void DayPath::placeAmounts (const DayBar& bar, bool share)
         return;
     }
 
-    int64_t rest = bar.amount;
-    for (int m = 0; m < minutesPerDay; ++m)
-    {
-        auto& minute = minutes[at (m)];
-        minute.amount = (int64_t { openOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4;
-        rest -= minute.amount;
-    }
     // What is missing or too much goes to the minutes in proportion to the room their prices leave.
-    const auto roomOf = [&] (const Minute& minute) { return rest > 0 ? int64_t { minute.high } * minute.lots - minute.amount : minute.amount - int64_t { minute.low } * minute.lots; };
-    int64_t room = 0;
-    for (const auto& minute : minutes)
-        room += roomOf (minute);
+    int64_t rest = 0, room = 0;
+    const auto roomOf = [&] (const Minute& minute) { return rest > 0 ? mostAmount (minute) - minute.amount : minute.amount - leastAmount (minute); };
+    for (int attempt = 0;; ++attempt)
+    {
+        rest = bar.amount;
+        for (int m = 0; m < minutesPerDay; ++m)
+        {
+            auto& minute = minutes[at (m)];
+            minute.amount = std::clamp ((int64_t { openOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4, leastAmount (minute), mostAmount (minute));
+            rest -= minute.amount;
+        }
+        room = 0;
+        for (const auto& minute : minutes)
+            room += roomOf (minute);
+        if (std::abs (rest) <= room || attempt == 20)
+            break;
+        shiftLots (rest > 0 ? rest - room / 2 : rest + room / 2);
+    }
     const int64_t sign = rest > 0 ? 1 : -1;
     int64_t left = rest * sign;
     const double part = room > 0 ? std::min (1.0, static_cast<double> (left) / static_cast<double> (room)) : 0;
@@ -338,17 +373,43 @@ DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar)
         later.last = later.lots == 0 ? path.minutes[at (next - 1)].last : moved (later.last);
         later.high = later.lots == 0 ? later.last : moved (later.high);
         later.low = later.lots == 0 ? later.last : moved (later.low);
-        later.amount = std::clamp (later.amount, int64_t { later.low } * later.lots, int64_t { later.high } * later.lots);
+        later.amount = std::clamp (later.amount, leastAmount (later), mostAmount (later));
         path.changedMinutes.erase (next);
     }
     path.sumUp (bar);
     return path;
 }
 
+// Moves lots from cheap minutes to dear ones, or back, until the amount has changed by about `missing`.
+void DayPath::shiftLots (int64_t missing)
+{
+    std::vector<std::pair<double, int>> byPrice;
+    for (int m = 1; m < lastMinute; ++m)
+        if (const auto& minute = minutes[at (m)]; minute.lots > 0)
+            byPrice.emplace_back ((missing > 0 ? 1 : -1) * static_cast<double> (minute.amount) / minute.lots, m);
+    std::sort (byPrice.begin(), byPrice.end());
+    double left = std::abs (static_cast<double> (missing));
+    for (size_t from = 0, to = byPrice.size(); from + 1 < to && left > 0; ++from)
+    {
+        auto& giver = minutes[at (byPrice[from].second)];
+        auto& taker = minutes[at (byPrice[--to].second)];
+        const double gain = byPrice[to].first - byPrice[from].first;
+        if (gain <= 0)
+            break;
+        // A minute stays on its side of `fewLots`.
+        const auto free = giver.lots < fewLots ? giver.lots - 1 : std::min (giver.lots - fewLots, giver.lots / 2);
+        const auto place = taker.lots < fewLots ? fewLots - 1 - taker.lots : taker.lots;
+        const auto lots = std::min ({ free, place, static_cast<uint32_t> (std::min (left / gain + 1, 4e9)) });
+        giver.lots -= lots;
+        taker.lots += lots;
+        left -= gain * lots;
+    }
+}
+
 int DayPath::openOf (int minute) const
 {
     const auto& m = minutes[at (minute)];
-    return isAuction (minute) || m.lots < 4 ? m.last : minutes[at (minute - 1)].last;
+    return isAuction (minute) || m.lots < fewLots ? m.last : minutes[at (minute - 1)].last;
 }
 
 void DayPath::prices (int minute, SlotPrices& out) const
@@ -363,7 +424,7 @@ void DayPath::prices (int minute, SlotPrices& out) const
     const auto& m = minutes[at (minute)];
     if (m.lots == 0)
         return;
-    if (isAuction (minute) || m.lots < 4)
+    if (isAuction (minute) || m.lots < fewLots)
     {
         out[slotsPerMinute - 1] = m.last;
         return;
@@ -371,7 +432,7 @@ void DayPath::prices (int minute, SlotPrices& out) const
 
     // Which slots see a trade: all of them in busy minutes, the last one always.
     auto bits = mix (key ^ 0x51075, static_cast<uint64_t> (minute));
-    const auto wanted = std::min<uint32_t> (slotsPerMinute, std::max<uint32_t> (4, m.lots / 3));
+    const auto wanted = std::min<uint32_t> (slotsPerMinute, m.lots / lotsPerSlot);
     uint32_t mask = wanted >= 16 ? static_cast<uint32_t> (bits | bits >> 20 | bits >> 40) : static_cast<uint32_t> (bits & bits >> 20);
     mask = (mask & 0xfffff) | 1u << (slotsPerMinute - 1);
     for (int i = 0; std::popcount (mask) > static_cast<int> (wanted); ++i)
@@ -436,31 +497,37 @@ void DayPath::trades (int minute, SlotTrades& out) const
         }
 
     // Some lots went at another price than the last one of their slot, so that the amount comes out: at one the minute had
-    // seen by then, if that is enough.
+    // seen by then, if that is enough, else at any of the minute, and in the last resort the slot's own price is given up.
     int highest[slotsPerMinute], lowest[slotsPerMinute];
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
-        highest[i] = std::max (path[i], i == 0 ? openOf (minute) : highest[i - 1]);
-        lowest[i] = path[i] == 0 ? (i == 0 ? openOf (minute) : lowest[i - 1]) : std::min (path[i], i == 0 ? openOf (minute) : lowest[i - 1]);
+        const int high = i == 0 ? openOf (minute) : highest[i - 1], low = i == 0 ? openOf (minute) : lowest[i - 1];
+        highest[i] = std::max (path[i], high);
+        lowest[i] = path[i] == 0 ? low : std::min (path[i], low);
     }
-    for (const bool anyPrice : { false, true })
-        for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)
+    const auto wanted = missing;
+    for (int attempt = 0; attempt < 3 && missing != 0; ++attempt)
+    {
+        missing = wanted;
+        for (size_t i = slotsPerMinute; i-- > 0;)
         {
             auto& trade = out[i];
-            const int target = missing > 0 ? (anyPrice ? m.high : highest[i]) : anyPrice ? m.low : lowest[i];
-            const int64_t gain = target - trade.price;
-            if (trade.lots == 0 || gain == 0 || trade.otherLots + trade.oddLots > 0)
+            trade.otherLots = trade.oddLots = 0;
+            const int target = missing > 0 ? (attempt == 0 ? highest[i] : m.high) : attempt == 0 ? lowest[i] : m.low;
+            const int64_t gain = target - trade.price, free = int64_t { trade.lots } - (attempt < 2 ? 1 : 0);
+            if (missing == 0 || free <= 0 || gain == 0)
                 continue;
             trade.otherPrice = target;
-            trade.otherLots = static_cast<uint32_t> (std::min<int64_t> (trade.lots, missing / gain));
+            trade.otherLots = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
             missing -= gain * trade.otherLots;
-            if (missing != 0 && trade.otherLots < trade.lots)
+            if (missing != 0 && trade.otherLots < free)
             {
                 trade.oddLots = 1;
                 trade.oddPrice = trade.price + static_cast<int> (missing);
                 missing = 0;
             }
         }
+    }
 }
 
 FlowCursor::FlowCursor (const Flows& day) : rest (day)

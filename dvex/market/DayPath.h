@@ -76,6 +76,7 @@ private:
     void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path, std::array<double, minutesPerDay>& weights, bool balance);
     void placePrices (const DayBar& bar, const std::array<double, minutesPerDay>& path);
     void placeAmounts (const DayBar& bar, bool share);
+    void shiftLots (int64_t missing);
 
     std::array<Minute, minutesPerDay> minutes {};
     uint64_t key = 0;
