@@ -36,8 +36,7 @@ TEST (Columns, OnlyColumnsWithAFieldCanBeSorted)
     for (auto& column : QuoteColumnCatalogue)
         EXPECT_FALSE (column.fieldId == 0 && (column.flags & juce::TableHeaderComponent::sortable) != 0) << column.key.utf8();
     for (auto& column : QuoteColumnCatalogue)
-        if (column.category == marginColumn)
-            EXPECT_NE (findRow (MarginSortFieldNames, &stMarginSortField::fieldId, column.fieldId), nullptr) << column.key.utf8();
+        EXPECT_TRUE (column.category != marginColumn || findRow (MarginSortFieldNames, &stMarginSortField::fieldId, column.fieldId)) << column.key.utf8();
 }
 
 TEST (Columns, EveryTableTypeHasColumnsOfTheCatalogue)

@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+#include "QZ_Common/AppConfig.h"
+#include "QZ_Common/Channel.h"
+#include "QZ_Common/Files.h"
+#include "QZ_Common/Log.h"
+#include "tests/support/MessageLoop.h"
+
+namespace
+{
+juce::File getFile (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
+}
+
+TEST (Files, AFailedWritingKeepsWhatWasThere)
+{
+    const auto file = getFile ("files/a.json");
+    EXPECT_TRUE (replaceFile (file, "old"));
+    getFile ("files/a.json.tmp").createDirectory();                  // nothing can be written beside it
+    getFile ("files/a.json.tmp/x").create();
+    EXPECT_FALSE (replaceFile (file, "new"));
+    EXPECT_EQ (file.loadFileAsString(), "old");
+
+    getFile ("files/a.json.tmp").deleteRecursively();
+    EXPECT_TRUE (replaceFile (file, "new"));
+    EXPECT_EQ (file.loadFileAsString(), "new");
+    EXPECT_FALSE (getFile ("files/a.json.tmp").exists());
+}
+
+TEST (Files, OnlyTheOwnerReadsAPrivateFile)
+{
+    const auto file = getFile ("files/private");
+    EXPECT_TRUE (replaceFile (file, "x") && replaceFile (file, "x", { .ownerOnly = true }));
+    struct stat status {};
+    stat (file.getFullPathName().toRawUTF8(), &status);
+    EXPECT_EQ (status.st_mode & 0777, 0600u);
+}
+
+TEST (Files, AnUnreadableFileIsKept)
+{
+    const auto file = getFile ("files/broken.json");
+    EXPECT_TRUE (readJsonFile (file).isVoid());
+    EXPECT_TRUE (replaceFile (file, "{\"a\":"));
+    EXPECT_TRUE (readJsonFile (file).isVoid());
+    EXPECT_FALSE (file.exists());
+    EXPECT_EQ (getFile ("files/broken.json.bad").loadFileAsString(), "{\"a\":");
+}
+
+TEST (AppConfig, SettingsAreThereAtTheNextStart)
+{
+    {
+        AppConfig config;
+        EXPECT_TRUE (config.getValue ("log_level").isVoid());
+        config.setValue ("log_level", "off");
+        EXPECT_FALSE (getFile ("UserCustom/config").exists()) << "changes are collected";
+        EXPECT_TRUE (waitUntil ([] { return getFile ("UserCustom/config").exists(); }));
+        config.setValue ("net_type_name", 1);                        // a moment before the end
+    }
+    AppConfig next;
+    EXPECT_EQ (next.getValue ("log_level").toString(), "off");
+    EXPECT_EQ ((int) next.getValue ("net_type_name"), 1);
+}
+
+TEST (Channel, IsReadOnceAndItsNameIsGbk)
+{
+    const char content[] = "[channel]\r\nid=12\r\nname=\xc6\xd6\xb6\xab\r\n[run]\r\nfirst=1\r\n";
+    getFile ("channel.ini").replaceWithData (content, sizeof (content) - 1);
+    EXPECT_EQ (readChannel().id, 12);
+    EXPECT_EQ (readChannel().name, "浦东"_s);
+}
+
+TEST (Log, NothingIsWrittenWhenItIsOff)
+{
+    getLogger().error ("nobody listens yet");
+    createLogger ("test", getFile ("logs/off.txt"), 6);
+    getLogger().error ("nor now");
+    EXPECT_FALSE (getFile ("logs").exists());
+
+    createLogger ("test", getFile ("logs/daily.txt"), 4);
+    getLogger().warn ("too small");
+    getLogger().error ("a fault");
+    getLogger().flush();
+    const auto files = getFile ("logs").findChildFiles (juce::File::findFiles, false);
+    ASSERT_EQ (files.size(), 1);
+    EXPECT_TRUE (files[0].loadFileAsString().contains ("[error] a fault"));
+    EXPECT_FALSE (files[0].loadFileAsString().contains ("too small"));
+
+    createLogger ("test", juce::File ("/proc/nothing/daily.txt"), 0);  // the program runs on
+}

@@ -1,0 +1,238 @@
+// The services against the market data library's own account server, driven from outside by dvexctl.
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+#include <dvex/lifecycle.h>
+
+#include "QZ_Common/AccountRequests.h"
+#include "QZ_Common/Activities.h"
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/MarketingData.h"
+#include "QZ_Common/TradeCalendar.h"
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/UserManager.h"
+#include "tests/support/MessageLoop.h"
+
+namespace
+{
+juce::File getFile (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
+
+AccountAnswer ask (int id, const RequestFields& fields)
+{
+    std::optional<AccountAnswer> answer;
+    sendAccountRequest (id, fields, [&] (const AccountAnswer& arrived) { answer = arrived; });
+    EXPECT_FALSE (answer.has_value()) << "answered inside the call";
+    EXPECT_TRUE (waitUntil ([&] { return answer.has_value(); }));
+    return answer.value_or (AccountAnswer());
+}
+
+class Services : public testing::Test
+{
+public:
+    static void SetUpTestSuite()
+    {
+        getFile ("dvex.ini").replaceWithText ("[net]\ndelay=1-3\n[ctl]\non=1\n");
+        getFile ("system").createDirectory();
+        juce::File (juce::String (DATA_FOLDER) + "/system/servers.ini").copyFileTo (getFile ("system/servers.ini"));
+        dvx_init ("");
+    }
+
+    static void TearDownTestSuite()
+    {
+        QZEvent_Mgr::deleteInstance();
+        Function_Mgr::deleteInstance();
+        TradeCalendar_Mgr::deleteInstance();
+        CustomMgr::deleteInstance();
+        CUserMgr::deleteInstance();
+        dvx_fini();
+    }
+
+    // The account of a level, with the password that the server made for it.
+    static UserRecord logIn (int level)
+    {
+        const auto phone = juce::String (19900000000 + level);
+        const auto samples = getFile ("market/accounts/samples.txt");
+        EXPECT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }));
+        const auto line = samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false);
+        const auto answer = ask (10001, { { "username", phone }, { "password", line.fromLastOccurrenceOf (" ", false, false) } });
+        EXPECT_TRUE (answer.ok) << answer.message;
+        return readUserRecord (answer.data, LoginType::password);
+    }
+
+    static void control (const juce::String& command)
+    {
+        const auto tool = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory().getSiblingFile ("Tarnwick/dvexctl");
+        juce::ChildProcess process;
+        ASSERT_TRUE (process.start (tool.getFullPathName() + " " + command));
+        const auto output = process.readAllProcessOutput();
+        EXPECT_EQ (process.getExitCode(), 0u) << command << ": " << output;
+    }
+
+    static Function_Mgr& rights() { return *Function_Mgr::getInstance(); }
+    static CUserMgr& users() { return *CUserMgr::getInstance(); }
+};
+}
+
+TEST_F (Services, EveryRequestIsAnsweredOnce)
+{
+    EXPECT_FALSE (ask (10012, {}).ok) << "a number without an address";
+    const auto refused = ask (10001, { { "username", "19900000016" }, { "password", "wrong" } });
+    EXPECT_FALSE (refused.ok);
+    EXPECT_EQ (refused.code, 401);
+    EXPECT_TRUE (refused.message.isNotEmpty());
+
+    control ("next dvex::QZdata_postLogin fail");
+    const auto failed = ask (10001, {});
+    EXPECT_EQ (failed.code, 0);
+    EXPECT_EQ (failed.message, "网络异常，请稍后重试！"_s);
+}
+
+TEST_F (Services, EachUserFindsHisOwnSettingsAndRights)
+{
+    const auto first = logIn (16), second = logIn (128);
+    EXPECT_TRUE (changeUser (first));
+    const auto firstFolder = userFolder();
+    CustomMgr::getInstance()->setValue ("audioId", 2);
+
+    juce::File savedTo;
+    const int callback = addUserChangeCallback (UserChangeStep::saveFormerUser, [&] { savedTo = userFolder(); });
+    ASSERT_TRUE (waitUntil ([&] { return rights().checkPermission ("10110") == FunctionRight::usable; }));
+    EXPECT_EQ (rights().checkPermission ("10122"), FunctionRight::notUsable);
+    EXPECT_EQ (rights().checkPermission ("1"), FunctionRight::notListed);
+    EXPECT_EQ (rights().checkPermission ("qzp_min"), FunctionRight::usable);
+
+    EXPECT_TRUE (changeUser (second));
+    EXPECT_EQ (savedTo, firstFolder);
+    EXPECT_EQ (rights().checkPermission ("10110"), FunctionRight::notListed) << "the former user's rights are gone at once";
+    EXPECT_TRUE (CustomMgr::getInstance()->getValue ("audioId").isVoid());
+    CustomMgr::getInstance()->setValue ("audioId", 1);
+    EXPECT_TRUE (waitUntil ([&] { return rights().checkPermission ("10122") == FunctionRight::usable; }));
+
+    EXPECT_FALSE (changeUser (second)) << "the same user again";
+    EXPECT_TRUE (changeUser (first));
+    EXPECT_EQ ((int) CustomMgr::getInstance()->getValue ("audioId"), 2);
+    removeUserChangeCallback (UserChangeStep::saveFormerUser, callback);
+}
+
+TEST_F (Services, RightsAndLevelFollowTheServer)
+{
+    changeUser (logIn (64));
+    ASSERT_TRUE (waitUntil ([&] { return rights().checkPermission ("10116") == FunctionRight::usable; }));
+
+    control ("right 10116=none");
+    EXPECT_TRUE (waitUntil ([&] { return rights().checkPermission ("10116") == FunctionRight::notListed; }, 1000));
+
+    std::vector<std::pair<int, int>> changes;
+    const int callback = users().addCallback ([&] (int oldLevel, int newLevel) { changes.emplace_back (oldLevel, newLevel); });
+    control ("user 19900000064 level=128");
+    EXPECT_TRUE (waitUntil ([&] { return ! changes.empty(); }));
+    EXPECT_EQ (changes, (std::vector<std::pair<int, int>> { { 64, 128 } }));
+    users().removeCallback (callback);
+
+    // Nothing vanishes from the menus because an answer failed.
+    const auto before = rights().getFunctions().size();
+    for (auto* fate : { "fail", "empty", "garbage" })
+    {
+        control (juce::String ("next dvex::QZdata_getPermission ") + fate);
+        rights().requestPermission();
+        runMessageLoop (100);
+        EXPECT_EQ (rights().getFunctions().size(), before) << fate;
+    }
+}
+
+TEST_F (Services, TheUserListHoldsNoSecretsAndAtMostTenUsers)
+{
+    for (int i = 1; i <= 12; ++i)
+    {
+        UserRecord user;
+        user.userName = "user" + juce::String (i);
+        user.token = "secret-token";
+        user.loginType = LoginType::password;
+        user.autoLogin = i == 12;
+        users().signIn (user);
+    }
+    users().saveLastExitTime();
+
+    const auto file = getFile ("UserCustom/set.xml");
+    EXPECT_FALSE (file.loadFileAsString().contains ("secret-token"));
+    struct stat status {};
+    stat (file.getFullPathName().toRawUTF8(), &status);
+    EXPECT_EQ (status.st_mode & 0777, 0600u);
+
+    const CUserMgr next;
+    ASSERT_EQ (next.getUsers().size(), 10u);
+    EXPECT_EQ (next.getUsers().front().userName, "user12");
+    EXPECT_TRUE (next.getUsers().front().autoLogin && next.getUsers().front().lastExitTime.isNotEmpty());
+    EXPECT_EQ (next.getLoginState(), LoginState::nobody);
+}
+
+TEST_F (Services, AUserNameNeverLeavesItsFolder)
+{
+    const std::pair<const char*, const char*> cases[] = { { "../x", "UserCustom/.._x" }, { "..", "UserCustom" }, { "", "UserCustom" }, { "a\\b", "UserCustom/a_b" } };
+    for (auto& [name, folder] : cases)
+    {
+        UserRecord user;
+        user.userName = name;
+        user.loginType = LoginType::visitor;
+        users().signIn (user);
+        EXPECT_EQ (userFolder(), getFile (folder)) << name;
+    }
+}
+
+TEST_F (Services, TheCalendarCountsBeijingDays)
+{
+    auto& calendar = *TradeCalendar_Mgr::getInstance();
+    calendar.subscribe();
+    constexpr int64_t friday = 1704412800 + 8 * 3600;                // 2024-01-05 16:00 in Beijing
+    ASSERT_TRUE (waitUntil ([&] { return ! calendar.getTradingDays (friday, friday).empty(); }));
+
+    EXPECT_EQ (calendar.getTradingDays (friday, friday + 3 * 86400).size(), 2u) << "Friday and Monday";
+    EXPECT_TRUE (calendar.isTradingDay ({ 2024, 1, 5 }));
+    EXPECT_FALSE (calendar.isTradingDay ({ 2024, 1, 6 }));
+    EXPECT_FALSE (calendar.isTradingDay ({ 2024, 1, 1 })) << "a holiday";
+}
+
+TEST_F (Services, ActivitiesTellTheirChanges)
+{
+    auto& activities = *QZEvent_Mgr::getInstance();
+    ASSERT_TRUE (waitUntil ([&] { return activities.getEventId (1024).isNotEmpty(); }));
+    const auto id = activities.getEventId (1024);
+    const int newState = activities.getEventState (id) == 3 ? 2 : 3;
+
+    std::vector<int> states;
+    const int callback = activities.addCallback ([&] (const juce::String&, int state) { states.push_back (state); });
+    const auto push = juce::JSON::escapeString (R"({"eventId":")" + id + R"(","status":)" + juce::String (newState) + "}");
+    getFile ("push.json").replaceWithText (R"({"code":1101,"data":{"success":true,"nodePath":"/activity","nodeContent":")" + push + "\"}}");
+    control ("push tkhd @push.json");
+    control ("push tkhd @push.json");
+    EXPECT_TRUE (waitUntil ([&] { return activities.getEventState (id) == newState; }));
+    runMessageLoop (50);
+    EXPECT_EQ (states, std::vector<int> { newState }) << "once a change";
+    activities.removeCallback (callback);
+}
+
+TEST_F (Services, OnlyTheLatestMarketingAnswerCounts)
+{
+    struct Counter final : CMarketingDataBase::Listener
+    {
+        void dataArrived() override { ++arrived; }
+        int arrived = 0;
+    } counter;
+
+    auto data = std::make_unique<CMarketingDataNews>();
+    data->listener = &counter;
+    data->request();
+    data->request();
+    EXPECT_TRUE (waitUntil ([&] { return counter.arrived > 0; }));
+    runMessageLoop (50);
+    EXPECT_EQ (counter.arrived, 1);
+    EXPECT_TRUE (parseJson (data->getResult()).isObject());
+
+    data->request();
+    data.reset();                                                    // the late answer finds nobody
+    runMessageLoop (50);
+    EXPECT_EQ (counter.arrived, 1);
+}
