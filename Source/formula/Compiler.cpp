@@ -9,6 +9,7 @@
 namespace {
 
 constexpr size_t maxSourceLength = 500000;            // what a stored field holds
+constexpr int lineStyleCategory = 21;                 // words that describe an output, in the table for their help
 
 }
 
@@ -119,7 +120,7 @@ void FuncParser::addVariable (const std::string& name)
 // Functions hide keywords, keywords hide attributes, and parameters hide variables.
 FuncParser::Word FuncParser::resolve (const std::string& name)
 {
-    if (const auto* function = findFunction (name); function != nullptr && ! isAttribute (name))
+    if (const auto* function = findFunction (name); function != nullptr && function->category != lineStyleCategory)
     {
         if (getDrawCode (function->id) != 0 && formula.formulaType != 0)
             fail (41);

@@ -67,9 +67,9 @@ bool CFormula::isHouseIndicator() const
     return groupText == "秋泽指标" || groupText == "指标";
 }
 
-FormulaError CFormula::checkSource()
+FormulaError CFormula::checkSource (const CFormulaMgr* store)
 {
-    return FuncParser (*this).compile();
+    return FuncParser (*this, store).compile();
 }
 
 void CFormula::clearCompiled()

@@ -8,6 +8,7 @@
 
 class ArchiveReader;
 class ArchiveWriter;
+class CFormulaMgr;
 
 // One INPUT parameter. -FLT_MAX: not set.
 struct FormulaParam
@@ -62,7 +63,7 @@ public:
     bool isHouseIndicator() const;
 
     // Compiles the source. After an error the formula has no program.
-    FormulaError checkSource();
+    FormulaError checkSource (const CFormulaMgr* store = nullptr);      // where references are looked up; null: the program's
 
     // A copy of the same class, for editing or for another thread.
     virtual std::shared_ptr<CFormula> clone() const;

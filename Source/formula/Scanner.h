@@ -13,7 +13,7 @@ struct Token
         add = 31, subtract, multiply, divide,         // operators have the numbers of their opcodes
         equal = 39, notEqual, greater, greaterEqual, less, lessEqual, logicalAnd, logicalOr,
         open = 641, close, comma, semicolon, assign, colon, quote, dot, at, hash, dollar, doubleHash, openIndex, closeIndex,
-        illegal = 640,
+        illegal,
         malformedNumber, longName, longText
     };
 

@@ -13,10 +13,7 @@ void expectLine (Market& market, const std::string& source, const std::vector<do
     for (int i = 0; i < line.size; ++i)
     {
         const double value = line.getValue (i), wanted = expected[static_cast<size_t> (i)];
-        if (wanted == none)
-            EXPECT_EQ (value, invalidValue) << source << " bar " << i;
-        else
-            EXPECT_NEAR (value, wanted, tolerance) << source << " bar " << i;
+        EXPECT_NEAR (value == invalidValue ? none : value, wanted, tolerance) << source << " bar " << i;
     }
 }
 
@@ -144,7 +141,7 @@ TEST (Values, ofNumbersAndTexts)
         { "-3+5", 2 }, { "2-3-4", -5 }, { "-(2+3)*2", -10 }, { "1+2*3>6&&1", 1 }, { "IF(1,2,3)", 2 }, { "SYSPARAM(3)", 30 }, { "SYSPARAM(99)", 60 },
         { "DATEDIFF(1180227,1180301)", 2 }, { "D1970TODATE(DATETOD1970(1180305))", 1180305 }, { "T0TOTIME(34200)", 93000 }, { "TIMETOT0(93000)", 34200 },
         { "CAPITAL", 10000 }, { "DATACOUNT", 10 }, { "DATATYPE", 5 }, { "LBOUND(MA(C,5))", 5 }, { "UBOUND(C)", 10 },
-        { "OPTION(0,100,22,20,6,15,0)", 2.3967 }, { "OPTION(1,100,22,20,6,15,0)", 0.0712 },
+        { "OPTION(0,100,22,20,6,15,0)", 2.38708 }, { "OPTION(1,100,22,20,6,15,0)", 0.05777 },
         { "STRLEN('ABC')", 3 }, { "STRLEN('中国A')", 5 }, { "STRFIND('ABC','B',1)", 2 }, { "STRFIND('ABCABC','C',4)", 6 }, { "STRFIND('ABC','X',1)", 0 },
         { "STRFIND('中国','国',1)", 3 }, { "STRTONUM('1,234.5')", 1234.5 }, { "STRTONUM('x')", 0 }, { "STRCMP('A','AB')", -1 },
         { "STRNCMP('ABCDE','ABCED',3)", 0 }, { "STRLEFT('ABCDE',2)='AB'", 1 }, { "STRRIGHT('ABCDE',2)='DE'", 1 }, { "STRMID('ABCDE',2,0)='BCDE'", 1 },

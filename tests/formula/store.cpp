@@ -1,0 +1,210 @@
+#include "formula/FormulaText.h"
+#include "formula/Text.h"
+
+#include "Market.h"
+
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+class FormulaStore : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        std::filesystem::remove_all (folder);
+        std::filesystem::create_directory (folder);
+
+        CFormulaMgr shipped (folder);
+        for (const auto* name : { "MACD", "MA" })
+        {
+            auto formula = make (name, "INPUT:N(5,2,99),M(7);X:MA(C,N)+M;");
+            formula->isSystem = true;
+            shipped.addFormula (formula);
+        }
+        ASSERT_TRUE (shipped.writeFormulaFile (folder + "/sysFormula.dat", true));
+    }
+    void TearDown() override { std::filesystem::remove_all (folder); }
+
+    static std::shared_ptr<CFormula> make (const std::string& name, const std::string& source, int type = 0)
+    {
+        CFormulaMgr none ("nowhere");
+        auto formula = makeFormula (type);
+        formula->setName (name);
+        formula->setSource (source);
+        EXPECT_EQ (formula->checkSource (&none).code, 0);
+        return formula;
+    }
+
+    static size_t countFiles (const std::string& part)
+    {
+        size_t count = 0;
+        for (const auto& entry : std::filesystem::directory_iterator (folder))
+            count += entry.path().filename().string().find (part) != std::string::npos ? 1u : 0u;
+        return count;
+    }
+
+    static void truncate (const std::string& file, std::uintmax_t bytes) { std::filesystem::resize_file (folder + "/" + file, bytes); }
+
+    inline static const std::string folder = "store";
+};
+
+}
+
+TEST_F (FormulaStore, keepsWhatTheUserMade)
+{
+    {
+        CFormulaMgr store (folder);
+        EXPECT_TRUE (store.loadFormulas());           // the user's file isn't there yet
+        ASSERT_EQ (store.getAllFormulas().size(), 2u);
+
+        auto trader = std::dynamic_pointer_cast<CTrader> (make ("买卖", "ENTERLONG:CROSS(C,MA(C,5)),COLORRED;", 2));
+        trader->signalPrice[0] = 9;
+        trader->isCommon = true;
+        store.addFormula (trader);
+        store.addTreeItem ("我的", 2);
+        auto changed = store.getFormula ("MACD")->clone();
+        changed->setSource ("INPUT:N(5,2,99);A:C;B:STRLEN('中文')+N;");
+        ASSERT_EQ (changed->checkSource (&store).code, 0);
+        store.addFormula (changed);
+        store.getFormula ("MA")->params[0].userValue = 30;
+        store.getFormula ("MA")->changed = true;
+        EXPECT_TRUE (store.saveCustomFormulas());
+        EXPECT_TRUE (store.saveCustomParams());
+    }                                                 // writes the common list
+
+    CFormulaMgr store (folder);
+    EXPECT_TRUE (store.loadFormulas());
+    ASSERT_EQ (store.getAllFormulas().size(), 3u);
+    const auto macd = store.getFormula ("MACD");      // once, and the user's
+    EXPECT_FALSE (macd->isSystem);
+    EXPECT_EQ (macd->outputs.size(), 2u);
+    EXPECT_EQ (macd->texts, std::vector<std::string> { "中文" });
+    EXPECT_EQ (macd->getSource(), "INPUT:N(5,2,99);A:C;B:STRLEN('中文')+N;");
+    EXPECT_EQ (store.getFormula ("MA")->params[0].getValue(), 30.0f);
+    EXPECT_TRUE (store.getFormula ("MA")->isSystem);
+    EXPECT_EQ (store.getTreeItems (2), std::vector<std::string> { "我的" });
+
+    const auto trader = std::dynamic_pointer_cast<CTrader> (store.getFormula ("买卖"));
+    ASSERT_NE (trader, nullptr);
+    EXPECT_TRUE (trader->isCommon);
+    EXPECT_EQ (trader->getSignalPrice ("ENTERLONG"), 9);
+    EXPECT_EQ (trader->getSignalColour ("EXITSHORT"), 0xff0000);
+    EXPECT_EQ (trader->outputs[0].colour, 0xff0000);
+    EXPECT_EQ (trader->getInitials(), "MM");
+}
+
+TEST_F (FormulaStore, setsDamagedFilesAside)
+{
+    CFormulaMgr writer (folder);
+    writer.addFormula (make ("A", "X:1;"));
+    writer.addFormula (make ("B", "X:2;"));
+    ASSERT_TRUE (writer.saveCustomFormulas());
+    const auto size = std::filesystem::file_size (folder + "/customFormula.dat");
+    truncate ("customFormula.dat", size - 20);
+
+    for (int start = 0; start < 2; ++start)
+    {
+        CFormulaMgr store (folder);
+        EXPECT_FALSE (store.loadFormulas());
+        EXPECT_NE (store.getFormula ("A"), nullptr);  // what could be read is there
+        EXPECT_EQ (countFiles ("damaged"), 1u);
+    }
+    CFormulaMgr store (folder);
+    store.loadFormulas();
+    EXPECT_TRUE (store.saveCustomFormulas());
+    EXPECT_EQ (countFiles ("damaged"), 1u);
+    EXPECT_EQ (countFiles (".new"), 0u);
+
+    // A parameter that the file doesn't name stays unset, and nonsense isn't read.
+    std::ofstream (folder + "/customParamter.dat") << "nonsense";
+    CFormulaMgr again (folder);
+    EXPECT_TRUE (again.loadFormulas());
+    EXPECT_EQ (again.getFormula ("MACD")->params[1].userValue, FormulaParam::unset);
+}
+
+TEST_F (FormulaStore, saysWhenNothingCouldBeWritten)
+{
+    std::ofstream ("occupied") << "a file";
+    CFormulaMgr store ("occupied");
+    EXPECT_FALSE (store.saveCustomFormulas());
+    EXPECT_FALSE (store.saveCommonFormulas());
+    EXPECT_FALSE (store.saveCustomParams());
+}
+
+TEST_F (FormulaStore, findsFormulas)
+{
+    CFormulaMgr store (folder);
+    store.loadFormulas();
+    auto house = make ("orva", "X:C;");
+    house->setGroupText ("秋泽指标");
+    store.addFormula (house);
+    store.addFormula (make ("EXPMA", "X:C;"));
+    EXPECT_EQ (house->categoryId, 20);
+
+    const auto find = [&] (const std::string& word) { std::string names; for (auto& formula : store.searchFormulas (word, true)) names += formula->getName() + " "; return names; };
+    EXPECT_EQ (find ("ma"), "MA MACD EXPMA ");
+    EXPECT_EQ (find ("or"), "");                      // house indicators only when they are on offer
+    store.setFormulaIdRecords ({ { "10201", "orva", false, 3, 0 }, { "10117", "资金流入", true, 5, 0 } });
+    EXPECT_EQ (find ("or"), "orva ");
+    EXPECT_EQ (store.getFormulaId ("orva"), "10201");
+    EXPECT_EQ (store.getFormulaId ("FIFLOW"), "10117");
+    EXPECT_EQ (store.getFormulaLevel ("FIFLOW"), 5);
+    EXPECT_EQ (store.getFormulaId ("MACD"), "0");
+
+    store.setGroupCatalogue ({ { "组合", { "MACD", "nobody", "orva" } } });
+    store.setGroupCatalogue ({});
+    EXPECT_EQ (store.getFormulasOfGroup ("组合").size(), 2u);
+
+    const auto kept = store.getFormula ("MA");
+    EXPECT_FALSE (store.renameFormula ("MA", "MACD"));
+    EXPECT_TRUE (store.renameFormula ("MA", "均线"));
+    EXPECT_EQ (store.getFormula ("MA"), nullptr);
+    EXPECT_EQ (store.getFormula ("均线"), kept);
+    EXPECT_TRUE (store.removeFormula ("均线"));
+    EXPECT_EQ (kept->getName(), "均线");              // a chart may still show it
+}
+
+TEST (FormulaTexts, countLikeTheOldCodePage)
+{
+    for (const auto& [name, initials] : { std::pair ("重庆银行", "CQYH"), { "西藏天路", "XZTL" }, { "MACD指标", "MACDZB" }, { "ＫＤＪ", "KDJ" }, { "⑴", "1" },
+                                          { "kdj", "KDJ" }, { "一二三四五六七八九十", "YESSWLQ" }, { "", "" }, { "😀镕A", "A" } })
+        EXPECT_EQ (toPinyinInitials (name), initials) << name;
+    EXPECT_EQ (getGbkOffset ("中国", 3), 3u);
+    EXPECT_EQ (getGbkLength ("A中"), 3u);
+}
+
+// The formulas that come with the program give values over a year of days, each under its own conditions.
+TEST (ShippedFormulas, run)
+{
+    Market market (makeDays (300));
+    market.series[{ "SH600000", 6 }] = makeDays (60);
+    market.series[{ "SH600000", 4 }] = makeDays (400);
+    std::map<std::string, FormulaText> texts;
+    for (const auto& entry : std::filesystem::directory_iterator (std::string (DATA_FOLDER) + "/Formula"))
+    {
+        std::ifstream stream (entry.path(), std::ios::binary);
+        const std::string text ((std::istreambuf_iterator<char> (stream)), std::istreambuf_iterator<char>());
+        texts[entry.path().stem().string()] = readFormulaText (entry.path().stem().string(), text);
+    }
+    ASSERT_GE (texts.size(), 45u);
+    market.store.addFormula (texts["MA"].formula);
+    for (auto& [name, text] : texts)
+    {
+        const auto error = text.formula->checkSource (&market.store);
+        ASSERT_EQ (error.code, 0) << name << " line " << error.line;
+    }
+    for (auto& [name, text] : texts)
+    {
+        market.results.clear();
+        market.run (text.formula, "SH600000", name == "小时策略" ? 4 : 5);
+        EXPECT_EQ (market.getResultCode(), 0) << name;
+        EXPECT_EQ (market.results.size(), text.formula->outputs.size()) << name;
+        for (const auto& result : market.results)
+            if (result.line != nullptr && ! name.starts_with ("估值"))
+            {
+                EXPECT_TRUE (std::isfinite (result.line->data->getLast()) && (result.line->data->isValid() || name == "MA")) << name << " " << result.line->name;
+            }
+    }
+}
