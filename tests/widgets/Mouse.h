@@ -14,10 +14,22 @@ inline juce::MouseEvent makeMouseEvent (juce::Component& component, juce::Point<
              &component, &component, now, down.toFloat(), now, 1, position != down };
 }
 
+// Only what is visible is found.
+inline juce::Component* findAt (juce::Component& parent, juce::Point<int> position)
+{
+    parent.setVisible (true);
+    return parent.getComponentAt (position);
+}
+
+inline juce::Button& findButtonAt (juce::Component& parent, juce::Point<int> position)
+{
+    return dynamic_cast<juce::Button&> (*findAt (parent, position));
+}
+
 // To the component that is at the position, as the toolkit would send it.
 inline void press (juce::Component& parent, const MousePress& mouse)
 {
-    auto* target = parent.getComponentAt (mouse.from);
+    auto* target = findAt (parent, mouse.from);
     ASSERT_NE (target, nullptr);
     const auto down = target->getLocalPoint (&parent, mouse.from), up = target->getLocalPoint (&parent, mouse.to);
 

@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 #include <boost/date_time/gregorian/gregorian.hpp>
 
-#include "support/MessageLoop.h"
+#include "tests/support/MessageLoop.h"
 #include "widgets/Calendar.h"
-#include "widgets/Mouse.h"
+#include "Mouse.h"
 
 using testing::ElementsAre;
 
@@ -24,8 +24,8 @@ juce::Point<int> place (int row, int column) { return { column * 40 + 20, 45 + (
 
 void clickArrow (CCalendar& calendar, int x)
 {
-    if (auto* button = dynamic_cast<juce::Button*> (calendar.getComponentAt (x, 22)); button != nullptr && button->isEnabled())
-        button->onClick();
+    if (auto& button = findButtonAt (calendar, { x, 22 }); button.isEnabled())
+        button.onClick();
 }
 }
 
@@ -81,7 +81,7 @@ TEST (Calendar, SizeHasRoomForTheClearButton)
 
     Choices choices;
     calendar.listener = &choices;
-    dynamic_cast<juce::Button*> (calendar.getComponentAt (140, 240))->onClick();
+    findButtonAt (calendar, { 140, 240 }).onClick();
     calendar.setVisible (false);
     EXPECT_THAT (choices.days, ElementsAre ("none", "closed"));
 }

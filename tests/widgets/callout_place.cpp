@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "support/MessageLoop.h"
+#include "tests/support/MessageLoop.h"
 #include "widgets/Calendar.h"
 #include "widgets/CallOutBox.h"
 

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "support/MessageLoop.h"
+#include "tests/support/MessageLoop.h"
 #include "widgets/PageNumberBar.h"
 #include "widgets/TextEditors.h"
 

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "support/MessageLoop.h"
-#include "widgets/Mouse.h"
+#include "tests/support/MessageLoop.h"
+#include "Mouse.h"
 #include "widgets/Table.h"
 
 using testing::ElementsAre;

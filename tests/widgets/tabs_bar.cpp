@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "widgets/Mouse.h"
+#include "Mouse.h"
 #include "widgets/TabBars.h"
 
 using testing::ElementsAre;
@@ -96,8 +96,9 @@ TEST_F (TabReports, MenuTabsTellTabFromArrow)
     bar.setSize (500, 24);
 
     bar.setCurrentIndex (3);
-    bar.buttonClicked (dynamic_cast<juce::Button*> (bar.getComponentAt (centreOfTab (bar, 4).withX (bar.getLocalArea (nullptr, bar.getTabScreenBounds (3)).getRight() + 7))));
-    dynamic_cast<juce::Button*> (bar.getComponentAt (490, 12))->onClick();
+    const int arrow = bar.getLocalArea (nullptr, bar.getTabScreenBounds (3)).getRight() + 7;
+    bar.buttonClicked (&findButtonAt (bar, { arrow, 12 }));
+    findButtonAt (bar, { 490, 12 }).onClick();
     EXPECT_THAT (take(), ElementsAre ("clicked 0 3 D", "clicked 1 3 D", "clicked 0 -1 minimized"));
 
     bar.renameTab ("A", "Z");
@@ -112,7 +113,7 @@ TEST_F (TabReports, GroupsHaveOneTabOnEach)
     bar.loadTabs (juce::JSON::parse (R"({"item":[{"id":"a","text":"A","groupid":1},{"id":"b","text":"B","groupid":1},
                                                  {"id":"c","text":"C","groupid":2},{"id":"d","text":"D","groupid":2},{"id":"e","text":"E"}]})"));
     bar.setSize (500, 24);
-    const auto isOn = [&bar] (int index) { return dynamic_cast<juce::Button*> (bar.getComponentAt (centreOfTab (bar, index)))->getToggleState(); };
+    const auto isOn = [&bar] (int index) { return findButtonAt (bar, centreOfTab (bar, index)).getToggleState(); };
 
     for (int index : { 1, 3, 3, 4 })
         bar.setCurrentIndex (index);
