@@ -79,6 +79,14 @@ double BlockDays::baseOf (int block) const
     return 700 + 1600 * unitOf (hashText (code));
 }
 
+double BlockDays::sizeOf (int block) const
+{
+    double size = 0;
+    for (const int number : directory.memberShares (block))
+        size += directory.shares()[static_cast<size_t> (number)].size();
+    return std::max (1.0, size);
+}
+
 // --- history
 
 // One member's part in the days of its block.
@@ -110,11 +118,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
 {
     const auto& members = directory.memberShares (block);
     const auto count = static_cast<size_t> (last - first + 1);
-    static const int reference = dayNumber (timeOfDate (2024, 1, 1));
-
-    double size = 0;
-    for (const int number : members)
-        size += directory.shares()[static_cast<size_t> (number)].size();
+    const double size = sizeOf (block);
 
     // Always the same parts in the same order, whatever number of threads works on them.
     constexpr size_t partSize = 700;
@@ -124,26 +128,23 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
         {
             const auto& share = directory.shares()[static_cast<size_t> (members[m])];
             const auto bars = model.days (share, first, last);
-            double capital = share.circulating * model.sharesFactor (share, first - 1);
-            auto events = model.exRights (share, std::min (reference + 1, first), std::max (reference, last));
+            const auto capitalBefore = model.capital (share, first - 1);
+            const auto events = model.exRights (share, first, last);
             auto event = events.begin();
+            double capital = share.circulating * capitalBefore.shares;
             const double weight = share.size() / size;
-            for (; event != events.end() && event->day < first; ++event)
-                paidBefore += event->day > reference ? weight * event->yield : 0;
-            for (const auto& each : events)   // days before the reference count the other way
-                if (each.day <= reference && each.day >= first)
-                    paidBefore -= weight * each.yield;
+            paidBefore += weight * capitalBefore.paid;
 
             size_t i = 0;
             double value = 0;
             if (bars.empty())
             {
                 const auto later = model.days (share, first, model.listedDay (share));
-                value = capital * (later.empty() ? 100 * share.priceLevel : later.front().scale.price (later.front().previousClose) * 100);
+                value = capital * (later.empty() ? share.priceLevel : later.front().scale.price (later.front().previousClose));
             }
             else
             {
-                value = capital * bars.front().scale.price (bars.front().previousClose) * 100;
+                value = capital * bars.front().scale.price (bars.front().previousClose);
             }
             for (const auto& bar : bars)
             {
@@ -158,9 +159,9 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
                     capital *= 1 + event->bonusTenths / 10.0;
                     sums.paid[at] += weight * event->yield;
                 }
-                value = capital * bar.scale.price (bar.traded ? bar.close : bar.previousClose) * 100;
+                value = capital * bar.scale.price (bar.traded ? bar.close : bar.previousClose);
                 sums.value[at] += value;
-                sums.open[at] += bar.traded ? capital * bar.scale.price (bar.open) * 100 : value;
+                sums.open[at] += bar.traded ? capital * bar.scale.price (bar.open) : value;
                 i = at + 1;
                 if (! bar.traded)
                     continue;
@@ -200,7 +201,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
         paid += result.second;
     }
 
-    const double base = baseOf (block) / (size * 100);
+    const double base = baseOf (block) / size;
     const bool large = members.size() > 40;
     std::vector<BlockDay> days (count);
     int before = 0;
@@ -277,12 +278,10 @@ void BlockDays::begin (State& state, int block, int day) const
         state.seen[state.day] = { high, low };
         state.historyPresent = -1;
     }
-    const auto before = days (block, day - 5, day);
     state.day = day;
     state.outsideTrades = shares.tradesFromOutside();
-    state.previousClose = before.empty() ? 100000 : before.back().bar.close;
-    state.close3Days = before.size() < 3 ? 0 : before[before.size() - 3].bar.close;
-    state.close5Days = before.size() < 5 ? 0 : before[before.size() - 5].bar.close;
+    std::array<DayFacts::Past, 3> past;
+    const double size = sizeOf (block);
     state.minutes.clear();
     state.flows.clear();
     state.latest = nullptr;
@@ -293,12 +292,22 @@ void BlockDays::begin (State& state, int block, int day) const
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
         const auto facts = shares.facts (share, day);
+        for (size_t i = 0; i < past.size(); ++i)
+        {
+            past[i].value += facts.past[i].value;
+            past[i].paid += facts.past[i].paid * (share.size() / size);
+        }
         if (facts.bar.previousClose == 0)
             continue;
         const double weight = facts.circulating / facts.bar.scale.steps;
         state.members.push_back ({ number, facts.path, weight, facts.bar.previousClose, facts.bar.scale, facts.fixed });
         state.referenceValue += weight * facts.bar.previousClose;
     }
+    // The same levels as those of the days before, without a look at their bars.
+    const auto levelOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (baseOf (block) / size * exponential (then.paid))); };
+    state.previousClose = std::max (1, levelOf (past[0]));
+    state.close3Days = levelOf (past[1]);
+    state.close5Days = levelOf (past[2]);
 }
 
 // Appends the minutes from `first` to `last`; the last one has seen `slots` slots.
@@ -470,12 +479,12 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
         b.profit += facts.profit;
         b.equity += facts.equity;
         b.usualVolumePerMinute += facts.lotsPerMinute * scale.lot;
-        b.net2Days += facts.net2Days;
-        b.net4Days += facts.net4Days;
-        b.net9Days += facts.net9Days;
         if (! m.opened)
             continue;
         b.opened = true;
+        b.net2Days += facts.net2Days;
+        b.net4Days += facts.net4Days;
+        b.net9Days += facts.net9Days;
         b.volume += scale.shares (m.lots);
         b.amount += scale.wholeYuan (m.amount);
         b.lastVolume += scale.shares (m.lastLots);

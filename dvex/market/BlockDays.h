@@ -62,7 +62,8 @@ private:
     void   begin (State& state, int block, int day) const;
     void   addMinutes (State& state, int block, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
     std::vector<BlockDay> compute (int block, int first, int last) const;
-    double baseOf (int block) const;
+    double baseOf (int block) const;     // points around the beginning of 2024
+    double sizeOf (int block) const;
 
     const Directory& directory;
     const DailyModel& model;

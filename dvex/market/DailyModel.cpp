@@ -112,17 +112,20 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
     return events;
 }
 
-double DailyModel::sharesFactor (const Share& share, int day) const
+DailyModel::Capital DailyModel::capital (const Share& share, int day) const
 {
     static const int reference = dayNumber (timeOfDate (2024, 1, 1));
-    double factor = 1;
+    Capital capital;
     for (const auto& event : exRights (share, std::min (day, reference) + 1, std::max (day, reference)))
-        factor *= 1 + event.bonusTenths / 10.0;
-    return day >= reference ? factor : 1 / factor;
+    {
+        capital.shares *= 1 + event.bonusTenths / 10.0;
+        capital.paid += event.yield;
+    }
+    return day >= reference ? capital : Capital { 1 / capital.shares, -capital.paid };
 }
 
-double DailyModel::circulating (const Share& share, int day) const { return std::floor (share.circulating * sharesFactor (share, day)); }
-double DailyModel::total (const Share& share, int day) const { return std::floor (share.total * sharesFactor (share, day)); }
+double DailyModel::circulating (const Share& share, int day) const { return std::floor (share.circulating * capital (share, day).shares); }
+double DailyModel::total (const Share& share, int day) const { return std::floor (share.total * capital (share, day).shares); }
 
 double DailyModel::knot (const Share& share, int segment) const
 {

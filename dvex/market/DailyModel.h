@@ -68,7 +68,10 @@ public:
     std::vector<DayBar> days (const Share& share, int first, int last) const;
     Flows  flowsOf (const Share& share, const DayBar& bar) const;
     int    listedDay (const Share& share) const;
-    double sharesFactor (const Share& share, int day) const;      // share capital against the beginning of 2024
+
+    // What ex-rights days have done to a share since the beginning of 2024; before it, the other way round.
+    struct Capital { double shares = 1, paid = 0; };             // factor of its number; dividends as parts of the price
+    Capital capital (const Share& share, int day) const;
     double circulating (const Share& share, int day) const;
     double total (const Share& share, int day) const;
     std::vector<ExRights> exRights (const Share& share, int firstDay, int lastDay) const;

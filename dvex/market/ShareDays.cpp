@@ -95,8 +95,9 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     facts.fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
     const auto days = model.days (share, facts.fixed ? 0 : day - 14, day);
     const auto time = allTradingDays()[static_cast<size_t> (day)];
-    facts.circulating = model.circulating (share, day);
-    facts.total = model.total (share, day);
+    const auto capital = model.capital (share, day);
+    facts.circulating = std::floor (share.circulating * capital.shares);
+    facts.total = std::floor (share.total * capital.shares);
     if (! share.isB())
         if (const auto report = company.latestReport (share, time); report.quarter > 0)
         {
@@ -108,6 +109,25 @@ void ShareDays::begin (State& state, const Share& share, int day) const
 
     facts.bar = days.back();
     facts.path = path (share, facts.bar);
+
+    const auto events = model.exRights (share, day - 4, day);
+    for (size_t i = 0; i < facts.past.size(); ++i)
+    {
+        const int then = day - 1 - 2 * static_cast<int> (i);
+        auto before = capital;
+        for (const auto& event : events)
+            if (event.day > then)
+            {
+                before.shares /= 1 + event.bonusTenths / 10.0;
+                before.paid -= event.yield;
+            }
+        const auto* bar = &days.front();
+        for (const auto& each : days)
+            if (each.day <= then)
+                bar = &each;
+        const int price = bar->day <= then && bar->traded ? bar->close : bar->previousClose;
+        facts.past[i] = { share.circulating * before.shares * bar->scale.price (price), before.paid };
+    }
 
     // Backwards over the days before; closes are carried to today's terms.
     double factor = facts.bar.exFactor;

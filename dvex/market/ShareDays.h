@@ -1,6 +1,7 @@
 // The present day of each share, as far as it has come. Kept for shares that somebody looks at; each has its own lock.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -19,6 +20,8 @@ struct DayFacts
     double  close3Days = 0, close5Days = 0;   // closes before the last three and five days, in today's terms; 0: none
     int64_t net2Days = 0, net4Days = 0, net9Days = 0;   // main-force net amounts of the days before, yuan
     double  lotsPerMinute = 0;            // average of the five days before
+    struct Past { double value = 0, paid = 0; };
+    std::array<Past, 3> past;             // circulating value, and Capital::paid, one, three and five days ago
     bool    fixed = false;                // from a file: its last day stays the present one, and is over
     std::shared_ptr<const DayPath> path;  // null: no trade today
 };

@@ -1,0 +1,161 @@
+// Indices and sector blocks are the sum of their members, and rankings agree with the quotes.
+#include "market_support.h"
+
+#include <algorithm>
+
+using namespace market;
+using namespace market_test;
+
+class MarketBlocks : public ::testing::TestWithParam<uint64_t>
+{
+protected:
+    Exchange exchange { settingsAt ("2024-05-10 10:30:21", GetParam()) };
+};
+
+TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
+{
+    for (const auto* code : { "SH000300", "SZ399006", "SH000016", "QZ881101", "QZ881140", "QZ882005", "QZ885301", "QZ885320", "QZ885401" })
+    {
+        SCOPED_TRACE (code);
+        const auto moment = exchange.moment (code);
+        const auto& q = moment.quote;
+        double before = 0, now = 0, amount = 0, best = -100;
+        int64_t volume = 0, mainNet = 0, mainNet5 = 0;
+        uint32_t rising = 0, falling = 0;
+        std::string leader;
+        const auto& members = exchange.findBlock (code)->members;
+        for (const auto& member : members)
+        {
+            const auto m = exchange.moment (member);
+            const double last = m.quote.last > 0 ? m.quote.last : m.quote.previousClose;
+            before += m.quote.previousClose * m.quote.circulatingShares;
+            now += last * m.quote.circulatingShares;
+            volume += m.quote.volume;
+            amount += m.quote.amount;
+            mainNet += m.flows.mainNet;
+            mainNet5 += m.flows.mainNet5Days;
+            rising += m.quote.change > 0 ? 1 : 0;
+            falling += m.quote.change < 0 ? 1 : 0;
+            if (m.quote.last > 0 && m.quote.changePercent > best)
+            {
+                best = m.quote.changePercent;
+                leader = member;
+            }
+        }
+        EXPECT_NEAR (q.changePercent, 100 * (now / before - 1), 0.002);
+        EXPECT_EQ (q.volume, volume);
+        EXPECT_EQ (q.amount, amount);
+        EXPECT_EQ (moment.flows.mainNet, mainNet);
+        EXPECT_EQ (moment.flows.mainNet5Days, mainNet5);
+        EXPECT_EQ (q.rising, rising);
+        EXPECT_EQ (q.falling, falling);
+        EXPECT_EQ (q.leadingStock, leader);
+
+        double high = 0, low = 1e9, minuteAmount = 0;
+        int64_t minuteVolume = 0;
+        const auto day = exchange.minutes (code, 0);
+        for (const auto& m : day.minutes)
+        {
+            high = std::max (high, m.high);
+            low = std::min (low, m.low);
+            minuteVolume += m.volume;
+            minuteAmount += m.amount;
+            EXPECT_LE (m.low, std::min (m.open, m.close));
+            EXPECT_GE (m.high, std::max (m.open, m.close));
+        }
+        EXPECT_EQ (high, q.high);
+        EXPECT_EQ (low, q.low);
+        EXPECT_EQ (day.minutes.front().open, q.open);
+        EXPECT_EQ (day.minutes.back().close, q.last);
+        EXPECT_EQ (minuteVolume, q.volume);
+        EXPECT_EQ (minuteAmount, q.amount);
+        EXPECT_EQ (static_cast<int64_t> (::market_test::mainNet (day.minutes.back())), mainNet);
+
+        const auto bars = exchange.bars (code, 5, 30, newest, Adjustment::none);
+        EXPECT_EQ (bars.back().close, q.last);
+        EXPECT_EQ (bars.back().high, q.high);
+        EXPECT_EQ (bars[bars.size() - 2].close, q.previousClose);
+        for (size_t i = 1; i < bars.size(); ++i)
+            EXPECT_EQ (bars[i].previousClose, bars[i - 1].close);
+    }
+}
+
+TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
+{
+    std::vector<std::string> codes = sampleOfShares (exchange, 151);
+    codes.insert (codes.end(), { "SH600951", "SH000001", "SH000016", "QZ885301", "QZ881103", "QZ882003" });
+    std::vector<Moment> moments;
+    for (const auto& code : codes)
+        moments.push_back (exchange.moment (code));
+
+    const std::pair<int, std::function<double (const Moment&)>> fields[] = {
+        { 33, [] (const Moment& m) { return m.quote.last; } },
+        { 36, [] (const Moment& m) { return m.quote.open; } },
+        { 37, [] (const Moment& m) { return m.quote.high; } },
+        { 42, [] (const Moment& m) { return static_cast<double> (m.quote.volume); } },
+        { 43, [] (const Moment& m) { return m.quote.amount; } },
+        { 196, [] (const Moment& m) { return m.quote.inner; } },
+        { 199, [] (const Moment& m) { return m.quote.changePercent; } },
+        { 200, [] (const Moment& m) { return m.quote.speed; } },
+        { 201, [] (const Moment& m) { return m.quote.amplitude; } },
+        { 203, [] (const Moment& m) { return m.quote.orderRatio; } },
+        { 205, [] (const Moment& m) { return m.quote.volumeRatio; } },
+        { 220, [] (const Moment& m) { return m.quote.change3Days; } },
+        { 256, [] (const Moment& m) { return m.quote.turnover; } },
+        { 258, [] (const Moment& m) { return m.quote.pe; } },
+        { 261, [] (const Moment& m) { return m.quote.totalValue; } },
+        { 289, [] (const Moment& m) { return static_cast<double> (m.flows.mainNet); } },
+        { 1003, [] (const Moment& m) { return static_cast<double> (m.flows.mainNet10Days); } },
+        { 4711, [] (const Moment&) { return 0.0; } },
+    };
+    for (const auto& [field, expected] : fields)
+    {
+        const auto values = exchange.fieldValues (codes, field);
+        ASSERT_EQ (values.size(), codes.size());
+        for (size_t i = 0; i < codes.size(); ++i)
+            if (moments[i].quote.last == 0)
+            {
+                EXPECT_TRUE (std::isnan (values[i])) << codes[i];
+            }
+            else
+            {
+                EXPECT_EQ (values[i], expected (moments[i])) << codes[i] << " field " << field;
+            }
+    }
+}
+
+TEST_P (MarketBlocks, TheMarketLooksLikeOne)
+{
+    const auto& codes = exchange.findBlock ("qz_1_sec_8")->members;
+    const double index = exchange.moment ("SZ399106").quote.changePercent;
+    auto changes = exchange.fieldValues (codes, 199);
+    const auto suspended = std::erase_if (changes, [] (double v) { return std::isnan (v); });
+    EXPECT_GT (suspended, 0u);
+    EXPECT_LT (suspended, 150u);
+    std::sort (changes.begin(), changes.end());
+    EXPECT_NEAR (changes[changes.size() / 2], index, 1.5);            // most shares lean with the index
+    EXPECT_GT (changes.back(), 9.9);                                  // some reach their limit
+    EXPECT_LT (changes[changes.size() * 9 / 10] - changes[changes.size() / 10], 9);
+
+    // Volume belongs to the move.
+    const auto& members = exchange.findBlock ("SH000300")->members;
+    double quiet = 0, lively = 0;
+    int quietDays = 0, livelyDays = 0;
+    for (size_t i = 0; i < members.size(); i += 10)
+    {
+        const auto bars = exchange.bars (members[i], 5, 200, newest, Adjustment::none);
+        double usual = 0;
+        for (const auto& bar : bars)
+            usual += static_cast<double> (bar.volume) / static_cast<double> (bars.size());
+        for (const auto& bar : bars)
+        {
+            const double change = std::abs (bar.close / bar.previousClose - 1), volume = static_cast<double> (bar.volume) / usual;
+            (change < 0.005 ? quiet : lively) += change < 0.005 || change > 0.03 ? volume : 0;
+            quietDays += change < 0.005 ? 1 : 0;
+            livelyDays += change > 0.03 ? 1 : 0;
+        }
+    }
+    EXPECT_GT (lively / livelyDays, 1.3 * quiet / quietDays);
+}
+
+INSTANTIATE_TEST_SUITE_P (Market, MarketBlocks, ::testing::Values (1, 8, 4242));

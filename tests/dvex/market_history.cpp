@@ -1,0 +1,443 @@
+// Bars of all periods, ex-rights days, the securities that examples use, histories from files and trades from outside.
+#include "market_support.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <thread>
+
+using namespace market;
+using namespace market_test;
+
+namespace
+{
+std::vector<v1::HisQuote> barsOf (const Exchange& exchange, const std::string& code, int period, size_t count, Adjustment adjustment = Adjustment::none)
+{
+    return exchange.bars (code, period, count, newest, adjustment);
+}
+} // namespace
+
+TEST (MarketCalendar, KnowsTradingDaysWithoutATimeZone)
+{
+    const char* zone = std::getenv ("TZ");
+    const std::string before = zone == nullptr ? "" : zone;
+    setenv ("TZ", "America/New_York", 1);
+    tzset();
+    const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+    const auto days = exchange.tradingDays();
+    const auto isDay = [&] (const char* date) { return std::binary_search (days.begin(), days.end(), parseTime (date)); };
+    EXPECT_EQ (exchange.currentDay(), 1715270400);
+    EXPECT_EQ (timeText (1715308200), "2024-05-10 10:30:00");
+    EXPECT_TRUE (isDay ("2024-05-10") && isDay ("2024-02-08") && isDay ("2023-12-29") && isDay ("2024-12-31"));
+    for (const auto* closed : { "2024-05-11", "2024-05-01", "2024-02-12", "2024-10-07", "2023-01-25", "2025-01-02" })
+        EXPECT_FALSE (isDay (closed)) << closed;
+    EXPECT_NEAR (static_cast<double> (days.front()), static_cast<double> (parseTime ("2014-05-10")), 5 * 86400);
+    EXPECT_TRUE (exchange.isTrading (parseTime ("2024-05-10 09:15:00")) && exchange.isTrading (parseTime ("2024-05-10 14:59:59")));
+    EXPECT_FALSE (exchange.isTrading (parseTime ("2024-05-10 11:30:00")) || exchange.isTrading (parseTime ("2024-05-11 10:00:00")));
+    if (zone == nullptr)
+        unsetenv ("TZ");
+    else
+        setenv ("TZ", before.c_str(), 1);
+    tzset();
+
+    for (const auto* text : { "2024-02-30", "2024-5-1", "", "2024-05-10 24:00:00", "20241301", "2024-05-10x", "2024-05-10 10:30" })
+        EXPECT_EQ (parseTime (text), 0) << text;
+    EXPECT_EQ (parseTime ("20240510"), parseTime ("2024-05-10 00:00:00"));
+}
+
+TEST (MarketHistory, LongerPeriodsAreMadeOfShorterOnes)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 13:42:10", 6));
+    for (const auto* code : { "SH600000", "SH688100", "SZ200950", "SH000001", "QZ885301" })
+    {
+        SCOPED_TRACE (code);
+        const auto one = barsOf (exchange, code, 0, 100000), days = barsOf (exchange, code, 5, 100000);
+        const std::pair<int, int> groups[] = { { 1, 5 }, { 2, 15 }, { 3, 30 }, { 4, 60 } };
+        for (const auto& [period, length] : groups)
+        {
+            std::map<int64_t, v1::HisQuote> longer;
+            for (const auto& bar : barsOf (exchange, code, period, 100000))
+                longer[bar.time] = bar;
+            // Add up the one-minute bars of the newest days.
+            std::map<int64_t, std::pair<int64_t, double>> sums;
+            for (const auto& bar : one)
+            {
+                const auto second = bar.time - beijingMidnight (bar.time);
+                const auto minute = second <= 41400 ? (second - 34200) / 60 : (second - 46800) / 60 + 120;
+                const auto end = (minute + length - 1) / length * length;
+                auto& sum = sums[beijingMidnight (bar.time) + (end <= 120 ? 34200 + end * 60 : 46800 + (end - 120) * 60)];
+                sum.first += bar.volume;
+                sum.second = bar.close;
+            }
+            for (const auto& [time, sum] : sums)
+            {
+                ASSERT_TRUE (longer.contains (time)) << timeText (time);
+                EXPECT_EQ (longer[time].volume, sum.first) << timeText (time);
+                EXPECT_EQ (longer[time].close, sum.second) << timeText (time);
+            }
+        }
+        std::map<int64_t, int64_t> volumes;
+        std::map<int64_t, int> counts;
+        for (const auto& bar : one)
+        {
+            volumes[beijingMidnight (bar.time)] += bar.volume;
+            ++counts[beijingMidnight (bar.time)];
+        }
+        for (auto day = days.end() - 10; day != days.end(); ++day)
+        {
+            EXPECT_NEAR (static_cast<double> (volumes[day->time]), static_cast<double> (day->volume), exchange.find (code)->isIndex() ? 100 : 0);
+            EXPECT_EQ (counts[day->time], day->time == exchange.currentDay() ? 163 : 240);
+        }
+        for (const int period : { 6, 7, 8 })
+        {
+            const auto longer = barsOf (exchange, code, period, 100000);
+            int64_t sum = 0, daySum = 0;
+            for (const auto& bar : longer)
+                sum += bar.volume;
+            for (const auto& bar : days)
+                daySum += bar.volume;
+            EXPECT_EQ (sum, daySum);
+            EXPECT_EQ (longer.back().time, days.back().time);
+            EXPECT_EQ (longer.back().close, days.back().close);
+        }
+    }
+}
+
+TEST (MarketHistory, IsReadInPieces)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+    for (const int period : { 0, 4, 5, 6 })
+    {
+        const auto all = barsOf (exchange, "SZ000002", period, 1000000);
+        bool earlier = false;
+        const auto last = exchange.bars ("SZ000002", period, 300, newest, Adjustment::none, &earlier);
+        EXPECT_TRUE (earlier);
+        ASSERT_EQ (last.size(), 300u);
+        const auto before = exchange.bars ("SZ000002", period, 100, last.front().time, Adjustment::none, &earlier);
+        ASSERT_EQ (before.size(), 100u);
+        for (size_t i = 0; i < 400; ++i)
+            EXPECT_EQ (std::memcmp (&all[all.size() - 400 + i], i < 100 ? &before[i] : &last[i - 100], sizeof (v1::HisQuote)), 0) << period << " " << i;
+        exchange.bars ("SZ000002", period, all.size(), newest, Adjustment::none, &earlier);
+        EXPECT_FALSE (earlier);
+        EXPECT_TRUE (exchange.bars ("SZ000002", period, 10, all.front().time, Adjustment::none, &earlier).empty());
+        EXPECT_FALSE (earlier);
+    }
+    EXPECT_GE (barsOf (exchange, "SZ000002", 5, 1000000).size(), 2350u);
+    EXPECT_TRUE (exchange.minutes ("SZ000002", parseTime ("2022-05-10")).minutes.empty());
+}
+
+TEST (MarketHistory, AdjustedPricesHaveNoJump)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+    const auto plain = barsOf (exchange, "SH600000", 5, 100000), forward = barsOf (exchange, "SH600000", 5, 100000, Adjustment::forward),
+               backward = barsOf (exchange, "SH600000", 5, 100000, Adjustment::backward);
+    ASSERT_EQ (plain.size(), forward.size());
+    EXPECT_EQ (plain.back().close, forward.back().close);
+    EXPECT_EQ (plain.front().close, backward.front().close);
+    EXPECT_NE (plain.front().close, forward.front().close);
+
+    std::vector<size_t> exDays;
+    for (size_t i = 1; i < plain.size(); ++i)
+    {
+        if (std::abs (plain[i].previousClose - plain[i - 1].close) > 1e-9)
+            exDays.push_back (plain.size() - 1 - i);
+        EXPECT_NEAR (forward[i].previousClose, forward[i - 1].close, 1e-9);
+        EXPECT_NEAR (backward[i].previousClose, backward[i - 1].close, 1e-9);
+        EXPECT_NEAR (forward[i].close / forward[i].previousClose, plain[i].close / plain[i].previousClose, 1e-9);
+    }
+    ASSERT_GE (exDays.size(), 2u);
+    EXPECT_EQ (exDays.back(), 60u);
+    EXPECT_EQ (exDays[exDays.size() - 2], 300u);
+
+    // Only the bonus changes the capital, by three new shares for ten.
+    const auto at = [&] (size_t daysAgo) { return exchange.capitalOn ("SH600000", plain[plain.size() - 1 - daysAgo].time); };
+    EXPECT_EQ (at (0), at (299));
+    EXPECT_EQ (at (300), at (0));
+    EXPECT_NEAR (at (300) / at (301), 1.3, 1e-6);
+    EXPECT_EQ (at (301), at (320));
+
+    const auto hours = barsOf (exchange, "SH600000", 4, 100000, Adjustment::forward), plainHours = barsOf (exchange, "SH600000", 4, 100000);
+    EXPECT_EQ (hours.back().close, plainHours.back().close);
+    EXPECT_LT (hours.front().close, plainHours.front().close);
+}
+
+class MarketStories : public ::testing::TestWithParam<uint64_t>
+{
+};
+
+TEST_P (MarketStories, HoldForEverySeed)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 10:30:00", GetParam()));
+    for (const auto& code : namedShares)
+    {
+        SCOPED_TRACE (code);
+        const auto ticks = exchange.ticks (code);
+        EXPECT_GT (ticks.size(), 300u);
+        EXPECT_TRUE (ticks.front().auction);
+        if (code != "SH600952")   // it never left its limit
+        {
+            EXPECT_GT (exchange.priceVolumes (code).size(), 30u);
+        }
+        EXPECT_EQ (exchange.financial (code) == nullptr, code == "SZ002950");
+    }
+    EXPECT_GT (exchange.moment ("SH600519").quote.last, 1000);
+
+    const auto suspended = exchange.moment ("SH600951");
+    EXPECT_EQ (suspended.quote.last, 0);
+    EXPECT_GT (suspended.quote.previousClose, 0);
+    EXPECT_EQ (suspended.quote.volume, 0);
+    EXPECT_EQ (suspended.orders.bid[0] + suspended.orders.ask[0], 0);
+    EXPECT_TRUE (exchange.minutes ("SH600951", 0).head.code.empty());
+    const auto days = exchange.tradingDays();
+    const auto today = std::lower_bound (days.begin(), days.end(), exchange.currentDay());
+    EXPECT_EQ (barsOf (exchange, "SH600951", 5, 10).back().time, *(today - 10));
+
+    const auto locked = barsOf (exchange, "SH600952", 5, 4);
+    const auto atLimit = [] (const v1::HisQuote& bar) { return std::abs (bar.close - std::floor (bar.previousClose * 110 + 0.5 + 1e-6) / 100) < 1e-6; };
+    EXPECT_TRUE (! atLimit (locked[0]) && atLimit (locked[1]) && atLimit (locked[2]) && atLimit (locked[3]));
+    EXPECT_EQ (locked[3].low, locked[3].high);
+    EXPECT_EQ (exchange.moment ("SH600952").orders.ask[0], 0);
+
+    const auto broken = exchange.moment ("SH600953").quote;
+    EXPECT_DOUBLE_EQ (broken.high, broken.limitUp);
+    EXPECT_LT (broken.last, broken.limitUp);
+    EXPECT_EQ (barsOf (exchange, "SZ002950", 5, 1000).size(), 16u);
+    EXPECT_LT (exchange.moment ("SZ000950").quote.pe, 0);
+    EXPECT_LT (exchange.financial ("SZ000950")->profitGrowth, 0);
+    EXPECT_GT (exchange.moment ("SH600000").quote.pe, 0);
+    EXPECT_EQ (exchange.moment ("SH900950").quote.pe, 0);
+
+    int afterHours = 0;
+    for (const auto& bar : barsOf (exchange, "SH688100", 5, 60))
+        afterHours += bar.afterHoursVolume > 0 ? 1 : 0;
+    EXPECT_GT (afterHours, 30);
+}
+
+INSTANTIATE_TEST_SUITE_P (Market, MarketStories, ::testing::Range<uint64_t> (1, 13));
+
+TEST (MarketCompany, FiguresFitTogether)
+{
+    const Exchange exchange (settingsAt ("2024-11-20 10:30:00"));
+    for (const auto& code : sampleOfShares (exchange, 97))
+        if (const auto f = exchange.financial (code))
+        {
+            SCOPED_TRACE (code);
+            ASSERT_NE (f->supplement(), nullptr);
+            EXPECT_EQ (f->supplement()->period, "2024-09-30");
+            EXPECT_NEAR (f->basicEps, f->supplement()->netProfit / f->totalShares, 1e-4);
+            EXPECT_NEAR (f->totalAssets, f->equity + f->totalLiabilities, 1);
+            EXPECT_NEAR (f->debtRatio, 100 * f->totalLiabilities / f->totalAssets, 0.01);
+            EXPECT_NEAR (f->netMargin, 100 * f->supplement()->netProfit / f->MainIncome(), 0.01);
+            EXPECT_LT (f->inventories + f->receivables, f->currentAssets);
+            const auto q = exchange.moment (code).quote;
+            if (q.pb != 0)
+            {
+                EXPECT_NEAR (q.pb, q.last / f->netAssetsPerShare, 0.01 * q.pb);
+            }
+        }
+}
+
+// --- files
+
+class MarketFiles : public ::testing::Test
+{
+protected:
+    MarketFiles() { std::filesystem::create_directories (folder / "bars"); }
+    ~MarketFiles() override { std::filesystem::remove_all (folder); }
+
+    void write (const std::string& name, const std::string& text) const { std::ofstream (folder / "bars" / name) << text; }
+    Settings settings (const std::string& time)
+    {
+        auto s = settingsAt (time);
+        s.folder = folder.string();
+        s.log = [this] (const std::string& line) { lines.push_back (line); };
+        return s;
+    }
+    std::filesystem::path folder = std::filesystem::temp_directory_path() / ("market_files_" + std::to_string (getpid()));
+    std::vector<std::string> lines;
+};
+
+TEST_F (MarketFiles, ReplaceAllDays)
+{
+    write ("SH600000.csv", "date,open,high,low,close,volume,amount\n2024-05-08,10.00,10.50,9.80,10.20,1234567,12500000\n"
+                           "2024-05-09,10.20,10.40,10.10,10.30,1000000,10250000.5\n2024-05-10,10.30,11.00,10.25,10.90,2000000,21000000\n");
+    write ("SH000300.csv", "2024-05-09,3600.1,3620.2,3590.3,3610.44,100000000,5e10\n2024-05-10,3610.44,3650,3600,3640.123,120000000,6e10\n");
+    const Exchange exchange (settings ("2024-05-10 10:30:00"));
+    const auto bars = barsOf (exchange, "SH600000", 5, 500);
+    ASSERT_EQ (bars.size(), 3u);
+    EXPECT_EQ (bars[0].close, 10.20);
+    EXPECT_EQ (bars[0].volume, 1234567);
+    EXPECT_EQ (bars[1].amount, 10250000.5);
+    EXPECT_EQ (bars[2].high, 11.00);
+    const auto q = exchange.moment ("SH600000").quote;
+    EXPECT_EQ (q.previousClose, 10.30);
+    EXPECT_EQ (q.last, 10.90);
+    EXPECT_EQ (q.volume, 2000000);
+    const auto week = barsOf (exchange, "SH600000", 6, 500);
+    ASSERT_EQ (week.size(), 1u);
+    EXPECT_EQ (week[0].volume, 4234567);
+
+    const auto day = exchange.minutes ("SH600000", parseTime ("2024-05-09")).minutes;
+    double amount = 0, high = 0, low = 100;
+    for (const auto& m : day)
+    {
+        amount += m.amount;
+        high = std::max (high, m.high);
+        low = std::min (low, m.low);
+    }
+    EXPECT_EQ (day.size(), 241u);
+    EXPECT_NEAR (amount, 10250000.5, 0.01);
+    EXPECT_EQ (high, 10.40);
+    EXPECT_EQ (low, 10.10);
+
+    EXPECT_EQ (barsOf (exchange, "SH000300", 5, 500).back().close, 3640.123);
+    EXPECT_NEAR (exchange.moment ("SH000300").quote.last, 3640.12, 1e-9);
+    EXPECT_TRUE (lines.empty()) << lines[0];
+}
+
+TEST_F (MarketFiles, GiveTheMinutesOfADay)
+{
+    write ("SZ000001-20240509.csv", "time,price,volume,amount\n09:31,17.50,10000,175000\n09:32,17.62,5000,87900\n14:10,17.40,2000,34810\n");
+    const Exchange exchange (settings ("2024-05-10 10:30:00"));
+    const auto bars = barsOf (exchange, "SZ000001", 5, 2);
+    EXPECT_EQ (bars[0].volume, 17000);
+    EXPECT_EQ (bars[0].close, 17.40);
+    EXPECT_EQ (bars[1].previousClose, 17.40);
+    EXPECT_NEAR (bars[0].amount, 297710, 0.01);
+    const auto day = exchange.minutes ("SZ000001", parseTime ("2024-05-09")).minutes;
+    EXPECT_EQ (day[1].volume, 10000);
+    EXPECT_EQ (day[2].close, 17.62);
+    EXPECT_TRUE (lines.empty());
+}
+
+TEST_F (MarketFiles, SkipWhatCannotBeRead)
+{
+    write ("SZ000002.csv", "2024-05-08,10,11,9,10,1000,10000\nnonsense\n2024-05-09,10,9,11,10,1000,10000\n2024-05-09,10,11,9,10.5,1000,10250\n2024-05-08,1,1,1,1,1,1\n");
+    write ("SZ000002-xx.csv", "09:31,1,1,1\n");
+    const Exchange exchange (settings ("2024-05-10 10:30:00"));
+    EXPECT_EQ (barsOf (exchange, "SZ000002", 5, 500).size(), 2u);
+    ASSERT_EQ (lines.size(), 2u);
+    EXPECT_NE (lines[1].find ("2, 3, 5"), std::string::npos) << lines[1];
+}
+
+// --- trades and the clock
+
+TEST (MarketTrade, MovesEverythingThatFollows)
+{
+    Exchange exchange (settingsAt ("2024-05-10 10:30:20"));
+    const std::string code = "SZ000002";
+    const auto before = exchange.moment (code).quote;
+    const auto blockBefore = exchange.moment ("QZ881178").quote;
+    const auto count = exchange.changeCount (code);
+    const double price = std::round (before.previousClose * 108) / 100;
+    EXPECT_FALSE (exchange.trade (code, before.limitUp + 0.01, 1000));
+    EXPECT_FALSE (exchange.trade ("SH600951", 15, 1000));
+    EXPECT_FALSE (exchange.trade ("nobody", 15, 1000));
+    ASSERT_TRUE (exchange.trade (code, price, 1000000));
+
+    const auto after = exchange.moment (code).quote;
+    EXPECT_GT (exchange.changeCount (code), count);
+    EXPECT_DOUBLE_EQ (after.last, price);
+    EXPECT_DOUBLE_EQ (after.high, std::max (before.high, price));
+    EXPECT_EQ (after.volume, before.volume + 1000000);
+    EXPECT_DOUBLE_EQ (exchange.ticks (code).back().price, price);
+    EXPECT_DOUBLE_EQ (barsOf (exchange, code, 5, 1).back().close, price);
+    EXPECT_DOUBLE_EQ (barsOf (exchange, code, 0, 1).back().close, price);
+    EXPECT_DOUBLE_EQ (exchange.fieldValues (std::vector<std::string> { code }, 33)[0], price);
+    EXPECT_EQ (exchange.moment ("QZ881178").quote.volume, blockBefore.volume + 1000000);
+
+    exchange.moveClock (exchange.now() + 900);   // later prices go on from there
+    EXPECT_NEAR (exchange.moment (code).quote.last / price, 1, 0.03);
+    exchange.nextDay();
+    EXPECT_TRUE (exchange.moment (code).timeToClear);
+    const auto bars = barsOf (exchange, code, 5, 1);
+    EXPECT_DOUBLE_EQ (exchange.moment (code).quote.previousClose, bars.back().close);
+    int64_t volume = 0;
+    for (const auto& m : exchange.minutes (code, bars.back().time).minutes)
+        volume += m.volume;
+    EXPECT_EQ (volume, bars.back().volume);
+}
+
+TEST (MarketClock, ShowsTheDayChange)
+{
+    Exchange exchange (settingsAt ("2024-05-10 14:59:00"));
+    exchange.moveClock (parseTime ("2024-05-10 10:00:00"));   // only forward
+    EXPECT_EQ (exchange.now(), parseTime ("2024-05-10 14:59:00"));
+    exchange.moveClock (parseTime ("2024-05-10 15:31:00"));
+    const auto friday = exchange.moment ("SH000001").quote, share = exchange.moment ("SH600519").quote;
+    const auto count = exchange.changeCount ("SH600519");
+    exchange.moveClock (parseTime ("2024-05-12 20:00:00"));
+    EXPECT_EQ (exchange.changeCount ("SH600519"), count);
+    exchange.nextDay();
+    EXPECT_EQ (dateText (exchange.currentDay()), "2024-05-13");
+    const auto cleared = exchange.moment ("SH600519");
+    EXPECT_TRUE (cleared.timeToClear);
+    EXPECT_EQ (cleared.quote.last, 0);
+    EXPECT_EQ (cleared.quote.previousClose, share.last);
+    EXPECT_EQ (dateText (cleared.quote.time), "2024-05-13");
+    EXPECT_TRUE (exchange.minutes ("SH600519", 0).minutes.empty());
+    EXPECT_NEAR (exchange.moment ("SH000001").quote.previousClose, friday.last, 0.001 * friday.last);
+    const auto bar = barsOf (exchange, "SH000001", 5, 1).back();
+    EXPECT_EQ (bar.high, friday.high);
+    EXPECT_EQ (bar.low, friday.low);
+}
+
+TEST (MarketClock, TheSameSeedAndTimeGiveTheSameMarket)
+{
+    // Whatever was asked before, and on whichever day the exchange was started.
+    const Exchange early (settingsAt ("2024-05-10 10:30:00", 9)), late (settingsAt ("2024-05-10 10:30:00", 9)), other (settingsAt ("2024-05-10 10:30:00", 10));
+    const auto& codes = early.findBlock ("qz_1_sec_8")->members;
+    late.fieldValues (codes, 1003);
+    late.moment ("SH000001");
+    for (const auto* code : { "SH600000", "SZ300800", "SH000001", "QZ885301" })
+    {
+        const auto a = barsOf (early, code, 5, 500), b = barsOf (late, code, 5, 500);
+        ASSERT_EQ (a.size(), b.size());
+        EXPECT_EQ (std::memcmp (a.data(), b.data(), a.size() * sizeof (a[0])), 0) << code;
+    }
+    const auto a = early.fieldValues (codes, 199), b = late.fieldValues (codes, 199), c = other.fieldValues (codes, 199);
+    EXPECT_EQ (std::memcmp (a.data(), b.data(), a.size() * sizeof (double)), 0);
+    EXPECT_NE (std::memcmp (a.data(), c.data(), a.size() * sizeof (double)), 0);
+
+    const Exchange nextWeek (settingsAt ("2024-05-17 10:30:00", 9));
+    const auto before = early.bars ("SH601988", 5, 300, parseTime ("2024-05-10"), Adjustment::none), after = nextWeek.bars ("SH601988", 5, 300, parseTime ("2024-05-10"), Adjustment::none);
+    ASSERT_EQ (before.size(), after.size());
+    for (size_t i = 0; i < before.size(); ++i)
+        EXPECT_EQ (before[i].close, after[i].close);
+}
+
+TEST (MarketThreads, AskAtOnce)
+{
+    auto settings = settingsAt ("2024-05-10 10:29:00");
+    settings.speed = 600;
+    Exchange exchange (settings);
+    const auto& members = exchange.findBlock ("SH000300")->members;
+    std::atomic<int> wrong { 0 };
+    std::vector<std::thread> threads;
+    for (size_t t = 0; t < 4; ++t)
+        threads.emplace_back ([&, t]
+                              {
+                                  for (size_t i = 0; i < 400; ++i)
+                                  {
+                                      const auto& code = members[(i * 7 + t * 31) % 60];
+                                      const auto q = exchange.moment (code).quote;
+                                      if (q.last > 0 && (q.low > q.last || q.high < q.last))
+                                          ++wrong;
+                                      if (i % 10 == 0)
+                                          exchange.minutes (code, 0);
+                                      if (i % 40 == t)
+                                          exchange.moment ("SH000016");
+                                      if (i % 50 == t)
+                                          exchange.trade (code, q.last, 100);
+                                      if (i % 100 == 0)
+                                          exchange.fieldValues (members, 1000);
+                                      if (i == 200 && t == 0)
+                                          exchange.nextDay();
+                                  }
+                              });
+    for (auto& thread : threads)
+        thread.join();
+    EXPECT_EQ (wrong, 0);
+}
