@@ -1,0 +1,223 @@
+// The account server from the user's side: sign-in, codes, passwords, rights.
+#include <sys/stat.h>
+
+#include "library_support.h"
+
+using namespace library_test;
+
+class LibraryAccount : public LibraryTest
+{
+protected:
+    static juce::var post (const std::string& request, const std::string& body)
+    {
+        const auto answer = answerOf ([&] (auto callback) { dvex::QZdata_postLogin ("https://account.tarnwick.test", 443, "/api/twk/v1/" + request, body, callback); });
+        EXPECT_EQ (answer.status, Status::data);
+        return parsed (answer.text);
+    }
+    static int codeOf (const juce::var& answer) { return static_cast<int> (answer["code"]); }
+    static std::string text (const juce::var& value) { return value.toString().toStdString(); }
+
+    static std::string samplePassword (const std::string& username)
+    {
+        for (const auto& account : rowsOf (parsed (control ("accounts").output)))
+            if (text (account["username"]) == username)
+                return text (account["password"]);
+        return {};
+    }
+    static juce::var signIn (const std::string& username, const std::string& device)
+    {
+        return post ("login", "username=" + username + "&password=" + samplePassword (username) + "&deviceid=" + device);
+    }
+    static std::string messageCode (const std::string& phone)
+    {
+        const auto codes = parsed (control ("codes").output);
+        for (const auto& code : rowsOf (codes["messages"]))
+            if (text (code["phone"]) == phone)
+                return text (code["code"]);
+        return {};
+    }
+    static std::string newPhone()                        // each test its own: a phone gets one code a minute
+    {
+        static int count = 0;
+        return "138" + std::to_string (10'000'000 + juce::Random::getSystemRandom().nextInt (80'000'000) + ++count);
+    }
+    static juce::var registered (const std::string& phone, const std::string& password)
+    {
+        EXPECT_EQ (static_cast<int> (post ("reg_send_code", "phone=" + phone)["data"]["wait"]), 60);
+        return post ("register", "phone=" + phone + "&password=" + password + "&code=" + messageCode (phone) + "&deviceid=d1");
+    }
+};
+
+TEST_F (LibraryAccount, SampleAccountsSignInByNameAndPhone)
+{
+    const auto byName = signIn ("demo16", "first");
+    EXPECT_EQ (codeOf (byName), 200);
+    EXPECT_EQ (static_cast<int> (byName["data"]["level"]), 16);
+    EXPECT_EQ (text (byName["data"]["phone"]), "19900000016");
+    EXPECT_FALSE (text (byName["data"]["service"]).empty());
+    EXPECT_EQ (codeOf (post ("login", "username=19900000016&password=" + samplePassword ("demo16"))), 200);
+    EXPECT_EQ (static_cast<int> (signIn ("demo1040", "first")["data"]["level"]), 1040);
+    EXPECT_EQ (codeOf (post ("login", "username=demo16&password=wrong1")), 401);
+    EXPECT_EQ (codeOf (post ("login", "username=demo16")), 400);
+    EXPECT_EQ (codeOf (post ("unknown", "")), 404);
+
+    for (const char* file : { "market/accounts/samples.txt", "market/accounts/accounts.json" })
+    {
+        struct stat info {};
+        ASSERT_EQ (stat (file, &info), 0);
+        EXPECT_EQ (info.st_mode & 0777, 0600u) << file;
+    }
+    std::ifstream accounts ("market/accounts/accounts.json");
+    const std::string content (std::istreambuf_iterator<char> (accounts), {});
+    EXPECT_THAT (content, testing::Not (testing::HasSubstr (samplePassword ("demo16"))));
+    EXPECT_THAT (content, testing::Not (testing::HasSubstr (text (byName["data"]["token"]))));
+}
+
+TEST_F (LibraryAccount, AVisitorKeepsHisName)
+{
+    const auto first = post ("no_login", "deviceid=abc")["data"], again = post ("no_login", "deviceid=abc")["data"];
+    EXPECT_EQ (text (first["username"]), text (again["username"]));
+    EXPECT_EQ (static_cast<int> (first["level"]), 1);
+    EXPECT_NE (text (first["username"]), text (post ("no_login", "deviceid=abd")["data"]["username"]));
+}
+
+TEST_F (LibraryAccount, RegistrationRecoveryAndChangeOfPassword)
+{
+    const auto phone = newPhone();
+    EXPECT_EQ (codeOf (post ("sms", "type=login&phone=" + phone)), 404);
+    const auto user = registered (phone, "first+pass%26")["data"];           // form-encoded: "first pass&"
+    const auto token = text (user["token"]);
+    ASSERT_FALSE (token.empty());
+    EXPECT_EQ (codeOf (post ("reg_send_code", "phone=" + phone)), 409);
+    EXPECT_EQ (codeOf (post ("sms", "type=forget&phone=" + phone)), 429) << "one code a minute";
+    EXPECT_EQ (codeOf (post ("forget_pass", "password=another&code=000000&phone=" + phone)), 410);
+
+    EXPECT_EQ (codeOf (post ("edit_pass", "token=" + token + "&old_password=wrong&password=second")), 401);
+    EXPECT_EQ (codeOf (post ("edit_pass", "token=" + token + "&old_password=first+pass%26&password=second")), 200);
+    EXPECT_EQ (codeOf (post ("login", "password=first+pass%26&username=" + phone)), 401);
+    EXPECT_EQ (codeOf (post ("login_info", "token=" + token)), 200) << "the device that changed it stays signed in";
+    EXPECT_EQ (codeOf (post ("login", "password=second&deviceid=d1&username=" + phone)), 200);
+}
+
+TEST_F (LibraryAccount, TokensAreRenewedAndEnd)
+{
+    const auto token = text (signIn ("demo8", "one")["data"]["token"]);
+    const auto renewed = post ("get_power", "token=" + token)["data"];
+    EXPECT_EQ (static_cast<int> (renewed["level"]), 8);
+    EXPECT_NE (text (renewed["token"]), token);
+    EXPECT_EQ (codeOf (post ("login_info", "token=" + token)), 200) << "requests on their way still count";
+
+    dvx_fini();
+    SetUp();
+    EXPECT_EQ (codeOf (post ("get_power", "token=" + text (renewed["token"]))), 200) << "a token survives a restart";
+    EXPECT_EQ (codeOf (post ("logout", "token=" + text (renewed["token"]))), 200);
+    EXPECT_EQ (codeOf (post ("login_info", "token=" + text (renewed["token"]))), 401);
+}
+
+TEST_F (LibraryAccount, AnotherDeviceEndsTheSession)
+{
+    const auto user = signIn ("demo32", "here")["data"];
+    const auto userid = text (user["userid"]);
+    const Received<Answer> notices;
+    sso::subscribe (userid, "here", into (notices));
+    signIn ("demo32", "there");
+    ASSERT_TRUE (notices.waitFor (1));
+    const auto notice = parsed (notices.items()[0].text);
+    EXPECT_EQ (static_cast<int> (notice["code"]), 1103);
+    EXPECT_EQ (text (notice["data"]["nodePath"]), "/sso/" + userid);
+    EXPECT_EQ (codeOf (post ("get_power", "token=" + text (user["token"]))), 401);
+    sso::unsubscribe (userid, "here");
+}
+
+TEST_F (LibraryAccount, WeChatNewcomersBindAPhone)
+{
+    const auto codes = parsed (control ("codes").output);
+    std::string newcomer;
+    for (const auto& code : rowsOf (codes["wechat"]))
+        if (text (code["user"]) == "somebody new")
+            newcomer = text (code["wxcode"]);
+    const auto user = post ("wx_login", "wxcode=" + newcomer)["data"];
+    EXPECT_TRUE (static_cast<bool> (user["isNew"]));
+    EXPECT_EQ (codeOf (post ("wx_login", "wxcode=" + newcomer)), 410) << "a code counts once";
+
+    const auto phone = newPhone();
+    post ("sms", "type=bind&phone=" + phone);
+    const auto bound = post ("bind_phone", "token=" + text (user["token"]) + "&phone=" + phone + "&code=" + messageCode (phone))["data"];
+    EXPECT_EQ (text (bound["phone"]), phone);
+    EXPECT_EQ (text (bound["userid"]), text (user["userid"]));
+}
+
+TEST_F (LibraryAccount, ThePictureCheck)
+{
+    const auto picture = answerOf ([] (auto callback) { dvex::QZdata_get ("https://account.tarnwick.test", 443, "/captcha?phone=19900000064", callback); });
+    const auto image = juce::ImageFileFormat::loadFrom (picture.text.data(), picture.text.size());
+    ASSERT_TRUE (image.isValid());
+    EXPECT_GT (image.getWidth(), 80);
+
+    const auto shown = text (parsed (control ("codes").output)["pictures"][0]["picture"]);
+    const auto send = [] (const std::string& value) { return codeOf (post ("send_ms", R"({"phone":"19900000064","type":"login","catid":"70","picture":")" + value + "\"}")); };
+    EXPECT_EQ (send ("x" + shown), 410);
+    EXPECT_EQ (send (shown), 410) << "a wrong text needs a new picture";
+    answerOf ([] (auto callback) { dvex::QZdata_get ("https://account.tarnwick.test", 443, "/captcha?phone=19900000064", callback); });
+    EXPECT_EQ (send (text (parsed (control ("codes").output)["pictures"][0]["picture"])), 200);
+    EXPECT_EQ (codeOf (post ("loginByCode", "phone=19900000064&code=" + messageCode ("19900000064"))), 200);
+}
+
+TEST_F (LibraryAccount, RightsFollowLevelAndChanges)
+{
+    const auto user = signIn ("demo64", "here")["data"];
+    const auto token = text (user["token"]), userid = text (user["userid"]);
+    const auto right = [&] (const std::string& code, const std::string& whose)
+    {
+        const auto answer = parsed (answerOf ([&] (auto callback) { dvex::QZdata_getPermission (whose, "here", callback); }).text);
+        for (const auto& function : rowsOf (answer["data"]))
+            if (text (function["code"]) == code)
+                return std::string (function["disabled"] ? "listed" : static_cast<int> (function["pfrom"]) == 2 ? "gifted" : "usable");
+        return std::string ("none");
+    };
+    EXPECT_EQ (right ("10116", token), "usable");
+    EXPECT_EQ (right ("10124", token), "listed");
+    EXPECT_EQ (right ("10116", ""), "listed") << "a visitor";
+    EXPECT_EQ (codeOf (parsed (answerOf ([&] (auto callback) { dvex::QZdata_getPermission ("wrong", "here", callback); }).text)), 401);
+
+    const Received<bool> connected;
+    WaitForConnected (userid, [connected] (bool is) { connected.add (is); }, 20, 1, false);
+    ASSERT_TRUE (connected.waitFor (1));
+    const Received<Answer> changes;
+    yhqx::subscribe (userid, into (changes));
+    ASSERT_EQ (control ("right 10116=none 10124=gifted").exitCode, 0);
+    ASSERT_TRUE (changes.waitFor (1));
+    EXPECT_EQ (right ("10116", token), "none");
+    EXPECT_EQ (right ("10124", token), "gifted");
+    EXPECT_EQ (control ("right 10116=perhaps").exitCode, 1);
+
+    ASSERT_EQ (control ("user 19900000064 level=4").exitCode, 0);
+    ASSERT_TRUE (changes.waitFor (2));
+    EXPECT_EQ (text (parsed (changes.items()[1].text)["data"]["nodeContent"]), "4");
+    control ("user 19900000064 level=64");
+    control ("right 10116=usable 10124=listed");
+    yhqx::unsubscribe (userid);
+}
+
+TEST_F (LibraryAccount, AnUnreadableFileIsSetAside)
+{
+    control ("accounts");
+    dvx_fini();
+    std::ofstream ("market/accounts/accounts.json") << "{\"accounts\":[{\"userid\":";
+    SetUp();
+    EXPECT_EQ (codeOf (signIn ("demo2", "here")), 200);
+    EXPECT_TRUE (std::ifstream ("market/accounts/accounts.json.unreadable").good());
+}
+
+TEST_F (LibraryAccount, TheCalendarComesAtOnce)
+{
+    const Received<Answer> calendars;
+    calendar::subscribe (into (calendars));
+    ASSERT_TRUE (calendars.waitFor (1));
+    const auto days = parsed (text (parsed (calendars.items()[0].text)["data"]["nodeContent"]));
+    ASSERT_GT (days.size(), 2400);
+    for (int i = 0; i < days.size(); ++i)
+        ASSERT_EQ (static_cast<juce::int64> (days[i]) % 86400, 4 * 3600) << "noon in Beijing";
+    EXPECT_TRUE (days.getArray()->contains (juce::var (juce::int64 { 1715313600 })));       // 10 May 2024
+    calendar::unsubscribe();
+}

@@ -1,0 +1,151 @@
+// QZdata_get and QZdata_post against a server on this machine, and hosts that the library answers itself.
+#include <atomic>
+#include <future>
+#include <thread>
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "library_support.h"
+
+using namespace library_test;
+
+// Answers each connection with what `reply` makes of its request.
+class LocalServer
+{
+public:
+    explicit LocalServer (std::function<std::string (const std::string&)> answer) : reply (std::move (answer))
+    {
+        sockaddr_in address {};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl (INADDR_LOOPBACK);
+        socklen_t size = sizeof (address);
+        listener = socket (AF_INET, SOCK_STREAM, 0);
+        bind (listener, reinterpret_cast<sockaddr*> (&address), size);
+        listen (listener, 16);
+        getsockname (listener, reinterpret_cast<sockaddr*> (&address), &size);
+        port = ntohs (address.sin_port);
+        thread = std::thread ([this] { run(); });
+    }
+    ~LocalServer()
+    {
+        shutdown (listener, SHUT_RDWR);
+        thread.join();
+        close (listener);
+    }
+
+    unsigned port = 0;
+
+private:
+    void run() const
+    {
+        for (int connection = 0; (connection = accept (listener, nullptr, nullptr)) >= 0; close (connection))
+        {
+            const timeval patience { 1, 0 };                 // a client that speaks TLS never finishes its request here
+            setsockopt (connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof (patience));
+            std::string request;
+            char buffer[4096];
+            while (request.find ("\r\n\r\n") == std::string::npos || (request.starts_with ("POST") && ! request.ends_with ("#")))
+            {
+                const auto count = recv (connection, buffer, sizeof (buffer), 0);
+                if (count <= 0)
+                    break;
+                request.append (buffer, static_cast<size_t> (count));
+            }
+            const auto answer = reply (request);
+            for (size_t sent = 0; sent < answer.size();)
+            {
+                const auto count = send (connection, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
+                if (count <= 0)
+                    break;
+                sent += static_cast<size_t> (count);
+            }
+        }
+    }
+
+    std::function<std::string (const std::string&)> reply;
+    int listener = -1;
+    std::thread thread;
+};
+
+static std::string page (const std::string& body, const std::string& status = "200 OK")
+{
+    return "HTTP/1.1 " + status + "\r\nConnection: close\r\nContent-Length: " + std::to_string (body.size()) + "\r\n\r\n" + body;
+}
+
+class LibraryHttp : public LibraryTest
+{
+protected:
+    static Answer get (const std::string& base, unsigned port, const std::string& path)
+    {
+        return answerOf ([&] (auto callback) { dvex::QZdata_get (base, port, path, callback); });
+    }
+};
+
+TEST_F (LibraryHttp, RealHosts)
+{
+    const std::string binary ("\0picture\0", 9);
+    std::atomic<int> hops { 0 };
+    const LocalServer server ([&] (const std::string& request)
+    {
+        const auto redirect = [] (const std::string& to) { return "HTTP/1.1 302 Found\r\nConnection: close\r\nContent-Length: 0\r\nLocation: " + to + "\r\n\r\n"; };
+        if (request.starts_with ("GET /picture"))  return page (binary);
+        if (request.starts_with ("GET /%E5%9B%BE")) return page ("encoded");
+        if (request.starts_with ("GET /moved"))    return redirect ("/picture");
+        if (request.starts_with ("GET /file"))     return redirect ("file:///etc/passwd");
+        if (request.starts_with ("GET /circle"))   { ++hops; return redirect ("/circle"); }
+        if (request.starts_with ("GET /huge"))     return page (std::string (20'000'001, 'x'));
+        if (request.starts_with ("POST /login"))   return page (request.substr (request.find ("\r\n\r\n") + 4));
+        return page ("gone", "404 Not Found");
+    });
+    struct Case { const char* path; Status status; std::string text; };
+    const Case cases[] { { "/picture", Status::data, binary }, { "/图", Status::data, "encoded" }, { "/moved", Status::data, binary }, { "/file", Status::failed, "" },
+                         { "/circle", Status::failed, "" }, { "/huge", Status::failed, "" }, { "/other", Status::failed, "" }, { "no-slash", Status::failed, "" } };
+    for (const auto& c : cases)
+    {
+        const auto answer = get ("http://127.0.0.1", server.port, c.path);
+        EXPECT_EQ (answer.status, c.status) << c.path;
+        EXPECT_TRUE (answer.text == c.text) << c.path;
+    }
+    EXPECT_EQ (hops, 6) << "five redirects";
+
+    EXPECT_EQ (get ("file://127.0.0.1", server.port, "/picture").status, Status::failed);
+    EXPECT_EQ (get ("https://127.0.0.1", server.port, "/picture").status, Status::failed);
+    EXPECT_EQ (get ("http://user@127.0.0.1", server.port, "/picture").status, Status::failed);
+    EXPECT_EQ (answerOf ([&] (auto callback) { dvex::QZdata_post ("http://127.0.0.1", server.port, "/login", "a=1#", callback); }).text, "a=1#");
+}
+
+TEST_F (LibraryHttp, TheEndDoesntWaitForASilentServer)
+{
+    std::atomic<bool> called { false };
+    const Received<int> asked;
+    auto release = std::make_shared<std::promise<void>>();
+    const LocalServer server ([asked, silence = release->get_future().share()] (const std::string&)
+    {
+        asked.add (1);
+        silence.wait();
+        return std::string();
+    });
+    dvex::QZdata_get ("http://127.0.0.1", server.port, "/", [&] (auto&&...) { called = true; });
+    ASSERT_TRUE (asked.waitFor (1));
+    const auto begin = std::chrono::steady_clock::now();
+    dvx_fini();
+    EXPECT_LT (std::chrono::steady_clock::now() - begin, std::chrono::seconds (2));
+    release->set_value();
+    EXPECT_FALSE (called);
+}
+
+TEST_F (LibraryHttp, OwnHosts)
+{
+    const juce::File folder = juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/static.tarnwick.test/a");
+    folder.createDirectory();
+    folder.getChildFile ("b c.txt").replaceWithText ("hello");
+    juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/secret.txt").replaceWithText ("secret");
+    EXPECT_EQ (get ("https://static.tarnwick.test", 443, "/a/b%20c.txt?version=1").text, "hello");
+    for (const char* path : { "/a/none.txt", "/../secret.txt", "/%2e%2e/secret.txt", "/a/..%2F..%2Fsecret.txt", "/" })
+        EXPECT_EQ (get ("https://static.tarnwick.test", 443, path).status, Status::failed) << path;
+
+    const auto video = parsed (get ("http://liveapi.tarnwick.test", 80, "/api/getVideo?rid=34").text);
+    EXPECT_TRUE (video["data"][0]["url"].toString().endsWith ("/34.mp4"));
+}
