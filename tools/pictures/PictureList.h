@@ -13,7 +13,7 @@ struct PictureSize
 };
 
 // Files of the skin's folder.
-inline constexpr PictureSize skinPictures[]
+inline constexpr PictureSize namedPictures[]
 {
     // Window, menu bar, tabs
     { "login_close", 30, 30, "cross" },
@@ -187,7 +187,7 @@ inline constexpr PictureSize skinPictures[]
 };
 
 // Compiled into the program, by number.
-inline constexpr PictureSize embeddedPictures[]
+inline constexpr PictureSize numberedPictures[]
 {
     { "3", 480, 20, "formula icons" },
     { "4", 8, 12, "news flame" },

@@ -47,9 +47,9 @@ bool drawAll (const juce::File& data)
     for (const auto& [skin, folder, embedded] : { std::tuple (PictureSkin::dark, "res", "embedded/dark"),
                                                   std::tuple (PictureSkin::light, "res/white", "embedded/light") })
     {
-        for (const auto& size : skinPictures)
+        for (const auto& size : namedPictures)
             written &= write (draw (size, skin), data.getChildFile (folder).getChildFile (size.file + ".png"_s));
-        for (const auto& size : embeddedPictures)
+        for (const auto& size : numberedPictures)
             written &= write (draw (size, skin), data.getChildFile (embedded).getChildFile (size.file + ".png"_s));
     }
     return written;
@@ -88,9 +88,9 @@ bool drawSheet (const juce::File& file, int scale, const juce::String& filter)
     {
         g.setColour (skin == PictureSkin::dark ? juce::Colour (0xff1d1f23) : juce::Colours::white);
         g.fillRect (0, y - gap, width, 4000 - y + gap);
-        for (const auto& size : skinPictures)
+        for (const auto& size : namedPictures)
             place (size, skin);
-        for (const auto& size : embeddedPictures)
+        for (const auto& size : numberedPictures)
             place (size, skin);
         x = gap;
         y += row + 2 * gap;
