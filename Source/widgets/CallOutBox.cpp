@@ -69,7 +69,8 @@ void CFixDockCallOutBox::updatePosition()
         target = options.parent->getLocalArea (nullptr, target);
 
     const int width = content->getWidth() + 2 * options.inset, height = content->getHeight() + 2 * options.inset;
-    const int distance = juce::roundToInt (arrowLength + targetGap);
+    const int arrow = isOpaque() ? 0 : juce::roundToInt (arrowLength);       // without a compositor it would stand in a filled strip
+    const int distance = arrow + juce::roundToInt (targetGap);
     const juce::Point<int> offset = tipOffset.roundToInt();
 
     const auto placeAt = [&] (Side side) -> juce::Rectangle<int>
@@ -95,7 +96,6 @@ void CFixDockCallOutBox::updatePosition()
     const auto box = (placeAt (side) + offset).constrainedWithin (room);
 
     // The window holds the body and the arrow beside it.
-    const int arrow = juce::roundToInt (arrowLength);
     auto bounds = box;
     if (arrow > 0)
     {
@@ -142,18 +142,21 @@ void CFixDockCallOutBox::childBoundsChanged (juce::Component*)
 
 void CFixDockCallOutBox::paint (juce::Graphics& g)
 {
-    // Without a compositor the corners cannot be transparent, and the body is a plain rectangle.
-    if (isOpaque())
-    {
-        g.fillAll (options.fill.withAlpha (1.0f));
-        g.setColour (options.outline);
-        g.drawRect (getLocalBounds());
-        return;
-    }
     g.setColour (options.fill);
-    g.fillPath (outline);
+    if (isOpaque())                                      // then corners cannot be transparent
+        g.fillAll (options.fill.withAlpha (1.0f));
+    else
+        g.fillPath (outline);
+}
+
+void CFixDockCallOutBox::paintOverChildren (juce::Graphics& g)
+{
+    // The content may reach to the edge.
     g.setColour (options.outline);
-    g.strokePath (outline, juce::PathStrokeType (1.0f));
+    if (isOpaque())
+        g.drawRect (getLocalBounds());
+    else
+        g.strokePath (outline, juce::PathStrokeType (1.0f));
 }
 
 bool CFixDockCallOutBox::hitTest (int x, int y)

@@ -31,6 +31,7 @@ public:
     void setTarget (juce::Rectangle<int> screenArea);
 
     void paint (juce::Graphics&) override;
+    void paintOverChildren (juce::Graphics&) override;
     void resized() override;
     bool hitTest (int x, int y) override;
     bool keyPressed (const juce::KeyPress&) override;

@@ -11,7 +11,7 @@ constexpr int iconX = 9, textX = 35, boxOffset = 5, arrowWidth = 11, arrowHeight
 constexpr int iconId = 57, activeIconId = 58;
 constexpr float fontHeight = 18.0f;
 constexpr int modalCheckInterval = 100;
-const juce::Colour textUnderMouse (0xff009eff), boxFill (0xffadd8e6), boxOutline (0xffffffff);
+const juce::Colour textUnderMouse (0xff009eff), boxFill (0xffffffff), boxOutline (0xffadd8e6);
 }
 
 CDateBar::CDateBar (const juce::String& placeholderText) : placeholder (placeholderText), font (makeYaHeiFont (fontHeight))
@@ -64,6 +64,7 @@ void CDateBar::paint (juce::Graphics& g)
     if (picture.isNull())
         if (const auto images = Image_Mgr::getInstance()->getImages (over ? activeIconId : iconId); ! images.empty())
             picture = images.front();
+    g.setOpacity (1.0f);
     if (picture.isValid())
         g.drawImageAt (picture, iconX, (getHeight() - picture.getHeight()) / 2);
 

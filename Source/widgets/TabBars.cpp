@@ -440,14 +440,18 @@ void CTabBarComponent::layOutTabs()
     for (int i = 0; i < getNumTabs(); ++i)
     {
         auto& tab = *tabs[(size_t) i];
-        const bool shown = i >= firstShown && x < area.getRight();
+        const int gap = i > firstShown ? getGapBefore (i) : 0;
+        const bool shown = i == firstShown || (i > firstShown && x + gap + tab.width <= area.getRight());
         tab.button.setVisible (shown);
         if (tab.arrow != nullptr)
             tab.arrow->setVisible (shown);
         if (! shown)
+        {
+            x = i > firstShown ? area.getRight() : 0;    // nor any after it
             continue;
+        }
 
-        x += i > firstShown ? getGapBefore (i) : 0;
+        x += gap;
         juce::Rectangle<int> place (x, -overhang, tab.width, getHeight() + 2 * overhang);
         if (tab.arrow != nullptr)
             tab.arrow->setBounds (place.removeFromRight (popupArrowWidth).withSizeKeepingCentre (popupArrowWidth, getHeight()));

@@ -6,6 +6,7 @@ CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar
     : juce::TextEditor (name, hiddenBy)
 {
     setFont (makeYaHeiFont (18.0f));
+    setJustification (juce::Justification::centredLeft);
 }
 
 void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent*)

@@ -42,6 +42,7 @@ public:
         add (std::make_unique<CTabBarComponent> (this), R"({"item":[{"id":"1","text":"公告"},{"id":"2","text":"研究报告"},{"id":"3","text":"龙虎榜数据"},{"id":"4","text":"高管增减持"},{"id":"5","text":"大宗交易"},{"id":"6","text":"机构调研"}]})");
         report.setFont (makeYaHeiFont (18.0f));
         addAndMakeVisible (report);
+        TabBarPage::lookAndFeelChanged();
     }
 
     void paint (juce::Graphics& g) override { g.fillAll (findColour ((int) 0xa0000002)); }
