@@ -11,8 +11,9 @@ namespace {
 constexpr int dayBarsOnly = 105, failed = 108, outOfRange = 114, stackFull = 115;
 constexpr size_t maxStack = 1023;
 constexpr int maxRunInstructions = 2000000;
-constexpr double maxRunWork = 4e9;
+constexpr double maxRunWork = 1e9;
 constexpr double maxRunMemory = 2e9;
+constexpr double textCost = 20;                       // texts are made anew all the time
 constexpr int dayPeriod = 5;
 
 }
@@ -175,7 +176,7 @@ void Evaluator::push (Value value)
 {
     if (stack.size() >= maxStack)
         throw Failure { stackFull };
-    chargeMemory (static_cast<double> (value.text.size()));
+    chargeMemory (textCost * static_cast<double> (value.text.size()));
     stack.push_back (std::move (value));
 }
 
@@ -183,6 +184,13 @@ void Evaluator::chargeMemory (double bytes)
 {
     context->memoryLeft -= bytes;
     if (context->memoryLeft < 0)
+        throw Failure { failed };
+}
+
+void Evaluator::chargeWork (double values)
+{
+    context->workLeft -= values;
+    if (context->workLeft < 0)
         throw Failure { failed };
 }
 

@@ -12,7 +12,7 @@ struct RunContext
 {
     std::vector<const CFormula*> chain;               // formulas being run, outermost first
     int instructionsLeft = 0;
-    double workLeft = 0;                              // values still to be read by functions with windows
+    double workLeft = 0;                              // values still to be computed
     double memoryLeft = 0;                            // bytes still to be taken by series, texts and arrays
     std::map<std::pair<std::string, int>, std::shared_ptr<const std::vector<v1::HisQuote>>> bars;      // by code and period
 };
@@ -101,9 +101,10 @@ private:
     void callFunction (int id);
     Value callKernel (int id, Arguments arguments);
     Value runKernel (const KernelRow& row, KernelCall call);
-    void chargeWork (const KernelRow& row, const KernelCall& call);
+    double getWindow (const KernelRow& row, const KernelCall& call) const;
     static KernelInput toInput (const Value& value);
     void chargeMemory (double bytes);
+    void chargeWork (double values);
     Series getBarField (int id);
     Series getExtra (const std::vector<double>& values);
     Value callBarData (int id, Arguments arguments);

@@ -162,8 +162,7 @@ Value Evaluator::callKernel (int id, Arguments arguments)
 
 Value Evaluator::runKernel (const KernelRow& row, KernelCall call)
 {
-    if (row.readsWindows)
-        chargeWork (row, call);
+    chargeWork (barCount * (row.readsWindows ? getWindow (row, call) : 1));
     auto result = makeSeries();
     call.count = barCount;
     call.out = result->values.data();
@@ -171,18 +170,16 @@ Value Evaluator::runKernel (const KernelRow& row, KernelCall call)
     return result;
 }
 
-// A window over everything, for every bar, would keep the program busy for long.
-void Evaluator::chargeWork (const KernelRow& row, const KernelCall& call)
+// How many values the function reads for each bar, at most.
+double Evaluator::getWindow (const KernelRow& row, const KernelCall& call) const
 {
-    double window = 0;
+    double window = 1;
     if (row.shape == Shape::SS)
         for (int i = call.a.first; i < barCount; ++i)
             window = std::max (window, std::abs (call.a.values[i]));
     else
-        window = std::max ({ call.x.number, call.a.number, call.b.number });
-    context->workLeft -= std::min<double> (window, barCount) * barCount;
-    if (context->workLeft < 0)
-        throw Failure { 108 };
+        window = std::max ({ window, call.x.number, call.a.number, call.b.number });
+    return std::min<double> (window, barCount);
 }
 
 Evaluator::Series Evaluator::getBarField (int id)
@@ -292,6 +289,7 @@ Value Evaluator::callChips (int id, Arguments arguments)
     constexpr int cost = 80;
     if (arguments[0].isSeries() && ! arguments[0].isValidSeries())
         return {};
+    chargeWork (barCount * 100.0);
     if (chips == nullptr)
         chips = std::make_unique<Winner_Calc>();
     auto result = makeSeries();

@@ -57,6 +57,7 @@ Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
     if ((left.isSeries() && ! left.isValidSeries()) || (right.isSeries() && ! right.isValidSeries()))
         return {};
 
+    chargeWork (barCount);
     const int first = std::max (left.isSeries() ? left.series->firstValid : 0, right.isSeries() ? right.series->firstValid : 0);
     auto result = left.isSeries() && ! isShared (left.series) ? left.series
                 : right.isSeries() && ! isShared (right.series) ? right.series : makeSeries();
@@ -102,10 +103,14 @@ Value Evaluator::combineTexts (int operation, const Value& left, const Value& ri
         return left.text + right.text;
     if (operation == opSubtract)
     {
-        std::string text = left.text;
-        for (size_t found = 0; ! right.text.empty() && (found = text.find (right.text, found)) != std::string::npos;)
-            text.erase (found, right.text.size());
-        return text;
+        std::string text;
+        size_t start = 0;
+        for (size_t found; ! right.text.empty() && (found = left.text.find (right.text, start)) != std::string::npos;)
+        {
+            text.append (left.text, start, found - start);
+            start = found + right.text.size();
+        }
+        return text.append (left.text, position);
     }
     if (operation >= opEqual && operation <= opLessEqual)
         return withOperator (operation, [&] (auto function) { return Value (function (left.text.compare (right.text), 0)); });

@@ -1,0 +1,233 @@
+// Formulas against the same indicators written by hand, and one formula over the whole market.
+#include "formula/FormulaRunner.h"
+#include "formula/FormulaStore.h"
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <cmath>
+#include <thread>
+
+namespace {
+
+using Bars = std::vector<v1::HisQuote>;
+using Line = std::vector<double>;
+
+Bars makeBars (int count, int seed = 0)
+{
+    Bars bars (static_cast<size_t> (count));
+    double close = 10;
+    for (int i = 0; i < count; ++i)
+    {
+        auto& bar = bars[static_cast<size_t> (i)];
+        bar.time = 1514908800 + i * 86400ll;
+        bar.open = close;
+        bar.close = close = std::max (close + std::sin (i * 0.7 + seed) * 0.3 + std::cos (i * 0.013) * 0.02, 1.0);
+        bar.high = std::max (bar.open, close) + 0.1;
+        bar.low = std::min (bar.open, close) - 0.1;
+        bar.volume = 1000 + i % 100;
+    }
+    return bars;
+}
+
+// By hand: one pass over the bars wherever the indicator allows it.
+namespace hand {
+
+Line ma (const Bars& bars)
+{
+    constexpr size_t n = 20;
+    Line out (bars.size());
+    double sum = 0;
+    for (size_t i = 0; i < bars.size(); ++i)
+    {
+        sum += bars[i].close;
+        if (i >= n)
+            sum -= bars[i - n].close;
+        out[i] = sum / n;
+    }
+    return out;
+}
+
+Line ema (const Bars& bars)
+{
+    Line out (bars.size());
+    double value = bars[0].close;
+    for (size_t i = 0; i < bars.size(); ++i)
+        out[i] = value = (2 * bars[i].close + 11 * value) / 13;
+    return out;
+}
+
+std::array<Line, 3> macd (const Bars& bars)
+{
+    std::array<Line, 3> out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
+    double fast = bars[0].close, slow = fast, dea = 0;
+    for (size_t i = 0; i < bars.size(); ++i)
+    {
+        fast = (2 * bars[i].close + 11 * fast) / 13;
+        slow = (2 * bars[i].close + 25 * slow) / 27;
+        const double diff = fast - slow;
+        dea = (2 * diff + 8 * dea) / 10;
+        out[0][i] = diff;
+        out[1][i] = dea;
+        out[2][i] = 2 * (diff - dea);
+    }
+    return out;
+}
+
+std::array<Line, 3> kdj (const Bars& bars)
+{
+    constexpr size_t n = 9;
+    std::array<Line, 3> out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
+    double k = 50, d = 50;
+    for (size_t i = 0; i < bars.size(); ++i)
+    {
+        double high = bars[i].high, low = bars[i].low;
+        for (size_t j = i + 1 > n ? i + 1 - n : 0; j < i; ++j)
+        {
+            high = std::max (high, bars[j].high);
+            low = std::min (low, bars[j].low);
+        }
+        k = (2 * k + (bars[i].close - low) / (high - low) * 100) / 3;
+        d = (2 * d + k) / 3;
+        out[0][i] = k;
+        out[1][i] = d;
+        out[2][i] = 3 * k - 2 * d;
+    }
+    return out;
+}
+
+std::array<Line, 3> rsi (const Bars& bars)
+{
+    constexpr double periods[] { 6, 12, 24 };
+    std::array<Line, 3> out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
+    double up[3] {}, all[3] {};
+    for (size_t i = 1; i < bars.size(); ++i)
+    {
+        const double change = bars[i].close - bars[i - 1].close;
+        for (size_t k = 0; k < 3; ++k)
+        {
+            up[k] = (std::max (change, 0.0) + (periods[k] - 1) * up[k]) / periods[k];
+            all[k] = (std::abs (change) + (periods[k] - 1) * all[k]) / periods[k];
+            out[k][i] = up[k] / all[k] * 100;
+        }
+    }
+    return out;
+}
+
+std::array<Line, 3> boll (const Bars& bars)
+{
+    constexpr size_t n = 20;
+    std::array<Line, 3> out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
+    double sum = 0, squares = 0;
+    for (size_t i = 0; i < bars.size(); ++i)
+    {
+        const double close = bars[i].close, left = i >= n ? bars[i - n].close : 0;
+        sum += close - left;
+        squares += close * close - left * left;
+        const double mean = sum / n, deviation = std::sqrt (std::max (squares - sum * mean, 0.0) / (n - 1));
+        out[0][i] = mean;
+        out[1][i] = mean + 2 * deviation;
+        out[2][i] = mean - 2 * deviation;
+    }
+    return out;
+}
+
+}
+
+struct Indicator
+{
+    const char* name;
+    const char* source;
+};
+constexpr Indicator indicators[] {
+    { "MA", "MA1:MA(CLOSE,20);" },
+    { "EMA", "EXP1:EMA(CLOSE,12);" },
+    { "MACD", "INPUT:SHORT(12),LONG(26),MID(9);DIFF:EMA(CLOSE,SHORT)-EMA(CLOSE,LONG);DEA:EMA(DIFF,MID);MACD:2*(DIFF-DEA),COLORSTICK;" },
+    { "KDJ", "INPUT:N(9),M1(3,2,100),M2(3,2,100);RSV:=(CLOSE-LLV(LOW,N))/(HHV(HIGH,N)-LLV(LOW,N))*100;K:SMA(RSV,M1,1);D:SMA(K,M2,1);J:3*K-2*D;" },
+    { "RSI", "INPUT:N1(6,2,100),N2(12,2,100),N3(24,2,100);LC:=REF(CLOSE,1);UP:=MAX(CLOSE-LC,0);AB:=ABS(CLOSE-LC);"
+             "RSI1:SMA(UP,N1,1)/SMA(AB,N1,1)*100;RSI2:SMA(UP,N2,1)/SMA(AB,N2,1)*100;RSI3:SMA(UP,N3,1)/SMA(AB,N3,1)*100;" },
+    { "BOLL", "INPUT:N(20,2,300),P(2,1,10);MID:MA(CLOSE,N);UPPER:MID+P*STD(CLOSE,N);LOWER:MID-P*STD(CLOSE,N);" },
+};
+
+std::shared_ptr<CFormula> compile (const char* source)
+{
+    auto formula = makeFormula (0);
+    formula->setSource (source);
+    if (formula->checkSource().isError())
+        std::abort();
+    return formula;
+}
+
+constexpr int manyBars = 1000000;
+
+template <auto function> void byHand (benchmark::State& state)
+{
+    const auto bars = makeBars (manyBars);
+    for (auto _ : state)
+        benchmark::DoNotOptimize (function (bars));
+}
+
+void byFormula (benchmark::State& state, const Indicator& indicator)
+{
+    const auto formula = compile (indicator.source);
+    CFormulaRunner runner;
+    runner.setBars (makeBars (manyBars));
+    for (auto _ : state)
+        benchmark::DoNotOptimize (runner.runFormula (*formula));
+}
+
+// Selection: one formula over every security, each with bars of its own.
+class Selector : public CFormulaExecuter
+{
+public:
+    explicit Selector (const std::vector<Bars>& marketToUse) : market (marketToUse) {}
+    std::vector<v1::HisQuote> getBarSeries (const std::string& code, int) override { return market[static_cast<size_t> (std::stoi (code))]; }
+    void onResults (const CFormula&, const CResults& results) override { found += results[2].line->data->getLast() > 0 ? 1 : 0; }
+
+    const std::vector<Bars>& market;
+    int found = 0;
+};
+
+void wholeMarket (benchmark::State& state)
+{
+    constexpr int securities = 5000;
+    static const auto market = []
+    {
+        std::vector<Bars> result;
+        for (int i = 0; i < securities; ++i)
+            result.push_back (makeBars (500, i));
+        return result;
+    }();
+    const auto formula = compile (indicators[2].source);
+    for (auto _ : state)
+    {
+        std::atomic<int> next { 0 };
+        std::vector<std::thread> threads;
+        for (int i = 0; i < state.range (0); ++i)
+            threads.emplace_back ([&]
+            {
+                Selector selector (market);
+                for (int security; (security = next++) < securities;)
+                    selector.run (formula, std::to_string (security), 5);
+                benchmark::DoNotOptimize (selector.found);
+            });
+        for (auto& thread : threads)
+            thread.join();
+    }
+}
+
+}
+
+int main (int argc, char** argv)
+{
+    const std::pair<const char*, void (*) (benchmark::State&)> hands[] { { "MA", byHand<hand::ma> }, { "EMA", byHand<hand::ema> },
+        { "MACD", byHand<hand::macd> }, { "KDJ", byHand<hand::kdj> }, { "RSI", byHand<hand::rsi> }, { "BOLL", byHand<hand::boll> } };
+    for (size_t i = 0; i < std::size (indicators); ++i)
+    {
+        benchmark::RegisterBenchmark ((std::string (indicators[i].name) + "/by hand").c_str(), hands[i].second)->Unit (benchmark::kMillisecond);
+        benchmark::RegisterBenchmark ((std::string (indicators[i].name) + "/formula").c_str(), byFormula, indicators[i])->Unit (benchmark::kMillisecond);
+    }
+    benchmark::RegisterBenchmark ("MACD/5000 securities, threads", wholeMarket)->Arg (1)->Arg (8)->Unit (benchmark::kMillisecond)->UseRealTime();
+    benchmark::Initialize (&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}
