@@ -42,6 +42,7 @@ void Library::start (const std::string& text)
         current().library = library;
     }
     library->executor.post ([accounts = &library->accounts] { accounts->load(); });
+    library->executor.postAfter (Milliseconds (1500), [search = &library->search] { search->prepare(); });   // before somebody types
     log ("Started");
 }
 

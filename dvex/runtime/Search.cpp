@@ -59,8 +59,9 @@ void Search::collect (const std::vector<Row>& rows, const std::string& text, int
             found.emplace_back (std::find (row.keys.begin(), row.keys.end(), text) == row.keys.end(), &row);
 }
 
-std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask) const
+std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_t limit, size_t& count) const
 {
+    count = 0;
     if (asked.empty())
         return {};
 
@@ -71,15 +72,16 @@ std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask) const
     collect (known, text, mask, found);
     collect (functions, text, mask, found);
     collect (indicators, text, mask, found);
-    std::stable_sort (found.begin(), found.end(), [] (const auto& a, const auto& b)
+    count = found.size();
+    const auto wanted = std::min (limit, count);
+    std::partial_sort (found.begin(), found.begin() + static_cast<ptrdiff_t> (wanted), found.end(), [] (const auto& a, const auto& b)
     {
-        return std::tie (a.first, a.second->rank, a.second->order) < std::tie (b.first, b.second->rank, b.second->order);
+        return std::tie (a.first, a.second->rank, a.second->order, a.second) < std::tie (b.first, b.second->rank, b.second->order, b.second);
     });
 
     std::vector<v1::ObjInfo> result;
-    result.reserve (found.size());
-    for (const auto& [partly, row] : found)
-        result.push_back (row->security != nullptr ? *row->security : row->own);
+    for (size_t i = 0; i < wanted; ++i)
+        result.push_back (found[i].second->security != nullptr ? *found[i].second->security : found[i].second->own);
     return result;
 }
 }
@@ -87,12 +89,11 @@ std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask) const
 int v1::QZdata_SpiritChange (const std::string& text, int max, const std::function<void (const std::vector<ObjInfo>&)>& callback, int mask)
 {
     const auto library = runtime::Library::running();
-    auto found = library ? library->search.find (text, mask) : std::vector<ObjInfo>();
-    const auto count = static_cast<int> (found.size());
-    found.resize (std::min (found.size(), static_cast<size_t> (std::max (max, 0))));
+    size_t count = 0;
+    const auto found = library ? library->search.find (text, mask, static_cast<size_t> (std::max (max, 0)), count) : std::vector<ObjInfo>();
     if (callback)
         callback (found);
-    return count;
+    return static_cast<int> (count);
 }
 
 void v1::QZdata_updateFunctionKeyInfo (const std::vector<std::string>& keys, const std::vector<std::string>& names, int)

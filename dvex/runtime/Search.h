@@ -14,7 +14,9 @@ class Search
 public:
     explicit Search (const market::Exchange& market) : exchange (market) {}
 
-    std::vector<v1::ObjInfo> find (const std::string& text, int mask) const;   // best matches first
+    // The best matches, at most `limit`; `count` is the number of all.
+    std::vector<v1::ObjInfo> find (const std::string& text, int mask, size_t limit, size_t& count) const;
+    void prepare() const { securities(); }
     void setRows (int kind, const std::vector<std::string>& codes, const std::vector<std::string>& names);
 
 private:
