@@ -33,7 +33,11 @@ struct BlockDays::State
     int previousClose = 0;
     double close3Days = 0, close5Days = 0, referenceValue = 0;
     unsigned outsideTrades = 0;
-    struct Member { int share; std::shared_ptr<const DayPath> path; double weight; int reference; Scale scale; bool fixed; };
+    struct Member
+    {
+        int share; bool traded; double weight; int reference; Scale scale; bool fixed;
+        bool plain() const { return scale.steps == scale.lot; }   // its amounts count whole yuan
+    };
     std::vector<Member> members;
     std::vector<BlockMinute> minutes;     // that are over
     std::vector<Flows> flows;             // up to the end of each minute that is over
@@ -300,7 +304,7 @@ void BlockDays::begin (State& state, int block, int day) const
         if (facts.bar.previousClose == 0)
             continue;
         const double weight = facts.circulating / facts.bar.scale.steps;
-        state.members.push_back ({ number, facts.path, weight, facts.bar.previousClose, facts.bar.scale, facts.fixed });
+        state.members.push_back ({ number, facts.bar.traded, weight, facts.bar.previousClose, facts.bar.scale, facts.fixed });
         state.referenceValue += weight * facts.bar.previousClose;
     }
     // The same levels as those of the days before, without a look at their bars.
@@ -311,7 +315,7 @@ void BlockDays::begin (State& state, int block, int day) const
 }
 
 // Appends the minutes from `first` to `last`; the last one has seen `slots` slots.
-void BlockDays::addMinutes (State& state, int, int, int first, int last, int slots, std::vector<BlockMinute>& out) const
+void BlockDays::addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const
 {
     const auto count = static_cast<size_t> (last - first + 1);
     std::vector<std::array<double, slotsPerMinute>> values (count);
@@ -319,47 +323,53 @@ void BlockDays::addMinutes (State& state, int, int, int first, int last, int slo
     const auto start = out.size();
     out.resize (start + count);
     SlotPrices prices;
+    ShareDays::Part part;
     for (const auto& member : state.members)
     {
+        // A day that is over counts at its beginning.
+        if (member.traded)
+            shares.minutes (directory.shares()[static_cast<size_t> (member.share)], day, member.fixed || ! member.plain() ? 0 : first, member.fixed ? minutesPerDay - 1 : last, part);
+        const auto& path = part.view;
         int price = member.reference;
-        if (member.path != nullptr)
-            price = member.fixed ? (*member.path)[minutesPerDay - 1].last : first > 0 ? (*member.path)[first - 1].last : member.reference;
+        if (member.traded)
+            price = member.fixed ? path[minutesPerDay - 1].last : first > 0 ? path[first - 1].last : member.reference;
 
-        // Volumes are the differences of sums, so that whole yuan add up. A day that is over counts at its beginning.
+        // Volumes are the differences of sums, so that whole yuan add up.
         int64_t lots = 0, amount = 0;
-        for (int m = 0; member.path != nullptr && m <= last; ++m)
+        for (int m = member.plain() ? first : 0; member.traded && ! member.fixed && m <= last; ++m)
         {
-            const auto& minute = (*member.path)[m];
-            const int64_t lotsBefore = lots, amountBefore = amount;
-            lots += minute.lots;
-            amount += minute.amount;
-            if (member.fixed && m == 0)
-                for (int later = 1; later < minutesPerDay; ++later)
-                {
-                    lots += (*member.path)[later].lots;
-                    amount += (*member.path)[later].amount;
-                }
+            const int64_t amountBefore = amount;
+            amount += path[m].amount;
             if (m >= first && (m < last || slots == slotsPerMinute))
             {
                 auto& target = out[start + static_cast<size_t> (m - first)];
-                target.volume += member.scale.shares (lots - lotsBefore);
+                target.volume += member.scale.shares (path[m].lots);
                 target.amount += member.scale.wholeYuan (amount) - member.scale.wholeYuan (amountBefore);
             }
-            if (member.fixed)
-                break;
         }
+        if (member.fixed && member.traded && first == 0)
+        {
+            for (int m = 0; m < minutesPerDay; ++m)
+            {
+                lots += path[m].lots;
+                amount += path[m].amount;
+            }
+            out[start].volume += member.scale.shares (lots);
+            out[start].amount += member.scale.wholeYuan (amount);
+        }
+
         for (int m = first; m <= last; ++m)
         {
             const auto at = static_cast<size_t> (m - first);
             const int seen = m == last ? slots : slotsPerMinute;
-            if (member.path == nullptr || member.fixed || (*member.path)[m].lots == 0)
+            if (! member.traded || member.fixed || path[m].lots == 0)
             {
                 for (auto& value : values[at])
                     value += member.weight * price;
             }
             else
             {
-                member.path->prices (m, prices);
+                path.prices (m, prices);
                 for (size_t i = 0; i < slotsPerMinute; ++i)
                 {
                     if (prices[i] != 0 && static_cast<int> (i) < seen)
@@ -407,10 +417,11 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
         for (size_t i = 0; i < sum.size(); ++i)
             sum[i] += yuan[i];
     };
+    ShareDays::Part part;
     for (const auto& member : state.members)
     {
         const auto& share = directory.shares()[static_cast<size_t> (member.share)];
-        if (share.isB() || member.path == nullptr || over >= count)
+        if (share.isB() || ! member.traded || over >= count)
             continue;
         DayFacts facts;
         if (over + 1 == count || member.fixed)   // the share itself knows how far it is
@@ -422,9 +433,10 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
         }
         facts = shares.facts (share, day);
         auto cursor = shares.flowCursor (share, facts.bar);
+        shares.minutes (share, day, 0, count - 1, part);
         for (int m = 0; m < count; ++m)
         {
-            cursor.add ((*member.path)[m], member.path->openOf (m), shares.flowKey (share, day, m));
+            cursor.add (part.view[m], part.view.openOf (m), shares.flowKey (share, day, m));
             if (m >= over)
                 add (state.flows[static_cast<size_t> (m)], cursor.soFar(), facts.bar);
         }
@@ -440,10 +452,10 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
         begin (state, block, day);
     const int over = static_cast<int> (state.minutes.size());
     if (over < progress.minute)
-        addMinutes (state, block, day, over, progress.minute - 1, slotsPerMinute, state.minutes);
+        addMinutes (state, day, over, progress.minute - 1, slotsPerMinute, state.minutes);
     std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + progress.minute);
     if (progress.minute < minutesPerDay && progress.slots > 0)
-        addMinutes (state, block, day, progress.minute, progress.minute, progress.slots, result);
+        addMinutes (state, day, progress.minute, progress.minute, progress.slots, result);
     return result;
 }
 
@@ -461,6 +473,7 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     auto moment = std::make_shared<BlockMoment>();
     auto& b = *moment;
     double value = 0, reference = 0, best = -1e9;
+    std::array<double, 4> earlier {};     // at the open; one, three and five minutes ago
     DayFacts facts;
     for (const int number : directory.memberShares (block))
     {
@@ -472,6 +485,9 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
         if (facts.bar.previousClose == 0)
             continue;
         value += weight * price;
+        const std::array<int, 4> then { m.open, m.minuteAgo, m.threeMinutesAgo, m.fiveMinutesAgo };
+        for (size_t i = 0; i < then.size(); ++i)
+            earlier[i] += weight * (m.opened && ! facts.fixed ? then[i] : price);
         reference += weight * facts.bar.previousClose;
         b.circulating += facts.circulating;
         b.total += facts.total;
@@ -514,10 +530,17 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     b.close3Days = state.close3Days;
     b.close5Days = state.close5Days;
     if (b.opened)
-        b.last = static_cast<int> (std::floor (value * (b.previousClose / std::max (1.0, reference)) + 0.5));
+    {
+        const double scale = b.previousClose / std::max (1.0, reference);
+        const auto points = [&] (double sum) { return static_cast<int> (std::floor (sum * scale + 0.5)); };
+        b.last = points (value);
+        b.open = points (earlier[0]);
+        b.minuteAgo = points (earlier[1]);
+        b.threeMinutesAgo = points (earlier[2]);
+        b.fiveMinutesAgo = points (earlier[3]);
+    }
     if (! path.empty())
     {
-        b.open = path.front().last;
         b.high = b.low = b.last;
         for (const auto& minute : path)
         {
@@ -531,11 +554,6 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
             volume += static_cast<double> (minute.volume);
         }
         b.average = volume > 0 ? std::clamp<double> (weighted / volume, b.low, b.high) : b.last;
-        const int running = std::min (progress.minute, minutesPerDay - 1);
-        const auto earlier = [&] (int count) { return path[static_cast<size_t> (std::max (0, running - count))].last; };
-        b.minuteAgo = earlier (1);
-        b.threeMinutesAgo = earlier (3);
-        b.fiveMinutesAgo = earlier (5);
     }
     if (b.opened)
     {

@@ -40,7 +40,7 @@ public:
     BlockDays (const Directory& directory, const DailyModel& model, const ShareDays& shares);
     ~BlockDays();
 
-    // `wide` also fills what takes a look at every minute: open, highest and lowest value.
+    // `wide` also fills what takes a look at every minute: the highest, lowest and average value.
     std::shared_ptr<const BlockMoment> moment (int block, int day, Progress progress, unsigned parts, bool wide) const;
 
     // The minutes of the present day up to `progress`; the last one may still run.
@@ -60,7 +60,7 @@ private:
     struct Sums;
     State& stateOf (int block) const;
     void   begin (State& state, int block, int day) const;
-    void   addMinutes (State& state, int block, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
+    void   addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
     std::vector<BlockDay> compute (int block, int first, int last) const;
     double baseOf (int block) const;     // points around the beginning of 2024
     double sizeOf (int block) const;

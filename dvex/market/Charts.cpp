@@ -257,10 +257,10 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
     {
         DayBar bar;
         std::shared_ptr<const DayPath> path;
-        if (const auto facts = day == present.day ? shares.facts (*share, day) : DayFacts(); facts.path != nullptr)
+        if (const auto facts = day == present.day ? shares.facts (*share, day) : DayFacts(); facts.bar.traded)
         {
             bar = facts.bar;
-            path = facts.path;
+            path = shares.path (*share, bar);
             if (facts.fixed)
                 at.progress = wholeDay;
         }

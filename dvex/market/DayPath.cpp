@@ -348,8 +348,7 @@ DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar)
     slot.price = price;
     slot.lots += static_cast<uint32_t> (lots);
 
-    const int open = openOf (m);
-    minute = { price, std::max (open, price), std::min (open, price), 0, 0 };
+    minute = { price, price, price, 0, 0 };
     for (const auto& trade : slots)
         if (trade.lots > 0)
         {
@@ -406,22 +405,26 @@ void DayPath::shiftLots (int64_t missing)
     }
 }
 
-int DayPath::openOf (int minute) const
+int PathView::openOf (int minute) const
 {
-    const auto& m = minutes[at (minute)];
-    return isAuction (minute) || m.lots < fewLots ? m.last : minutes[at (minute - 1)].last;
+    const auto& m = (*this)[minute];
+    if (changed != nullptr)
+        if (const auto known = changed->find (minute); known != changed->end())
+            return std::find_if (known->second.begin(), known->second.end(), [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
+    return isAuction (minute) || m.lots < fewLots ? m.last : (*this)[minute - 1].last;
 }
 
-void DayPath::prices (int minute, SlotPrices& out) const
+void PathView::prices (int minute, SlotPrices& out) const
 {
     out.fill (0);
-    if (const auto changed = changedMinutes.find (minute); changed != changedMinutes.end())
+    const auto known = changed == nullptr ? std::map<int, SlotTrades>::const_iterator() : changed->find (minute);
+    if (changed != nullptr && known != changed->end())
     {
         for (size_t i = 0; i < slotsPerMinute; ++i)
-            out[i] = changed->second[i].lots > 0 ? changed->second[i].price : 0;
+            out[i] = known->second[i].lots > 0 ? known->second[i].price : 0;
         return;
     }
-    const auto& m = minutes[at (minute)];
+    const auto& m = (*this)[minute];
     if (m.lots == 0)
         return;
     if (isAuction (minute) || m.lots < fewLots)
@@ -458,17 +461,18 @@ void DayPath::prices (int minute, SlotPrices& out) const
     out[static_cast<size_t> (slots[count - 1])] = close;
 }
 
-void DayPath::trades (int minute, SlotTrades& out) const
+void PathView::trades (int minute, SlotTrades& out) const
 {
-    if (const auto changed = changedMinutes.find (minute); changed != changedMinutes.end())
-    {
-        out = changed->second;
-        return;
-    }
+    if (changed != nullptr)
+        if (const auto known = changed->find (minute); known != changed->end())
+        {
+            out = known->second;
+            return;
+        }
     SlotPrices path;
     prices (minute, path);
     out.fill ({});
-    const auto& m = minutes[at (minute)];
+    const auto& m = (*this)[minute];
 
     uint32_t weights[slotsPerMinute] {}, sum = 0, count = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)

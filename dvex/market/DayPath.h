@@ -51,6 +51,26 @@ using SlotPrices = std::array<int, slotsPerMinute>;      // 0: no trade
 
 using IntradayShape = std::array<float, minutesPerDay>;  // what all securities of a day have in common
 
+// Some minutes of a day, with their trades. Good as long as what it was made from.
+class PathView
+{
+public:
+    PathView() = default;
+    PathView (const Minute* firstMinute, int first_, uint64_t key_, const std::map<int, SlotTrades>* changed_)
+        : minutes (firstMinute), changed (changed_), key (key_), first (first_) {}
+
+    const Minute& operator[] (int minute) const { return minutes[minute - first]; }
+    int  openOf (int minute) const;                      // first price of a minute; needs the minute before
+    void prices (int minute, SlotPrices& out) const;
+    void trades (int minute, SlotTrades& out) const;
+
+private:
+    const Minute* minutes = nullptr;
+    const std::map<int, SlotTrades>* changed = nullptr;
+    uint64_t key = 0;
+    int first = 0;
+};
+
 class DayPath
 {
 public:
@@ -66,9 +86,11 @@ public:
     DayPath withTrade (Progress when, int price, int64_t lots, DayBar& bar) const;
 
     const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }
-    int  openOf (int minute) const;                      // first price of a minute
-    void prices (int minute, SlotPrices& out) const;
-    void trades (int minute, SlotTrades& out) const;
+    PathView view() const { return { minutes.data(), 0, key, changedMinutes.empty() ? nullptr : &changedMinutes }; }
+    int  openOf (int minute) const { return view().openOf (minute); }
+    void trades (int minute, SlotTrades& out) const { view().trades (minute, out); }
+    bool isChanged() const { return ! changedMinutes.empty(); }
+    uint64_t keyOfTrades() const { return key; }
     int64_t unplacedAmount() const { return unplaced; }  // only a given bar whose amount doesn't fit its prices has some
 
 private:

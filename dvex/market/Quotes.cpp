@@ -40,8 +40,7 @@ void fillFlows (const Flows& flows, v1::FundFlow& record)
 
 constexpr int orderRatioField = 203;
 constexpr bool needsFlows (int field) { return field == 196 || field == 197 || field == 289 || (field >= 1000 && field <= 1003); }
-constexpr bool needsRange (int field)
-{ return field == 36 || field == 37 || field == 38 || field == 201 || field == 200 || field == 230 || field == 231 || field == 202; }
+constexpr bool needsRange (int field) { return field == 37 || field == 38 || field == 201 || field == 202; }
 
 double fieldOf (const v1::Dyna& q, const v1::FundFlow& f, const v1::FiveOrder& o, int field)
 {
@@ -298,7 +297,8 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     }
 
     const auto facts = shares.facts (*share, present.day);
-    if (facts.path == nullptr)
+    const auto whole = shares.path (*share, facts.bar);
+    if (whole == nullptr)
         return list;
     const auto progress = facts.fixed ? wholeDay : present.progress;
     const auto midnight = allTradingDays()[static_cast<size_t> (facts.bar.day)];
@@ -308,10 +308,10 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     {
         if (endOfMinute (midnight, m) <= after)
         {
-            lots += (*facts.path)[m].lots;
+            lots += (*whole)[m].lots;
             continue;
         }
-        facts.path->trades (m, trades);
+        whole->trades (m, trades);
         for (int i = 0; i < slotsPerMinute && (m < progress.minute || i < progress.slots); ++i)
         {
             const auto& trade = trades[static_cast<size_t> (i)];
@@ -334,9 +334,10 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
     if (share == nullptr)
         return list;
     const auto facts = shares.facts (*share, present.day);
-    if (facts.path == nullptr)
+    const auto whole = shares.path (*share, facts.bar);
+    if (whole == nullptr)
         return list;
-    const auto& path = *facts.path;
+    const auto& path = *whole;
     const auto progress = facts.fixed ? wholeDay : present.progress;
 
     struct Volume { int64_t buy = 0, sell = 0; };

@@ -13,7 +13,15 @@ struct ShareDays::State
     std::mutex mutex;
     int        day = -1;
     DayFacts   facts;
-    uint64_t   key = 0;
+    uint64_t   key = 0;               // of its flows
+
+    // The minutes around the present one. The whole day is made anew when they are used up: that takes microseconds, and
+    // keeping it for every ranked share would take much memory.
+    std::array<Minute, 32> window;
+    int      windowStart = 0, windowEnd = 0;
+    uint64_t pathKey = 0;
+    int      open = 0;
+    std::shared_ptr<const DayPath> settled;   // a day that somebody changed is kept
 
     // Sums of the minutes that are over.
     int     minute = 0;
@@ -80,15 +88,62 @@ std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar
         return nullptr;
     if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
         return settled->path;
+    return std::make_shared<const DayPath> (make (share, bar));
+}
+
+DayPath ShareDays::make (const Share& share, const DayBar& bar) const
+{
     const bool early = share.story != Story::none && share.story != Story::limitRun;
-    return std::make_shared<const DayPath> (bar, mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (bar.day)), shape (bar.day),
-                                            early ? DayPath::Kind::early : DayPath::Kind::share);
+    return DayPath (bar, mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (bar.day)), shape (bar.day), early ? DayPath::Kind::early : DayPath::Kind::share);
+}
+
+// A view that has the minutes from `first` to `last`, and the one before.
+PathView ShareDays::viewOf (State& state, const Share& share, int first, int last, DayPath& scratch) const
+{
+    first = std::max (0, first - 1);
+    if (state.settled != nullptr)
+        return state.settled->view();
+    if (first >= state.windowStart && last < state.windowEnd)
+        return { state.window.data(), state.windowStart, state.pathKey, nullptr };
+
+    scratch = make (share, state.facts.bar);
+    state.open = scratch.openOf (0);
+    state.pathKey = scratch.keyOfTrades();
+    // Not all shares at the same minute.
+    const int ahead = state.windowEnd == 0 ? 2 + share.number % 24 : 25;
+    state.windowStart = std::max (0, last - 6);
+    state.windowEnd = std::min (minutesPerDay, last + ahead);
+    for (int m = state.windowStart; m < state.windowEnd; ++m)
+        state.window[static_cast<size_t> (m - state.windowStart)] = scratch[m];
+    return scratch.view();
+}
+
+void ShareDays::minutes (const Share& share, int day, int first, int last, Part& out) const
+{
+    auto& state = stateOf (share);
+    std::lock_guard lock (state.mutex);
+    if (state.day != day)
+        begin (state, share, day);
+    out.whole = state.settled;
+    if (out.whole != nullptr)
+    {
+        out.view = out.whole->view();
+        return;
+    }
+    DayPath scratch;
+    const auto view = viewOf (state, share, first, last, scratch);
+    out.buffer.clear();
+    for (int m = std::max (0, first - 1); m <= last; ++m)
+        out.buffer.push_back (view[m]);
+    out.view = { out.buffer.data(), std::max (0, first - 1), state.pathKey, nullptr };
 }
 
 void ShareDays::begin (State& state, const Share& share, int day) const
 {
     auto& facts = state.facts = {};
     state.day = day;
+    state.settled = nullptr;
+    state.windowStart = state.windowEnd = 0;
     state.key = mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (day));
     state.rewind();
 
@@ -108,7 +163,8 @@ void ShareDays::begin (State& state, const Share& share, int day) const
         return;
 
     facts.bar = days.back();
-    facts.path = path (share, facts.bar);
+    if (const auto settled = model.settled (share, facts.bar.day); settled != nullptr)
+        state.settled = settled->path;
 
     const auto events = model.exRights (share, day - 4, day);
     for (size_t i = 0; i < facts.past.size(); ++i)
@@ -177,7 +233,7 @@ DayFacts ShareDays::facts (const Share& share, int day) const
 bool ShareDays::sleeps (const Share& share, int day) const
 {
     const auto present = facts (share, day);
-    return present.path == nullptr || present.fixed;
+    return ! present.bar.traded || present.fixed;
 }
 
 ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
@@ -190,9 +246,8 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         *factsOut = state.facts;
 
     ShareMoment moment;
-    if (state.facts.path == nullptr)
+    if (! state.facts.bar.traded)
         return moment;
-    const auto& path = *state.facts.path;
     if (state.facts.fixed)
         progress = wholeDay;
     if (progress.minute == 0)
@@ -201,6 +256,15 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     // The minutes that are over.
     if (state.minute > progress.minute)
         state.rewind();
+    const int running = std::min (progress.minute, minutesPerDay - 1);
+    const bool withFlows = (parts & flows) != 0;
+    if (withFlows && state.flowMinute > progress.minute)
+    {
+        state.flows = FlowCursor (model.flowsOf (share, state.facts.bar));
+        state.flowMinute = 0;
+    }
+    DayPath scratch;
+    const auto path = viewOf (state, share, std::min ({ state.minute, running - 4, withFlows ? state.flowMinute : running }), running, scratch);
     for (; state.minute < progress.minute; ++state.minute)
     {
         const auto& minute = path[state.minute];
@@ -211,7 +275,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         state.lots += minute.lots;
         state.amount += minute.amount;
     }
-    moment.open = path.openOf (0);
+    moment.open = state.settled != nullptr ? path.openOf (0) : state.open;
     moment.high = state.high;
     moment.low = state.low;
     moment.last = path[progress.minute - 1].last;
@@ -249,39 +313,13 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     }
     moment.opened = moment.lots > 0;
 
-    const int running = std::min (progress.minute, minutesPerDay - 1);
     const auto earlier = [&] (int minutes) { return path[std::max (0, running - minutes)].last; };
     moment.minuteAgo = earlier (1);
     moment.threeMinutesAgo = earlier (3);
     moment.fiveMinutesAgo = earlier (5);
 
-    if ((parts & latestTrade) != 0)
+    if (withFlows)
     {
-        const auto start = allTradingDays()[static_cast<size_t> (state.facts.bar.day)];
-        if (partLots > 0)
-            moment.lastTime = slotTime (start, progress.minute, static_cast<int> (moment.lastTime) + 1);
-        else
-            for (int minute = progress.minute - 1; minute >= 0; --minute)
-                if (path[minute].lots > 0)
-                {
-                    SlotTrades slots;
-                    path.trades (minute, slots);
-                    for (int i = slotsPerMinute; i-- > 0 && moment.lastLots == 0;)
-                    {
-                        moment.lastLots = slots[static_cast<size_t> (i)].lots;
-                        moment.lastTime = slotTime (start, minute, i + 1);
-                    }
-                    break;
-                }
-    }
-
-    if ((parts & flows) != 0)
-    {
-        if (state.flowMinute > progress.minute)
-        {
-            state.flows = FlowCursor (model.flowsOf (share, state.facts.bar));
-            state.flowMinute = 0;
-        }
         for (; state.flowMinute < progress.minute; ++state.flowMinute)
             state.flows.add (path[state.flowMinute], path.openOf (state.flowMinute), mix (state.key, static_cast<uint64_t> (state.flowMinute)));
         moment.flows = state.flows.soFar();
@@ -303,6 +341,27 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
             moment.bought += state.minuteBought * partLots / whole.lots;
         }
     }
+
+    // Last, since it may change the window.
+    if ((parts & latestTrade) != 0)
+    {
+        const auto start = allTradingDays()[static_cast<size_t> (state.facts.bar.day)];
+        if (partLots > 0)
+            moment.lastTime = slotTime (start, progress.minute, static_cast<int> (moment.lastTime) + 1);
+        else
+            for (int minute = progress.minute - 1; minute >= 0; --minute)
+                if (const auto earlierPath = viewOf (state, share, minute, minute, scratch); earlierPath[minute].lots > 0)
+                {
+                    SlotTrades slots;
+                    earlierPath.trades (minute, slots);
+                    for (int i = slotsPerMinute; i-- > 0 && moment.lastLots == 0;)
+                    {
+                        moment.lastLots = slots[static_cast<size_t> (i)].lots;
+                        moment.lastTime = slotTime (start, minute, i + 1);
+                    }
+                    break;
+                }
+    }
     return moment;
 }
 
@@ -316,14 +375,15 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
     const auto& scale = facts.bar.scale;
     const double inSteps = std::floor (price * scale.steps + 0.5);
     const auto lots = std::max<int64_t> (1, volume / scale.lot);
-    if (facts.path == nullptr || facts.fixed || ! (inSteps >= facts.bar.down && inSteps <= facts.bar.up) || volume <= 0 || lots > 100000000)
+    if (! facts.bar.traded || facts.fixed || ! (inSteps >= facts.bar.down && inSteps <= facts.bar.up) || volume <= 0 || lots > 100000000)
         return false;
 
     const auto flows = model.flowsOf (share, facts.bar);
-    const int step = static_cast<int> (inSteps), before = (*facts.path)[std::min (progress.minute, minutesPerDay - 1)].last;
+    const auto whole = path (share, facts.bar);
+    const int step = static_cast<int> (inSteps), before = (*whole)[std::min (progress.minute, minutesPerDay - 1)].last;
     SettledDay traded;
     traded.bar = facts.bar;
-    traded.path = std::make_shared<const DayPath> (facts.path->withTrade (progress, step, lots, traded.bar));
+    traded.path = std::make_shared<const DayPath> (whole->withTrade (progress, step, lots, traded.bar));
 
     // The trade itself is one order; the others keep their proportions.
     const int64_t own = step * lots, others = traded.bar.amount - own;
@@ -333,7 +393,7 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
     traded.flows[size + (step >= before ? 0 : 1)] += own;
 
     facts.bar = traded.bar;
-    facts.path = traded.path;
+    state.settled = traded.path;
     state.rewind();
     state.flows = FlowCursor (traded.flows);
     state.flowMinute = 0;

@@ -23,7 +23,7 @@ struct DayFacts
     struct Past { double value = 0, paid = 0; };
     std::array<Past, 3> past;             // circulating value, and Capital::paid, one, three and five days ago
     bool    fixed = false;                // from a file: its last day stays the present one, and is over
-    std::shared_ptr<const DayPath> path;  // null: no trade today
+
 };
 
 // A share at one moment, in the whole numbers of its scale.
@@ -48,6 +48,9 @@ public:
 
     DayFacts    facts (const Share& share, int day) const;
     ShareMoment moment (const Share& share, int day, Progress progress, unsigned parts, DayFacts* facts = nullptr) const;
+    // Some minutes of the present day. `buffer` holds them.
+    struct Part { PathView view; std::vector<Minute> buffer; std::shared_ptr<const DayPath> whole; };
+    void        minutes (const Share& share, int day, int first, int last, Part& out) const;
     bool        sleeps (const Share& share, int day) const;                                    // nothing changes today
     std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
     const IntradayShape& shape (int day) const;
@@ -62,6 +65,8 @@ public:
 
 private:
     struct State;
+    DayPath make (const Share& share, const DayBar& bar) const;
+    PathView viewOf (State& state, const Share& share, int first, int last, DayPath& scratch) const;
     State& stateOf (const Share& share) const;
     void   begin (State& state, const Share& share, int day) const;
 
