@@ -58,7 +58,7 @@ public:
         if (! regular->getOutlineForGlyph (glyph, outline))
             return false;
 
-        constexpr float shift = 0.016f;                  // of the font's height
+        constexpr float shift = 0.013f;                  // of the font's height
         for (auto x : { -shift, shift })
             for (auto y : { -shift / 3.0f, shift / 3.0f })
                 path.addPath (outline, juce::AffineTransform::translation (x, y));
@@ -116,7 +116,11 @@ private:
 JUCE_IMPLEMENT_SINGLETON (FaceCache)
 }
 
-juce::Font makeYaHeiFont (float height, int style) { return { "微软雅黑"_s, juce::jlimit (0.1f, 10000.0f, height), style }; }
+juce::Font makeYaHeiFont (float height, int style)
+{
+    static const auto face = "微软雅黑"_s;
+    return { face, juce::jlimit (0.1f, 10000.0f, height), style };
+}
 
 int getTextWidth (const juce::Font& font, const juce::String& text) { return (int) std::ceil (font.getStringWidthFloat (text)); }
 

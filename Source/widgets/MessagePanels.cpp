@@ -109,6 +109,7 @@ CQZMessageBox::CQZMessageBox (const juce::String& newMessage, bool withCancel)
     setGreyButton (cancel, 0.4f);
     ok.setFont (makeYaHeiFont (16.0f));
     cancel.setFont (makeYaHeiFont (16.0f));
+    CQZMessageBox::resized();
 }
 
 void CQZMessageBox::resized()
@@ -132,6 +133,7 @@ CclearMessageBox::CclearMessageBox (const juce::String& newMessage) : CQZMessage
 {
     setOkText ("是"_s);
     setCancelText ("否"_s);
+    CclearMessageBox::resized();
 }
 
 void CclearMessageBox::resized()
@@ -191,9 +193,12 @@ void CMessageComponent::paint (juce::Graphics& g)
                         : hasHeading   ? getHeight() / 5 + 10 + headingHeight
                                        : getHeight() / 3;
         const auto font = makeYaHeiFont (18.0f);
+        const auto lines = wrapText (font, text.message, (float) getWidth() - 40.0f);
+        constexpr int boxHeight = 60;                    // three lines, which must end above the buttons
+        const int lowest = lines.size() > 2 ? ok.getY() - boxHeight : top;
         g.setColour (juce::Colours::black);
         g.setFont (font);
-        drawLines (g, wrapText (font, text.message, (float) getWidth() - 40.0f), { 20, top, getWidth() - 40, 60 },
+        drawLines (g, lines, { 20, std::min (top, lowest), getWidth() - 40, boxHeight },
                    juce::Justification::centredTop);
     }
 }

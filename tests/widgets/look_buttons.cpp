@@ -91,6 +91,7 @@ TEST_F (LookButtons, NumbersStandFromTheRightAndWaitForTheirOwner)
     numbers.getCurrent = [&] { return current; };
     numbers.onChosen = [&] (const juce::String& text) { current = text; };
     numbers.setSize (90, 24);
+    numbers.setVisible (true);
 
     auto at = [&] (int x) { return dynamic_cast<titleButton*> (numbers.getComponentAt (x, 12)); };
     EXPECT_EQ (at (10)->getText() + at (40)->getText() + at (70)->getText(), "321");

@@ -54,7 +54,7 @@ TEST_F (LookFonts, LinesBreakWhereChineseAndLatinMay)
         { "股票代码名称"_s, { "股票代码"_s, "名称"_s } },
         { "股票代码，名称"_s, { "股票代"_s, "码，名称"_s } },        // no comma at a line's start
         { "股票\n代码"_s, { "股票"_s, "代码"_s } },
-        { "open new page"_s, { "open new"_s, "page"_s } }
+        { "to go home"_s, { "to go"_s, "home"_s } }
     };
     for (auto& test : cases)
     {

@@ -58,6 +58,7 @@ private:
         }
     }
 
+    juce::TooltipWindow tooltips { this };
     CHvButton skinButton;
     std::vector<std::unique_ptr<CHvButton>> tabs;
     std::vector<std::unique_ptr<juce::Component>> pages;
