@@ -2,6 +2,7 @@
 
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/ComponentMgr.h"
+#include "widgets/LookAndFeels.h"
 #include "widgets/Placeholders.h"
 #include "widgets/TabBars.h"
 
@@ -101,7 +102,7 @@ juce::Rectangle<int> BaseComponent::placeTabBar()
 
 void BaseComponent::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (0xa0000002));
+    g.fillAll (getSkinColour (0xa0000002));
 }
 
 void BaseComponent::mouseDown (const juce::MouseEvent&)

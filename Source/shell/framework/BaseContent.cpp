@@ -3,6 +3,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Images.h"
 #include "shell/framework/PageTitles.h"
+#include "widgets/LookAndFeels.h"
 
 namespace
 {
@@ -308,7 +309,7 @@ void BaseContent::minimisationStateChanged (bool isNowMinimised)
 
 void BaseContent::lookAndFeelChanged() { updateFoldButton(); }
 
-void BaseContent::paint (juce::Graphics& g) { g.fillAll (findColour (0xa1011500)); }
+void BaseContent::paint (juce::Graphics& g) { g.fillAll (getSkinColour (0xa1011500)); }
 
 void BaseContent::onPanelVisibilityChanged (bool visible)
 {

@@ -3,6 +3,7 @@
 #include "QZ_Common/Json.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
 
 namespace
 {
@@ -10,13 +11,13 @@ constexpr float fontHeight = 18.0f;
 constexpr int barHeight = 30, entryWidth = 100, wideColumn = 100, narrowColumn = 30;
 
 // The colours of an entry's buttons are those that the skin gives to the bar.
-constexpr std::pair<int, int> buttonColours[] = { { 0x1000103, 0xa1010c01 }, { 0x0a000014, 0xa1010c02 }, { 0x0a000013, 0xa1010c03 },
+constexpr std::pair<int, uint32_t> buttonColours[] = { { 0x1000103, 0xa1010c01 }, { 0x0a000014, 0xa1010c02 }, { 0x0a000013, 0xa1010c03 },
                                                   { 0x0a000010, 0xa1010c04 }, { 0x0a000011, 0xa1010c05 }, { 0x0a000012, 0xa1010c06 } };
 
 class EntryButton : public CHvButton
 {
 public:
-    EntryButton (const juce::String& text, const juce::String& id, int fontStyle) : CHvButton (text)
+    EntryButton (const juce::String& caption, const juce::String& id, int fontStyle) : CHvButton (caption)
     {
         setComponentID (id);
         setFont (makeYaHeiFont (fontHeight, fontStyle));
@@ -29,7 +30,7 @@ private:
     void takeColours()
     {
         for (const auto& [own, skin] : buttonColours)
-            setColour (own, getLookAndFeel().findColour (skin));
+            setColour (own, getSkinColour (skin));
     }
 };
 
@@ -82,7 +83,7 @@ public:
         lookAndFeelChanged();
     }
 
-    void lookAndFeelChanged() override { heading.setColour (juce::Label::textColourId, findColour (0xa1010c01)); }
+    void lookAndFeelChanged() override { heading.setColour (juce::Label::textColourId, getSkinColour (0xa1010c01)); }
 
     void resized() override
     {
@@ -126,7 +127,7 @@ void TabBarControl::setConfig (const juce::var& description)
     resized();
 }
 
-void TabBarControl::paint (juce::Graphics& g) { g.fillAll (findColour (0xa1010c00)); }
+void TabBarControl::paint (juce::Graphics& g) { g.fillAll (getSkinColour (0xa1010c00)); }
 
 void TabBarControl::resized()
 {

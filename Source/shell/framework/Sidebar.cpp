@@ -6,13 +6,14 @@
 #include "QZ_Common/Json.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
 
 namespace
 {
 constexpr float fontHeight = 19.0f;
 constexpr size_t historyLength = 10;
 
-constexpr std::pair<int, int> buttonColours[] = { { 0x1000103, 0xa1010501 }, { 0x0a000015, 0xa1010501 }, { 0x0a000014, 0xa1010502 },
+constexpr std::pair<int, uint32_t> buttonColours[] = { { 0x1000103, 0xa1010501 }, { 0x0a000015, 0xa1010501 }, { 0x0a000014, 0xa1010502 },
                                                   { 0x0a000013, 0xa1010503 }, { 0x0a000010, 0xa1010504 }, { 0x0a000011, 0xa1010504 },
                                                   { 0x0a000012, 0xa1010506 } };
 }
@@ -271,18 +272,18 @@ void SidebarComponent::lookAndFeelChanged()
 {
     for (const auto& button : buttons)
         for (const auto& [own, skin] : buttonColours)
-            button->setColour (own, getLookAndFeel().findColour (skin));
+            button->setColour (own, getSkinColour (skin));
 }
 
 void SidebarComponent::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (0xa1010500));
+    g.fillAll (getSkinColour (0xa1010500));
 
     int end = 0;                                                                 // the lines between the entries stay visible
     for (const auto& button : buttons)
         if (button->isVisible())
             end = button->getBottom() + 1;
-    g.setColour (findColour (0xa1010504));
+    g.setColour (getSkinColour (0xa1010504));
     g.fillRect (getLocalBounds().withTrimmedTop (end));
 }
 

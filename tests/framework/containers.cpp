@@ -1,0 +1,163 @@
+// Page containers: sizes, folding, keys, and what panels are made with.
+#include "Probe.h"
+
+#include "QZ_Common/CustomArchive.h"
+
+namespace
+{
+juce::String split (const juce::String& keys, const juce::String& first = {}, const juce::String& second = {})
+{
+    return "{" + keys + ",\"FIRSTCOMPONENT\":{\"CONTENTNAME\":\"Probe_1\"" + first + "},\"SECONDCOMPONENT\":{\"CONTENTNAME\":\"Probe_2\"" + second + "}}";
+}
+
+const juce::String foldable = R"("RESIZEBAR":0,"RESIZEDCOMPONENT":2,"EXTENDBUTTONTYPE":4,"Archive":{"ArchiveName":"side","extendButton":true})";
+
+juce::ImageButton& foldButtonOf (BaseContent& page)
+{
+    for (auto* child : page.getChildren())
+        if (auto* button = dynamic_cast<juce::ImageButton*> (child))
+            return *button;
+    throw std::runtime_error ("no button");
+}
+}
+
+using Containers = PageTest;
+
+TEST_F (Containers, DivideTheirRoom)
+{
+    struct Case { const char* keys; const char* first; const char* second; juce::Rectangle<int> firstPlace, secondPlace; };
+    const Case cases[] = {
+        { R"("RESIZEBAR":0,"WIDTHPERCENT":0.3)", "", "", { 0, 0, 300, 600 }, { 301, 0, 699, 600 } },
+        { R"("RESIZEBAR":0,"RESIZEDCOMPONENT":1)", R"(,"WIDTH":200)", "", { 0, 0, 200, 600 }, { 201, 0, 799, 600 } },
+        { R"("RESIZEBAR":0,"RESIZEDCOMPONENT":2)", "", R"(,"WIDTH":1200)", {}, { 1, 0, 999, 600 } },
+        { R"("RESIZEBAR":1,"HIGHTPERCENT":"0.5")", "", "", { 0, 0, 1000, 300 }, { 0, 301, 1000, 299 } },
+        { R"("RESIZEBAR":1,"RESIZEDCOMPONENT":1)", R"(,"HIGHT":200)", "", { 0, 0, 1000, 200 }, { 0, 201, 1000, 399 } },
+        { R"("RESIZEBAR":1,"RESIZEDCOMPONENT":2)", "", R"(,"HIGHT":200)", { 0, 0, 1000, 399 }, { 0, 400, 1000, 200 } },
+    };
+    for (const auto& each : cases)
+    {
+        build (split (each.keys, each.first, each.second));
+        EXPECT_EQ (placeOf ("Probe_1"), each.firstPlace) << each.keys;
+        EXPECT_EQ (placeOf ("Probe_2"), each.secondPlace) << each.keys;
+    }
+}
+
+TEST_F (Containers, MinimisedPanelGivesItsRoomToTheOther)
+{
+    build (split (R"("RESIZEBAR":1,"HIGHTPERCENT":0.5)"));
+    probe ("Probe_2").minimize (true);
+    EXPECT_EQ (placeOf ("Probe_1").getHeight(), 570);
+    EXPECT_EQ (placeOf ("Probe_2").getHeight(), 29);
+
+    probe ("Probe_2").minimize (false);
+    EXPECT_EQ (placeOf ("Probe_1").getHeight(), 300);
+
+    probe ("Probe_1").minimize (true);
+    EXPECT_EQ (placeOf ("Probe_1").getHeight(), 30);
+    EXPECT_EQ (placeOf ("Probe_2").getHeight(), 569);
+}
+
+TEST_F (Containers, FoldedPartStaysFoldedUntilItsButtonIsClicked)
+{
+    auto& first = build (split (foldable, {}, R"(,"WIDTH":380)"));
+    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 620);
+    foldButtonOf (first).onClick();
+    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 1000);
+
+    // The page is left and shown again: hidden panels hear of it, the folded one too.
+    first.setVisible (false);
+    EXPECT_FALSE (probe ("Probe_1").told);
+    first.setVisible (true);
+    EXPECT_TRUE (probe ("Probe_1").told);
+    EXPECT_FALSE (probe ("Probe_2").told);
+    probe ("Probe_2").container->onPanelVisibilityChanged (true);
+    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 1000);
+
+    // The next page comes back as this one was left.
+    auto& second = build (split (foldable, {}, R"(,"WIDTH":380)"));
+    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 1000);
+    foldButtonOf (second).onClick();
+    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 620);
+    EXPECT_TRUE (static_cast<bool> (CustomMgr::getInstance()->getValue ("side")["extendButton"]));
+}
+
+TEST_F (Containers, PanelStateOfTheSameNameIsNotOverwritten)
+{
+    CustomMgr::getInstance()->setValue ("chart", "state of the chart");
+    build (R"({"CONTENTNAME":"Probe","Archive":{"ArchiveName":"chart"}})");
+    page = nullptr;
+    EXPECT_EQ (CustomMgr::getInstance()->getValue ("chart").toString(), "state of the chart");
+}
+
+TEST_F (Containers, KeysGoFromPanelToPanelUntilOneTakesThem)
+{
+    const juce::KeyPress down (juce::KeyPress::downKey);
+    auto& root = build (split (foldable, {}, R"(,"WIDTH":380,"FOCUSKEYBOARD":true)"));
+    probe ("Probe_2").takesKeys = true;
+    EXPECT_TRUE (root.dispatchToActive (down));
+    EXPECT_EQ (probe ("Probe_1").keys.size(), 1u);
+
+    // While the part with the keys is folded the split holds them, and still offers keys to what is on show.
+    foldButtonOf (root).onClick();
+    EXPECT_EQ (BaseContent::getKeyboardContainer(), &root);
+    EXPECT_FALSE (root.dispatchToActive (down));
+    EXPECT_EQ (probe ("Probe_1").keys.size(), 2u);
+    EXPECT_EQ (probe ("Probe_2").keys.size(), 1u);
+
+    { BaseContent other; }
+    EXPECT_EQ (BaseContent::getKeyboardContainer(), &root) << "cleared by another container";
+    foldButtonOf (root).onClick();
+    EXPECT_EQ (BaseContent::getKeyboardContainer(), probe ("Probe_2").findParentBaseContent());
+    page = nullptr;
+    EXPECT_EQ (BaseContent::getKeyboardContainer(), nullptr);
+}
+
+TEST_F (Containers, TellPanelsWhatThePageIsOpenedWith)
+{
+    const auto extend = juce::JSON::parse (R"({"eventId":"e1"})");
+    build (split (R"("RESIZEBAR":0,"WIDTHPERCENT":0.5)",
+                  R"(,"Archive":{"defaultBlock":"HS_A","mainModule":true},"LINKAGE":[{"funcno":200,"byComponentName":["Probe_2","Other"]},7])",
+                  R"(,"DefaultCode":"SH000001","Archive":{"initModule":false,"TypeLinkage":9})"),
+           { .code = "SH600000", .sourceLinkage = "SHind365", .typeLinkage = 1, .stockList = { "SH600000" } }, extend);
+
+    auto &first = probe ("Probe_1"), &second = probe ("Probe_2");
+    EXPECT_EQ (first.context.groupName, "沪深排名"_s);
+    EXPECT_EQ (first.context.eventId, "e1");
+    EXPECT_EQ (first.context.pageParams()["eventId"].toString(), "e1");
+    EXPECT_EQ (first.settings["defaultBlock"].toString(), "SHind365");
+    EXPECT_EQ (second.params.typeLinkage, 1);
+    EXPECT_TRUE (first.isSubscribed (200, "Probe_2") && first.isSubscribed (200, "Other"));
+    EXPECT_EQ (page->findActiveComponent(), &first);
+    EXPECT_EQ (page->findActiveComponentEx(), &second);
+
+    ASSERT_TRUE (waitUntil ([&] { return ! first.commands.empty() && ! second.commands.empty(); }));
+    EXPECT_EQ (first.commands[0].getText ("Code"), "SH600000");
+    EXPECT_EQ (first.commands[0].getTexts ("StockList").size(), 1);
+    EXPECT_EQ (second.commands[0].getText ("Code"), "SH000001");
+}
+
+TEST_F (Containers, WebPanelsGetTheirAddress)
+{
+    PanelFactory::getInstance()->add ("WebBrowser", [] (const PanelContext& context) { return std::make_unique<Probe> (context); });
+    build (R"({"CONTENTNAME":"WebBrowser","Archive":{"url":"#addr#/a?user=#switch#"}})", {}, juce::JSON::parse (R"({"switch":true})"));
+    EXPECT_EQ (probe ("WebBrowser").settings["url"].toString(), "#addr#/a?user=1");
+
+    // Without an address of its own: the page's code is one, and no security.
+    build (R"({"CONTENTNAME":"WebBrowser","Archive":{}})", { .code = "https://a.test/x", .sourceLinkage = "标题"_s });
+    EXPECT_EQ (probe ("WebBrowser").settings["url"].toString(), "https://a.test/x");
+    EXPECT_EQ (probe ("WebBrowser").settings["pageTitle"].toString(), "标题"_s);
+    runMessageLoop (20);
+    EXPECT_TRUE (probe ("WebBrowser").commands.empty());
+}
+
+TEST_F (Containers, BrokenLayoutsGiveEmptyAreas)
+{
+    for (const auto* json : { "[]", "12", "{}", R"({"CONTENTNAME":"NoSuchPanel"})", R"({"CONTENTNAME":"Whole_x"})",
+                              R"({"FIRSTCOMPONENT":7,"SECONDCOMPONENT":{}})", R"({"CONTENTNAME":"Probe","LINKAGE":{},"Archive":[]})" })
+    {
+        auto& root = build (json);
+        EXPECT_EQ (root.findActiveComponent(), nullptr) << json;
+    }
+    build (R"({"CONTENTNAME":"Whole"})");
+    EXPECT_NE (findProbe (*page, "Whole"), nullptr);
+}
