@@ -6,6 +6,7 @@
 
 #include <dvex/lookups.h>
 
+#include "market/Listings.h"
 #include "runtime/Library.h"
 
 namespace runtime
@@ -42,7 +43,7 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
         row.own.name = names[i];
         row.own.shortCode = codes[i];
         row.own.kind = row.own.subKind = kind;
-        row.keys = { upperCase (codes[i]), upperCase (names[i]), "", "" };
+        row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]), "" };
         row.order = codes[i];
         row.wanted = kind == indicator ? indicatorNames : functionKeys;
         row.rank = kind == indicator ? 4 : 3;

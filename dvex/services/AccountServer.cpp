@@ -69,11 +69,8 @@ json::Value userRecord (const Account& account, const std::string& token, bool i
 json::Value signedIn (Library& library, const Account& account, const Fields& fields, bool isNew = false)
 {
     const auto device = optional (fields, "deviceid");
-    std::vector<Session> ended;
-    const auto token = library.accounts.signIn (account.userid, device, ended);
-    for (const auto& session : ended)
-        if (session.device != device)
-            announceOtherDevice (account.userid, session.device, device);
+    const auto token = library.accounts.signIn (account.userid, device);
+    announceSignIn (account.userid, device, device);
     return userRecord (account, token, isNew);
 }
 

@@ -10,6 +10,6 @@ std::string answerAccountRequest (Library& library, const std::string& path, con
 
 
 // Tells the program that another device signed in, or that rights or level changed.
-void announceOtherDevice (const std::string& userid, const std::string& itsDevice, const std::string& otherDevice);
+void announceSignIn (const std::string& userid, const std::string& device, const std::string& deviceName);
 void announceRights (const Account& account);
 }

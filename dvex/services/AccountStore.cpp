@@ -290,12 +290,12 @@ void AccountStore::setPassword (const std::string& userid, const std::string& pa
     });
 }
 
-std::string AccountStore::signIn (const std::string& userid, const std::string& device, std::vector<Session>& endedSessions)
+std::string AccountStore::signIn (const std::string& userid, const std::string& device)
 {
     const auto token = randomText (32);
     change (userid, [&] (Account& account)
     {
-        endedSessions = std::exchange (account.sessions, { { hashOf (token), device, secondsNow() + tokenLife } });
+        account.sessions = { { hashOf (token), device, secondsNow() + tokenLife } };
     });
     return token;
 }
@@ -331,12 +331,6 @@ std::string AccountStore::presentUser()
 {
     std::lock_guard lock (mutex);
     return present;
-}
-
-std::string AccountStore::presentDevice()
-{
-    const auto account = byUserId (presentUser());
-    return account && ! account->sessions.empty() ? account->sessions.back().device : "";
 }
 
 std::vector<std::pair<Account, std::string>> AccountStore::samples()

@@ -50,13 +50,11 @@ public:
     static bool isPassword (const Account& account, const std::string& password);
     void setPassword (const std::string& userid, const std::string& password);
 
-    // A new token for the device. The sessions that end by it are returned.
-    std::string signIn (const std::string& userid, const std::string& device, std::vector<Session>& endedSessions);
+    std::string signIn (const std::string& userid, const std::string& device);   // a new token; all others are void
     std::string renewToken (const std::string& token);   // the old one stays good for a few minutes
 
     void setPresentUser (const std::string& useridOrToken);
     std::string presentUser();                           // user id, or ""
-    std::string presentDevice();
 
     std::vector<std::pair<Account, std::string>> samples();   // with their passwords; empty when the user changed it
 

@@ -124,8 +124,8 @@ class Subscription : public runtime::Callback<const std::string&, Status>
 {
 public:
     Subscription (Library& owner, const Family& itsFamily, Arguments chosen, TextCallback function)
-        : Callback (owner.executor, itsFamily.name, runtime::joined (chosen, " "), std::move (function)), library (owner), family (itsFamily),
-          arguments (std::move (chosen))
+        : Callback (owner.executor, itsFamily.name, runtime::joined (chosen, " "), std::move (function)), arguments (std::move (chosen)), library (owner),
+          family (itsFamily)
     {
     }
 
@@ -157,10 +157,11 @@ public:
         run ([this] { if (! ended) family.watch (library, arguments); });
     }
 
+    const Arguments arguments;
+
 private:
     Library& library;
     const Family& family;
-    const Arguments arguments;
     std::atomic<runtime::Clock::time_point> nextTurn { runtime::Clock::time_point() };
 };
 }
@@ -209,14 +210,14 @@ void Family::push (const Arguments& arguments, const std::string& text)
         subscription->push (text);
 }
 
-void Family::pushToAll (const std::string& text)
+void Family::pushToAll (const std::string& text, const std::function<bool (const Arguments&)>& wanted)
 {
     const auto library = Library::running();
     if (! library || library->connection.number() == 0)
         return;
     ++pushes;
     for (const auto& registration : library->registrations.all())
-        if (const auto subscription = std::dynamic_pointer_cast<Subscription> (registration); subscription && subscription->kind == name)
+        if (const auto subscription = std::dynamic_pointer_cast<Subscription> (registration); subscription && subscription->kind == name && (! wanted || wanted (subscription->arguments)))
             subscription->push (text);
 }
 

@@ -42,7 +42,7 @@ public:
     void subscribe (const Arguments& arguments, TextCallback callback);
     void unsubscribe (const Arguments& arguments);
     void push (const Arguments& arguments, const std::string& text);
-    void pushToAll (const std::string& text);
+    void pushToAll (const std::string& text, const std::function<bool (const Arguments&)>& wanted = {});
 
     const std::string name;
     std::atomic<uint64_t> pushes { 0 };

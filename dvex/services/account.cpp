@@ -14,9 +14,9 @@ namespace service
 {
 static Family rightsChanged { "yhqx" }, otherDevice { "sso" };
 
-void announceOtherDevice (const std::string& userid, const std::string& itsDevice, const std::string& other)
+void announceSignIn (const std::string& userid, const std::string& device, const std::string& deviceName)
 {
-    otherDevice.push ({ userid, itsDevice }, node ("/sso/" + userid, other));
+    otherDevice.pushToAll (node ("/sso/" + userid, deviceName), [&] (const Arguments& subscriber) { return subscriber[0] == userid && subscriber[1] != device; });
 }
 
 void announceRights (const Account& account)
@@ -75,11 +75,9 @@ static const Command accountCommands[] {
     { "elsewhere login", "", 0, [] (Library& library, const Arguments&) -> json::Value
       {
           const auto account = present (library);
-          std::vector<Session> ended;
-          library.accounts.signIn (account.userid, "elsewhere", ended);
-          for (const auto& session : ended)
-              announceOtherDevice (account.userid, session.device, "手机客户端");
-          return json::Object { { "userid", account.userid }, { "ended", ended.size() } };
+          library.accounts.signIn (account.userid, "elsewhere");
+          announceSignIn (account.userid, "elsewhere", "手机客户端");
+          return json::Object { { "userid", account.userid } };
       } },
     { "user", "<phone> level=<n>", 2, [] (Library& library, const Arguments& words) -> json::Value
       {
