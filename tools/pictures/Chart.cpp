@@ -66,6 +66,7 @@ void drawingPen (Canvas& c)
 {
     const auto edge = juce::Colour (0xff202020);
     c.fill ("M0 20 L2 13.5 L14 1.5 L18.5 6 L6.5 18 Z", edge);
+    c.plate ({ 0, 19, 1, 1 }, 0, edge);
     c.fill ("M3 14.3 L14 3.3 L16.7 6 L5.7 17 Z", c.accent());
     c.fill ("M2.2 15.4 L4.6 17.8 L1.7 18.3 Z", juce::Colours::white);
     c.line ("M11.5 5.8 L14.2 8.5", juce::Colours::white, 1);
