@@ -1,0 +1,187 @@
+// Registration and passwords.
+#include "Login/AccountForm.h"
+#include "Login/LoginDialog.h"
+#include "Login/LoginFlow.h"
+#include "QZ_Common/UserManager.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Toggles.h"
+
+namespace
+{
+constexpr int registerRequest = 10013, recoverRequest = 10014, changeRequest = 10022;
+constexpr int wantsLogin = 2;
+enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014, textOn = 0x0a000015 };
+
+// The dialogs show their form in the middle of a white page.
+class FormPage final : public juce::Component
+{
+public:
+    FormPage (AccountForm& accountForm, int width, int height) : form (accountForm)
+    {
+        addAndMakeVisible (form);
+        setSize (width, height);
+    }
+    void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
+    void resized() override { form.setBounds (getLocalBounds().withTrimmedTop (24).withSizeKeepingCentre (380, getHeight() - 24).withTrimmedTop (12)); }
+
+private:
+    AccountForm& form;
+};
+
+class RegisterForm final : public AccountForm
+{
+public:
+    RegisterForm() : AccountForm ("立即注册"_s)
+    {
+        phone.getEditor().setInputRestrictions (11, "0123456789");
+        for (const int colour : { fill, fillOver, fillOn })
+            haveAccount.setColour (colour, juce::Colours::transparentBlack);
+        for (const int colour : { text, textOver, textOn })
+            haveAccount.setColour (colour, juce::Colour (0xff2289e7));
+        haveAccount.setFont (makeYaHeiFont (16.0f));
+        haveAccount.onClick = [this] { endDialog (*this, wantsLogin); };
+        last.addAndMakeVisible (consent);
+        last.addAndMakeVisible (haveAccount);
+        for (auto* field : std::initializer_list<FormField*> { &phone, &code, &password, &repeated })
+            addField (*field);
+        addRow (last, 30);
+    }
+
+    void resized() override
+    {
+        AccountForm::resized();
+        auto line = last.getLocalBounds();
+        haveAccount.setBounds (line.removeFromRight (150));
+        consent.setBounds (line);
+    }
+
+private:
+    void submit() override
+    {
+        if (! checkPhone (phone) || ! check (code, code.getText().isNotEmpty(), "请输入验证码"_s) || ! checkNewPassword (password, repeated))
+            return;
+        if (! consent.getToggleState())
+            return showError ("请先阅读并同意用户协议"_s);
+
+        setBusy (true);
+        flow.signIn (registerRequest, { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } }, LoginType::password, false,
+                     [this] (const LoginFlow::Result& result)
+        {
+            setBusy (false);
+            if (result.ok)
+                endDialog (*this, dialogOk);
+            else
+                showError (result.message);
+        });
+    }
+
+    LoginFlow flow;
+    FormField phone { "手机号"_s };
+    CodeField code { phone, CodeField::Purpose::registration };
+    FormField password { "密码（6到20个字符）"_s, true }, repeated { "再次输入密码"_s, true };
+    juce::Component last;
+    CToggleButton consent { "我已阅读并同意用户协议"_s };
+    CHvButton haveAccount { "已有账号，去登录"_s };
+};
+
+// A form that sends one request and closes when it was done.
+class RequestForm : public AccountForm
+{
+public:
+    using AccountForm::AccountForm;
+
+protected:
+    void send (int request, const RequestFields& content)
+    {
+        setBusy (true);
+        sendAccountRequest (request, content, [self = SafePointer (this)] (const AccountAnswer& answer)
+        {
+            if (self == nullptr)
+                return;
+            self->setBusy (false);
+            if (answer.ok)
+                endDialog (*self, dialogOk);
+            else
+                self->showError (answer.message);
+        });
+    }
+};
+
+class RecoverForm final : public RequestForm
+{
+public:
+    RecoverForm() : RequestForm ("确 定"_s)
+    {
+        for (auto* field : std::initializer_list<FormField*> { &phone, &code, &password, &repeated })
+            addField (*field);
+    }
+
+private:
+    void submit() override
+    {
+        if (checkPhone (phone) && check (code, code.getText().isNotEmpty(), "请输入验证码"_s) && checkNewPassword (password, repeated))
+            send (recoverRequest, { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } });
+    }
+
+    FormField phone { "手机号"_s };
+    CodeField code { phone, CodeField::Purpose::recover };
+    FormField password { "新密码（6到20个字符）"_s, true }, repeated { "再次输入新密码"_s, true };
+};
+
+class ChangeForm final : public RequestForm
+{
+public:
+    ChangeForm() : RequestForm ("确 定"_s)
+    {
+        for (auto* field : { &old, &password, &repeated })
+            addField (*field);
+    }
+
+private:
+    void submit() override
+    {
+        if (check (old, old.getPassword().isNotEmpty(), "请输入原密码"_s) && checkNewPassword (password, repeated))
+            send (changeRequest, { { "token", CUserMgr::getInstance()->getToken() }, { "old_password", old.getPassword() }, { "password", password.getPassword() } });
+    }
+
+    FormField old { "原密码"_s, true }, password { "新密码（6到20个字符）"_s, true }, repeated { "再次输入新密码"_s, true };
+};
+
+int runForm (AccountForm& form, const juce::String& title, int width, int height)
+{
+    FormPage page (form, width, height);
+    return runComponentInDialog (page, title);
+}
+}
+
+int showRegisterDialog (bool callerHandlesLogin)
+{
+    RegisterForm form;
+    const int result = runForm (form, "账号注册"_s, 600, 430);
+    if (result == wantsLogin && ! callerHandlesLogin)
+        return showLoginDialogModal ({ .source = "注册框"_s });
+    return result;
+}
+
+void showRecoverPasswordDialog()
+{
+    RecoverForm form;
+    if (runForm (form, "找回密码"_s, 460, 360) == dialogOk)
+        showOkTip ("密码修改成功，请重新登录"_s);
+}
+
+void showChangePasswordDialog (const juce::String& source)
+{
+    if (CUserMgr::getInstance()->isVisitor())
+    {
+        requestLoginDialog (source);
+        return;
+    }
+    ChangeForm form;
+    if (runForm (form, "修改密码"_s, 460, 300) != dialogOk)
+        return;
+    showOkTip ("密码修改成功，请重新登录"_s);
+    requestLoginDialog (source);
+}

@@ -1,0 +1,240 @@
+#include "Login/AccountForm.h"
+
+#include <dvex/http.h>
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/Text.h"
+#include "constants/Servers.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int lineHeight = 34, errorHeight = 20, codeButtonWidth = 110;
+constexpr int pictureWanted = 410;                       // the server's answer when it wants the picture check
+
+const juce::Colour errorColour { 0xffff2d4b }, accentColour { 0xff2289e7 };
+enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, text = 0x0a000013, textOver = 0x0a000014 };
+}
+
+//======================================================================================================================
+FormField::FormField (const juce::String& placeholder, bool isPassword) : editor ({}, isPassword ? (juce::juce_wchar) 0x2022 : 0)
+{
+    editor.setFont (makeYaHeiFont (18.0f));
+    editor.setTextToShowWhenEmpty (placeholder, juce::Colour (0xff999999));
+    editor.onTextChange = [this] { setError ({}); };
+    error.setFont (makeYaHeiFont (14.0f));
+    error.setColour (juce::Label::textColourId, errorColour);
+    error.setBorderSize ({ 0, 2, 0, 0 });
+    addAndMakeVisible (editor);
+    addAndMakeVisible (error);
+    setSize (100, lineHeight + errorHeight);
+}
+
+void FormField::setError (const juce::String& problem) { error.setText (problem, juce::dontSendNotification); }
+
+void FormField::focus()
+{
+    if (isShowing())
+        editor.grabKeyboardFocus();
+}
+
+void FormField::resized()
+{
+    auto area = getLocalBounds();
+    editor.setBounds (placeBeside (area.removeFromTop (lineHeight)));
+    error.setBounds (area.removeFromTop (errorHeight));
+}
+
+//======================================================================================================================
+CodeField::CodeField (FormField& phoneField, Purpose codePurpose)
+    : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
+{
+    button.setFont (makeYaHeiFont (16.0f));
+    button.setWantsKeyboardFocus (false);
+    button.onClick = [this] { askForCode(); };
+    getEditor().setInputRestrictions (6, "0123456789");
+    addAndMakeVisible (button);
+    addChildComponent (picture);
+}
+
+juce::Rectangle<int> CodeField::placeBeside (juce::Rectangle<int> line)
+{
+    button.setBounds (line.removeFromRight (codeButtonWidth));
+    line.removeFromRight (8);
+    if (needsPicture)
+    {
+        picture.setBounds (line.removeFromRight (80));
+        line.removeFromRight (8);
+    }
+    return line;
+}
+
+// While the picture check is on, its digits are typed where the code will go.
+void CodeField::askForCode()
+{
+    if (! isPhoneNumber (phone.getText()))
+    {
+        phone.setError ("请输入正确的手机号"_s);
+        phone.focus();
+        return;
+    }
+    if (needsPicture && getText().isEmpty())
+    {
+        setError ("请输入图片中的验证码"_s);
+        focus();
+        return;
+    }
+
+    RequestFields fields { { "phone", phone.getText() } };
+    if (purpose != Purpose::registration)
+        fields.emplace_back ("type", purpose == Purpose::login ? "login" : "forget");
+    if (needsPicture)
+        fields.emplace_back ("picture", getText());
+
+    button.setEnabled (false);
+    const int request = needsPicture ? 10024 : purpose == Purpose::registration ? 10023 : 10015;
+    sendAccountRequest (request, fields, [self = SafePointer (this)] (const AccountAnswer& answer)
+    {
+        if (self != nullptr)
+            self->answered (answer);
+    });
+}
+
+void CodeField::answered (const AccountAnswer& answer)
+{
+    if (answer.code == pictureWanted)
+        showPictureCheck();
+    if (! answer.ok)
+    {
+        button.setEnabled (true);
+        setError (answer.message);
+        return;
+    }
+
+    if (std::exchange (needsPicture, false))
+    {
+        picture.setVisible (false);
+        setText ({});
+        resized();
+    }
+    secondsLeft = readInt (answer.data, "wait", 60);
+    timerCallback();
+    startTimer (1000);
+    focus();
+}
+
+void CodeField::showPictureCheck()
+{
+    needsPicture = true;
+    setText ({});
+    picture.setVisible (true);
+    resized();
+    focus();
+
+    const auto path = "/captcha?phone=" + urlEncode (phone.getText());
+    dvex::QZdata_get (AccountApiBaseUrl.toString().toStdString(), 443, path.toStdString(),
+                      toMessageThread (*this, [] (CodeField& self, const std::string& body, const std::string&, dvex::getter_indicator)
+    {
+        self.picture.setImage (juce::ImageFileFormat::loadFrom (body.data(), body.size()));
+    }));
+}
+
+void CodeField::timerCallback()
+{
+    const bool waiting = secondsLeft > 0;
+    button.setEnabled (! waiting);
+    button.setButtonText (waiting ? juce::String (secondsLeft--) + "秒后重新获取"_s : "获取验证码"_s);
+    if (! waiting)
+        stopTimer();
+}
+
+//======================================================================================================================
+AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
+{
+    setLookAndFeel (&look);
+    button.setFont (makeYaHeiFont (20.0f));
+    button.setCornerSize (3.0f);
+    button.onClick = [this]
+    {
+        if (! busy)
+            submit();
+    };
+    status.setFont (makeYaHeiFont (16.0f));
+    status.setColour (juce::Label::textColourId, errorColour);
+    status.setJustificationType (juce::Justification::centred);
+    status.setMinimumHorizontalScale (0.7f);
+    addAndMakeVisible (status);
+    addAndMakeVisible (button);
+}
+
+AccountForm::~AccountForm() { setLookAndFeel (nullptr); }
+
+void AccountForm::addField (FormField& field)
+{
+    fields.push_back (&field);
+    field.getEditor().onReturnKey = [this] { button.onClick(); };
+    addRow (field, lineHeight + errorHeight);
+}
+
+void AccountForm::addRow (juce::Component& row, int height)
+{
+    rows.emplace_back (&row, height);
+    addAndMakeVisible (row);
+}
+
+void AccountForm::focusFirstEmpty()
+{
+    for (auto* field : fields)
+        if (field->getText().isEmpty())
+            return field->focus();
+    if (! fields.empty())
+        fields.back()->focus();
+}
+
+void AccountForm::visibilityChanged()
+{
+    if (isShowing())
+        juce::MessageManager::callAsync ([self = SafePointer (this)]             // the window takes the focus first
+        {
+            if (self != nullptr)
+                self->focusFirstEmpty();
+        });
+}
+
+void AccountForm::setBusy (bool isNowBusy)
+{
+    busy = isNowBusy;
+    for (const auto& [row, height] : rows)
+        row->setEnabled (! busy);
+    button.setEnabled (! busy);
+    if (busy)
+        showError ({});
+}
+
+bool AccountForm::check (FormField& field, bool isRight, const juce::String& problem)
+{
+    field.setError (isRight ? juce::String() : problem);
+    if (! isRight)
+        field.focus();
+    return isRight;
+}
+
+bool AccountForm::checkPhone (FormField& phone) { return check (phone, isPhoneNumber (phone.getText()), "请输入正确的手机号"_s); }
+
+bool AccountForm::checkNewPassword (FormField& password, FormField& repeated)
+{
+    const int length = password.getPassword().length();
+    return check (password, length >= 6 && length <= 20, "密码为6到20个字符"_s)
+        && check (repeated, password.getPassword() == repeated.getPassword(), "两次输入的密码不一致"_s);
+}
+
+void AccountForm::resized()
+{
+    auto area = getLocalBounds();
+    for (const auto& [row, height] : rows)
+        row->setBounds (area.removeFromTop (height));
+    status.setBounds (area.removeFromTop (26));
+    button.setBounds (area.removeFromTop (40));
+}
+
+void AccountForm::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); }

@@ -1,0 +1,88 @@
+// Forms of the account dialogs: fields with their errors beside them, verification codes, and one button that sends.
+#pragma once
+
+#include "QZ_Common/AccountRequests.h"
+#include "QZ_Common/MessageThread.h"
+#include "widgets/Buttons.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/TextEditors.h"
+
+// One line to fill in, and below it what is wrong with it.
+class FormField : public juce::Component
+{
+public:
+    explicit FormField (const juce::String& placeholder, bool isPassword = false);
+
+    juce::String getText() const { return editor.getText().trim(); }
+    juce::String getPassword() const { return editor.getText(); }                // blanks may belong to it
+    void setText (const juce::String& text) { editor.setText (text, false); }
+    void setError (const juce::String& text);                                    // empty: none
+    void focus();
+    CCustomTextEditor& getEditor() { return editor; }
+
+    void resized() override;
+
+protected:
+    virtual juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) { return line; }
+
+private:
+    CCustomTextEditor editor;
+    juce::Label error;
+};
+
+// A verification code with the button that asks for it. The server may want the digits of a picture first.
+class CodeField final : public FormField, private juce::Timer
+{
+public:
+    enum class Purpose { login, recover, registration };
+
+    CodeField (FormField& phone, Purpose purpose);
+
+private:
+    juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) override;
+    void timerCallback() override;
+    void askForCode();
+    void answered (const AccountAnswer& answer);
+    void showPictureCheck();
+
+    FormField& phone;
+    const Purpose purpose;
+    CHvButton button;
+    juce::ImageComponent picture;
+    bool needsPicture = false;
+    int secondsLeft = 0;
+};
+
+class AccountForm : public juce::Component
+{
+public:
+    explicit AccountForm (const juce::String& buttonText);
+    ~AccountForm() override;
+
+    void focusFirstEmpty();
+    void setBusy (bool isBusy);
+    bool isBusy() const { return busy; }
+    void showError (const juce::String& text) { status.setText (text, juce::dontSendNotification); }
+
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+    void visibilityChanged() override;
+
+protected:
+    void addField (FormField& field);
+    void addRow (juce::Component& row, int height);      // between the fields and the button
+    virtual void submit() = 0;                           // the button or Return
+
+    bool check (FormField& field, bool isRight, const juce::String& problem);    // false: shown there, with the focus
+    bool checkNewPassword (FormField& password, FormField& repeated);
+    bool checkPhone (FormField& phone);
+
+    CHvButton button;
+
+private:
+    LoginLookAndFeel look;
+    std::vector<FormField*> fields;
+    std::vector<std::pair<juce::Component*, int>> rows;
+    juce::Label status;
+    bool busy = false;
+};

@@ -1,0 +1,123 @@
+// Leaving the program or the account, and notices that belong to it.
+#include "Login/LoginDialog.h"
+#include "QZ_Common/AccountRequests.h"
+#include "QZ_Common/Images.h"
+#include "QZ_Common/UserManager.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int logoutRequest = 10011, exitPicture = 71;
+constexpr int longestLogout = 2000;                      // milliseconds; then the program ends all the same
+enum ExitResult { quitProgram = 1, cancelExit = 2, switchAccount = 4 };
+enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012 };
+
+// A text on white with a column or row of buttons that end the dialog.
+class ChoicePage final : public juce::Component
+{
+public:
+    struct Choice { juce::String caption; int result; };
+
+    ChoicePage (const juce::String& message, const std::vector<Choice>& choices, int width, int height) : text (message), font (makeYaHeiFont (20.0f))
+    {
+        for (const auto& choice : choices)
+        {
+            auto button = std::make_unique<CHvButton> (choice.caption);
+            button->setFont (makeYaHeiFont (18.0f));
+            button->setCornerSize (3.0f);
+            if (choice.result == cancelExit)
+                for (const int colour : { fill, fillOver, fillOn })
+                    button->setColour (colour, juce::Colour (0xff999999));
+            button->onClick = [this, result = choice.result] { endDialog (*this, result); };
+            addAndMakeVisible (*button);
+            buttons.push_back (std::move (button));
+        }
+        setSize (width, height);
+    }
+
+    void setPicture (const juce::Image& newPicture) { picture = newPicture; resized(); }
+
+    void resized() override
+    {
+        auto area = getLocalBounds().withTrimmedLeft (picture.getWidth()).reduced (24);
+        if (picture.isValid())                           // one below the other beside the picture
+        {
+            area = area.withTrimmedTop (area.getHeight() / 3);
+            for (auto& button : buttons)
+                button->setBounds (area.removeFromTop (50).withSizeKeepingCentre (140, 36));
+            return;
+        }
+        auto row = area.removeFromBottom (36).withSizeKeepingCentre (static_cast<int> (buttons.size()) * 130, 36);
+        for (auto& button : buttons)
+            button->setBounds (row.removeFromLeft (130).reduced (5, 0));
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        g.fillAll (juce::Colours::white);
+        g.drawImageAt (picture, 0, 0);
+        g.setColour (juce::Colour (0xff333333));
+        g.setFont (font);
+        auto area = getLocalBounds().withTrimmedLeft (picture.getWidth()).reduced (24);
+        area = picture.isValid() ? area.removeFromTop (area.getHeight() / 3) : area.withTrimmedBottom (40);
+        drawLines (g, wrapText (font, text, static_cast<float> (area.getWidth())), area, juce::Justification::centred);
+    }
+
+private:
+    const juce::String text;
+    const juce::Font font;
+    juce::Image picture;
+    std::vector<std::unique_ptr<CHvButton>> buttons;
+};
+}
+
+int showExitLoginDialog (juce::Component& owner)
+{
+    ChoicePage page ("确定要离开吗？"_s, { { "退出程序"_s, quitProgram }, { "切换账户"_s, switchAccount }, { "取消"_s, cancelExit } }, 420, 300);
+    if (const auto images = Image_Mgr::getInstance()->getImages (exitPicture); ! images.empty())
+        page.setPicture (images.front());
+    juce::ignoreUnused (owner);
+    const int result = runComponentInDialog (page, "退出登录"_s);
+    if (result == quitProgram)
+        postLogout (false);
+    return result;
+}
+
+int showSingleLoginNotice (const juce::String& text)
+{
+    ChoicePage page (text, { { "重新登录"_s, dialogOk }, { "取消"_s, cancelExit } }, 400, 279);
+    return runComponentInDialog (page, "提醒"_s);
+}
+
+int showRegisterBoot (juce::Rectangle<int> loginButton)
+{
+    ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, 402, 294);
+    CQZCommonDialog dialog ({}, &page);
+    dialog.setTitleBarHeight (0);
+    dialog.setContentComponentSize (402, 294);
+    const auto area = juce::Desktop::getInstance().getDisplays().getTotalBounds (true);
+    dialog.setBounds (dialog.getBounds().withPosition (loginButton.getCentreX() - 378, loginButton.getBottom() - 5).constrainedWithin (area));
+    return dialog.runModal();
+}
+
+void confirmLogout()
+{
+    if (showMessageComponentDialog ({ .heading = "确定要退出此账户？"_s, .cancelText = "取消"_s }) == dialogOk)
+        postLogout (true);
+}
+
+void postLogout (bool endAutoLogin)
+{
+    auto& users = *CUserMgr::getInstance();
+    auto* user = users.getCurrentUser();
+    if (user != nullptr && endAutoLogin)
+        user->autoLogin = false;
+    users.saveLastExitTime();
+
+    const auto quit = [] { juce::JUCEApplicationBase::quit(); };
+    if (! users.isSignedIn() || user->autoLogin)
+        return quit();                                   // a kept login stays valid for the next start
+    sendAccountRequest (logoutRequest, { { "token", users.getToken() } }, [quit] (const AccountAnswer&) { quit(); });
+    juce::Timer::callAfterDelay (longestLogout, quit);
+}

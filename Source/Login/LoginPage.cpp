@@ -1,0 +1,213 @@
+#include "Login/LoginPage.h"
+
+#include "Login/LoginDialog.h"
+#include "QZ_Common/Images.h"
+#include "constants/Product.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/Toggles.h"
+
+namespace
+{
+constexpr int pageWidth = 600, pageHeight = 460, pictureWidth = 220, pagePicture = 71;
+constexpr int passwordRequest = 10001, visitorRequest = 10002, codeRequest = 10003;
+enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014, textOn = 0x0a000015 };
+
+void makeLink (CHvButton& button)
+{
+    for (const int colour : { fill, fillOver, fillOn })
+        button.setColour (colour, juce::Colours::transparentBlack);
+    for (const int colour : { text, textOver, textOn })
+        button.setColour (colour, juce::Colour (0xff2289e7));
+    button.setFont (makeYaHeiFont (17.0f));
+}
+}
+
+//======================================================================================================================
+class LoginPage::PasswordForm final : public AccountForm
+{
+public:
+    PasswordForm (LoginPage& loginPage, const UserRecord* user) : AccountForm ("登 录"_s), page (loginPage)
+    {
+        if (user != nullptr && user->loginType != LoginType::visitor)
+        {
+            name.setText (user->userName.isNotEmpty() ? user->userName : user->phone);
+            autoLogin.setToggleState (user->autoLogin, juce::dontSendNotification);
+        }
+        makeLink (forgotten);
+        forgotten.onClick = [] { showRecoverPasswordDialog(); };
+        options.addAndMakeVisible (autoLogin);
+        options.addAndMakeVisible (forgotten);
+        addField (name);
+        addField (password);
+        addRow (options, 30);
+    }
+
+    void resized() override
+    {
+        AccountForm::resized();
+        auto line = options.getLocalBounds();
+        autoLogin.setBounds (line.removeFromLeft (120));
+        forgotten.setBounds (line.removeFromRight (80));
+    }
+
+    void submit() override
+    {
+        if (! check (name, name.getText().isNotEmpty(), "请输入用户名或手机号"_s) || ! check (password, password.getPassword().isNotEmpty(), "请输入密码"_s))
+            return;
+        page.signIn (*this, passwordRequest, { { "username", name.getText() }, { "password", password.getPassword() } }, LoginType::password, autoLogin.getToggleState());
+    }
+
+    void loginFailed (int code)
+    {
+        if (code == 0)
+            return;                                      // no answer: what was typed is not to blame
+        password.setText ({});
+        (code == 404 ? name : password).focus();
+    }
+
+private:
+    LoginPage& page;
+    FormField name { "用户名/手机号"_s }, password { "密码"_s, true };
+    juce::Component options;
+    CToggleButton autoLogin { "自动登录"_s };
+    CHvButton forgotten { "忘记密码"_s };
+};
+
+class LoginPage::CodeForm final : public AccountForm
+{
+public:
+    CodeForm (LoginPage& loginPage, const UserRecord* user) : AccountForm ("登 录"_s), page (loginPage)
+    {
+        if (user != nullptr)
+            phone.setText (user->phone);
+        phone.getEditor().setInputRestrictions (11, "0123456789");
+        addField (phone);
+        addField (code);
+        addRow (autoLogin, 30);
+    }
+
+    void submit() override
+    {
+        if (checkPhone (phone) && check (code, code.getText().isNotEmpty(), "请输入验证码"_s))
+            page.signIn (*this, codeRequest, { { "phone", phone.getText() }, { "code", code.getText() } }, LoginType::code, autoLogin.getToggleState());
+    }
+
+private:
+    LoginPage& page;
+    FormField phone { "手机号"_s };
+    CodeField code { phone, CodeField::Purpose::login };
+    CToggleButton autoLogin { "自动登录"_s };
+};
+
+//======================================================================================================================
+LoginPage::LoginPage (const LoginRequest& request)
+    : registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
+{
+    const auto& users = CUserMgr::getInstance()->getUsers();
+    const auto* user = request.record != nullptr ? request.record : users.empty() ? nullptr : &users.front();
+    passwordForm = std::make_unique<PasswordForm> (*this, user);
+    codeForm = std::make_unique<CodeForm> (*this, user);
+
+    tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s } });
+    for (auto* button : { &registerButton, &visitorButton, &cancelButton })
+        makeLink (*button);
+    registerButton.onClick = [this]
+    {
+        if (showRegisterDialog (true) == dialogOk && onSucceeded)
+            juce::MessageManager::callAsync (onSucceeded);
+    };
+    visitorButton.onClick = [this] { signInAsVisitor(); };
+    cancelButton.onClick = [this]
+    {
+        flow.cancel();
+        setBusy (false);
+    };
+    if (const auto images = Image_Mgr::getInstance()->getImages (pagePicture); ! images.empty())
+        picture = images.front();
+
+    addAndMakeVisible (tabs);
+    addAndMakeVisible (registerButton);
+    addAndMakeVisible (visitorButton);
+    addChildComponent (cancelButton);
+    addAndMakeVisible (*passwordForm);
+    addChildComponent (*codeForm);
+    setSize (pageWidth, pageHeight);
+
+    if (request.directLogin && user != nullptr && user->loginType == LoginType::visitor)
+        signInAsVisitor();
+}
+
+LoginPage::~LoginPage() = default;
+
+void LoginPage::tabChanged (const TabEvent& tab)
+{
+    if (tab.id.isEmpty())
+        return;
+    passwordForm->setVisible (tab.id == "password");
+    codeForm->setVisible (tab.id == "code");
+}
+
+void LoginPage::setBusy (bool busy)
+{
+    passwordForm->setBusy (busy);
+    codeForm->setBusy (busy);
+    for (auto* component : std::initializer_list<juce::Component*> { &tabs, &registerButton, &visitorButton })
+        component->setEnabled (! busy);
+    cancelButton.setVisible (busy);
+}
+
+void LoginPage::signIn (AccountForm& form, int request, const RequestFields& fields, LoginType type, bool autoLogin)
+{
+    setBusy (true);
+    flow.signIn (request, fields, type, autoLogin, [this, &form] (const LoginFlow::Result& result) { finish (result, form); });
+}
+
+void LoginPage::signInAsVisitor()
+{
+    const auto& users = CUserMgr::getInstance()->getUsers();
+    signIn (*passwordForm, visitorRequest, { { "last_time", users.empty() ? juce::String() : users.front().lastExitTime } }, LoginType::visitor, false);
+}
+
+void LoginPage::enter (const UserRecord& user)
+{
+    setBusy (true);
+    flow.enter (user, [this] (const LoginFlow::Result& result) { finish (result, *passwordForm); });
+}
+
+void LoginPage::finish (const LoginFlow::Result& result, AccountForm& form)
+{
+    setBusy (false);
+    if (result.ok)
+    {
+        if (onSucceeded)
+            juce::MessageManager::callAsync (onSucceeded);                       // who listens deletes this page
+        return;
+    }
+    form.showError (result.message);
+    if (&form == passwordForm.get())
+        passwordForm->loginFailed (result.code);
+}
+
+void LoginPage::resized()
+{
+    auto area = getLocalBounds().withTrimmedLeft (pictureWidth).reduced (30, 0);
+    area.removeFromTop (70);
+    tabs.setBounds (area.removeFromTop (30));
+    area.removeFromTop (24);
+    const auto bottom = area.removeFromBottom (60).removeFromTop (30);
+    registerButton.setBounds (bottom.withWidth (80));
+    visitorButton.setBounds (bottom.withLeft (bottom.getRight() - 80));
+    cancelButton.setBounds (bottom.withSizeKeepingCentre (60, bottom.getHeight()));
+    passwordForm->setBounds (area);
+    codeForm->setBounds (area);
+}
+
+void LoginPage::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    g.drawImage (picture, getLocalBounds().removeFromLeft (pictureWidth).toFloat(), juce::RectanglePlacement::fillDestination);
+    g.setColour (juce::Colour (0xff333333));
+    g.setFont (titleFont);
+    g.drawText ("欢迎使用"_s + juce::String (ProductDisplayName), getLocalBounds().withTrimmedLeft (pictureWidth + 30).removeFromTop (64), juce::Justification::centredLeft);
+}

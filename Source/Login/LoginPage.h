@@ -1,0 +1,38 @@
+// The page on which a user signs in: by password, by a code sent to his phone, or as a visitor.
+#pragma once
+
+#include "Login/AccountForm.h"
+#include "Login/LoginFlow.h"
+#include "shell/framework/MainContent.h"
+#include "widgets/TabBars.h"
+
+class LoginPage final : public juce::Component, private TabBarListener
+{
+public:
+    explicit LoginPage (const LoginRequest& request);
+    ~LoginPage() override;
+
+    std::function<void()> onSucceeded;                   // on a later turn: it may delete the page
+    void enter (const UserRecord& user);                 // whose kept login was accepted
+
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+
+private:
+    class PasswordForm;
+    class CodeForm;
+
+    void tabChanged (const TabEvent& tab) override;
+    void signIn (AccountForm& form, int request, const RequestFields& fields, LoginType type, bool autoLogin);
+    void signInAsVisitor();
+    void finish (const LoginFlow::Result& result, AccountForm& form);
+    void setBusy (bool busy);
+
+    LoginFlow flow;
+    CTabBarComponent tabs { this };
+    std::unique_ptr<PasswordForm> passwordForm;
+    std::unique_ptr<CodeForm> codeForm;
+    CHvButton registerButton, visitorButton, cancelButton;
+    juce::Image picture;
+    juce::Font titleFont;
+};

@@ -1,0 +1,71 @@
+#include "Login/Premarket.h"
+
+#include <dvex/lifecycle.h>
+
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int longestWait = 30000, groundColour = (int) 0xa0000002, textColour = (int) 0xa000000a;
+}
+
+CPremarketComponent::CPremarketComponent() : retryButton ("重试"_s), skipButton ("跳过"_s)
+{
+    loading.text = "正在下载盘前数据..."_s;
+    message.setText ("盘前数据下载失败"_s, juce::dontSendNotification);
+    message.setFont (makeYaHeiFont (20.0f));
+    message.setJustificationType (juce::Justification::centred);
+    retryButton.onClick = [this] { reload(); };
+    skipButton.onClick = [this] { finish (true); };
+    addChildComponent (loading);
+    addChildComponent (message);
+    for (auto* button : { &retryButton, &skipButton })
+    {
+        button->setCornerSize (3.0f);
+        button->setFont (makeYaHeiFont (18.0f));
+        addChildComponent (button);
+    }
+}
+
+void CPremarketComponent::reload()
+{
+    setVisible (true);
+    toFront (false);
+    for (auto* component : std::initializer_list<juce::Component*> { &message, &retryButton, &skipButton })
+        component->setVisible (false);
+    loading.startLoading();
+    startTimer (longestWait);
+    dvex::QZdata_initStex (toMessageThread (*this, [number = request.next()] (CPremarketComponent& self, bool done)
+    {
+        if (self.request.isLatest (number))
+            self.finish (done);
+    }), 600);
+}
+
+void CPremarketComponent::finish (bool done)
+{
+    stopTimer();
+    request.next();
+    loading.stopLoading();
+    if (! done)
+    {
+        message.setColour (juce::Label::textColourId, findColour (textColour));
+        for (auto* component : std::initializer_list<juce::Component*> { &message, &retryButton, &skipButton })
+            component->setVisible (true);
+        return;
+    }
+    setVisible (false);
+    if (onFinished)
+        onFinished();
+}
+
+void CPremarketComponent::resized()
+{
+    const auto centre = getLocalBounds().getCentre();
+    loading.setBounds (juce::Rectangle<int> (400, 80).withCentre (centre));
+    message.setBounds (juce::Rectangle<int> (400, 30).withCentre (centre.translated (0, -40)));
+    retryButton.setBounds (juce::Rectangle<int> (100, 34).withCentre (centre.translated (-60, 10)));
+    skipButton.setBounds (juce::Rectangle<int> (100, 34).withCentre (centre.translated (60, 10)));
+}
+
+void CPremarketComponent::paint (juce::Graphics& g) { g.fillAll (findColour (groundColour)); }

@@ -1,0 +1,27 @@
+// Covers the main content while the day's securities and company figures are brought up to date.
+#pragma once
+
+#include "QZ_Common/MessageThread.h"
+#include "widgets/Buttons.h"
+#include "widgets/Placeholders.h"
+
+class CPremarketComponent final : public juce::Component, private juce::Timer
+{
+public:
+    CPremarketComponent();
+
+    void reload();                                       // an answer to an earlier start is dropped
+    std::function<void()> onFinished;                    // also when the user skips it
+
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+
+private:
+    void timerCallback() override { finish (false); }    // no answer
+    void finish (bool done);
+
+    Loading_Component loading;
+    CHvButton retryButton, skipButton;
+    juce::Label message;
+    RequestNumber request;
+};
