@@ -9,7 +9,7 @@ JUCE_IMPLEMENT_SINGLETON (Image_Mgr)
 
 namespace
 {
-constexpr int stateCount = 3;                            // normal, over, down
+constexpr int stateCount = 3; // normal, over, down
 
 struct RegisteredPicture
 {
@@ -17,8 +17,7 @@ struct RegisteredPicture
     const char* files[stateCount];
 };
 
-constexpr RegisteredPicture registeredPictures[]
-{
+constexpr RegisteredPicture registeredPictures[]{
     { 4, { "login_close", "login_close_hover" } },
     { 9, { "main_logo_system_menu" } },
     { 10, { "backpage_normal", "backpage" } },
@@ -39,7 +38,7 @@ constexpr RegisteredPicture registeredPictures[]
     { 43, { "import_button" } },
     { 44, { "import_back" } },
     { 47, { "setting_icon" } },
-    { 48, { "radio_off", "radio_on" } },                 // by value, not by mouse: also 49, 60 and 119 to 123
+    { 48, { "radio_off", "radio_on" } }, // by value, not by mouse: also 49, 60 and 119 to 123
     { 49, { "check_off", "check_hover", "check_on" } },
     { 50, { "sort_backwards" } },
     { 51, { "sort_forwards" } },
@@ -117,7 +116,10 @@ juce::Image decode (const juce::File& file)
 }
 }
 
-Image_Mgr::~Image_Mgr() { clearSingletonInstance(); }
+Image_Mgr::~Image_Mgr()
+{
+    clearSingletonInstance();
+}
 
 void Image_Mgr::reload()
 {
@@ -127,7 +129,8 @@ void Image_Mgr::reload()
 
 std::vector<juce::Image> Image_Mgr::getImages (int id) const
 {
-    const auto* found = std::find_if (std::begin (registeredPictures), std::end (registeredPictures), [id] (auto& entry) { return entry.id == id; });
+    const auto* found = std::find_if (std::begin (registeredPictures), std::end (registeredPictures),
+                                      [id] (auto& entry) { return entry.id == id; });
     if (found == std::end (registeredPictures))
         return {};
 
@@ -168,7 +171,8 @@ juce::Image Image_Mgr::getEmbedded (int number) const
 
     const int skin = (int) CLookAndFeelMgr::getInstance()->getStyle();
     const auto* end = embeddedPictures + embeddedPictureCount;
-    const auto* found = std::find_if (embeddedPictures, end, [=] (auto& picture) { return picture.skin == skin && picture.number == number; });
+    const auto* found =
+        std::find_if (embeddedPictures, end, [=] (auto& picture) { return picture.skin == skin && picture.number == number; });
     const auto image = found != end ? juce::ImageFileFormat::loadFrom (found->bytes, found->size) : juce::Image();
     if (! image.isValid())
         reportMissing ("embedded " + juce::String (number));
@@ -182,12 +186,12 @@ void Image_Mgr::reportMissing (const juce::String& picture) const
         return;
     getLogger().error ("Missing picture: {}", picture.toStdString());
     DBG ("Missing picture: " << picture);
-    jassertfalse;                                        // draw it with tools/pictures
+    jassertfalse; // draw it with tools/pictures
 }
 
 juce::Image loadImageFile (const juce::String& name)
 {
-    const auto* images = Image_Mgr::getInstance();       // null once the program ends
+    const auto* images = Image_Mgr::getInstance(); // null once the program ends
     return images != nullptr ? images->getFile (name) : juce::Image();
 }
 

@@ -8,9 +8,9 @@
 
 namespace
 {
-struct Cleanup : testing::Environment                    // the singletons can't be made again: they go after the last test
+struct Cleanup : testing::Environment // the singletons can't be made again: they go after the last test
 {
-    void TearDown() override
+    void TearDown () override
     {
         Image_Mgr::deleteInstance();
         CLookAndFeelMgr::deleteInstance();
@@ -20,14 +20,14 @@ const auto* const cleanup = testing::AddGlobalTestEnvironment (new Cleanup);
 
 struct Pictures : testing::Test
 {
-    static void SetUpTestSuite()
+    static void SetUpTestSuite ()
     {
         const auto here = juce::File::getCurrentWorkingDirectory();
         ASSERT_TRUE (juce::File (DATA_FOLDER "/res").copyDirectoryTo (here.getChildFile ("res")));
     }
 
-    void SetUp() override { useSkin (Skin::black); }
-    void TearDown() override { useSkin (Skin::black); }
+    void SetUp () override { useSkin (Skin::black); }
+    void TearDown () override { useSkin (Skin::black); }
 
     static void useSkin (Skin skin)
     {
@@ -60,7 +60,8 @@ TEST_F (Pictures, AreThereInBothSkinsInTheirSizes)
     const juce::File res (DATA_FOLDER "/res");
     for (const auto& listed : namedPictures)
         for (const auto* folder : { ".", "white" })
-            check (juce::ImageFileFormat::loadFrom (res.getChildFile (folder).getChildFile (juce::String (listed.file) + ".png")), listed);
+            check (juce::ImageFileFormat::loadFrom (res.getChildFile (folder).getChildFile (juce::String (listed.file) + ".png")),
+                   listed);
 
     for (const auto skin : { Skin::black, Skin::white })
     {
@@ -73,15 +74,18 @@ TEST_F (Pictures, AreThereInBothSkinsInTheirSizes)
 
 TEST_F (Pictures, AreGivenOutByIdWithTheirStates)
 {
-    const std::set<int> unused { 5, 6, 7, 8, 11, 12, 13, 14, 15, 16, 45, 46, 52, 68, 74, 77, 81, 82, 88, 114, 115, 116, 117, 118 };
+    const std::set<int> unused{ 5, 6, 7, 8, 11, 12, 13, 14, 15, 16, 45, 46, 52, 68, 74, 77, 81, 82, 88, 114, 115, 116, 117, 118 };
     for (int id = 0; id <= 130; ++id)
     {
         const bool known = id == 4 || id == 9 || id == 10 || (id >= 17 && id <= 25) || (id >= 38 && id <= 124);
         EXPECT_EQ (get (id).size(), known && ! unused.contains (id) ? 3u : 0u) << id;
     }
 
-    const struct { int id; const char* states[3]; } cases[]
+    const struct
     {
+        int id;
+        const char* states[3];
+    } cases[]{
         { 9, { "main_logo_system_menu", "main_logo_system_menu", "main_logo_system_menu" } },
         { 19, { "system_menu_maximize_reduce_normal", "system_menu_maximize_reduce", "system_menu_maximize_reduce" } },
         { 49, { "check_off", "check_hover", "check_on" } },
@@ -91,7 +95,8 @@ TEST_F (Pictures, AreGivenOutByIdWithTheirStates)
     };
     for (const auto& expected : cases)
         for (size_t state = 0; state < 3; ++state)
-            EXPECT_EQ (get (expected.id)[state], loadImageFile (expected.states[state])) << expected.id;      // decoded once: the same pixels
+            EXPECT_EQ (get (expected.id)[state], loadImageFile (expected.states[state]))
+                << expected.id; // decoded once: the same pixels
 }
 
 TEST_F (Pictures, FollowTheSkin)

@@ -22,7 +22,11 @@ juce::PathStrokeType rounded (float width)
 }
 
 Canvas::Canvas (const PictureSize& size, PictureSkin pictureSkin)
-    : state (size.state), skin (pictureSkin), words (juce::String::fromUTF8 (size.text)), image (juce::Image::ARGB, size.width, size.height, true, juce::SoftwareImageType()), g (image)
+    : state (size.state)
+    , skin (pictureSkin)
+    , words (juce::String::fromUTF8 (size.text))
+    , image (juce::Image::ARGB, size.width, size.height, true, juce::SoftwareImageType())
+    , g (image)
 {
 }
 
@@ -35,12 +39,12 @@ juce::Colour Canvas::ink() const
 {
     switch (state)
     {
-        case PictureState::dim:    return quiet();
-        case PictureState::over:
-        case PictureState::on:     return accent();
-        case PictureState::down:   return accent().darker (0.25f);
-        case PictureState::paper:  return juce::Colour (0xff808080);
-        case PictureState::normal: break;
+    case PictureState::dim: return quiet();
+    case PictureState::over:
+    case PictureState::on: return accent();
+    case PictureState::down: return accent().darker (0.25f);
+    case PictureState::paper: return juce::Colour (0xff808080);
+    case PictureState::normal: break;
     }
     return choose (0xffa0a7b9, 0xff808080);
 }
@@ -53,7 +57,7 @@ void Canvas::line (const juce::String& shape, juce::Colour colour, float width)
 
 void Canvas::dashes (const juce::String& shape, juce::Colour colour, float dash, float gap, float width)
 {
-    const float lengths[] { dash, gap };
+    const float lengths[]{ dash, gap };
     juce::Path dashed;
     juce::PathStrokeType (width).createDashedStroke (dashed, juce::Drawable::parseSVGPath (shape), lengths, 2);
     g.setColour (colour);

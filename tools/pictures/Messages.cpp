@@ -3,7 +3,7 @@
 
 namespace
 {
-const juce::Colour good { 0xff01c060 }, bad { 0xffff2d4b }, warning { 0xffff9000 };
+const juce::Colour good{ 0xff01c060 }, bad{ 0xffff2d4b }, warning{ 0xffff9000 };
 
 const char* const tick = "M-5 0.5 L-1.5 4 L5 -3.5";
 const char* const crossed = "M-4 -4 L4 4 M4 -4 L-4 4";
@@ -14,7 +14,8 @@ void disc (Canvas& c, juce::Colour colour, const char* sign)
 {
     const auto middle = c.bounds().getCentre();
     c.disc (middle.x, middle.y, middle.x - 1, colour);
-    c.transformed (juce::AffineTransform::scale (middle.x / 13).translated (middle.x, middle.y), [&] { c.line (sign, juce::Colours::white, 2); });
+    c.transformed (juce::AffineTransform::scale (middle.x / 13).translated (middle.x, middle.y),
+                   [&] { c.line (sign, juce::Colours::white, 2); });
 }
 
 void large (Canvas& c, juce::Colour colour, const char* sign)
@@ -26,7 +27,7 @@ void large (Canvas& c, juce::Colour colour, const char* sign)
 
 void loading (Canvas& c)
 {
-    constexpr int pieces = 60;                           // an open ring that fades towards its tail
+    constexpr int pieces = 60; // an open ring that fades towards its tail
     for (int piece = 0; piece < pieces; ++piece)
     {
         const float angle = juce::MathConstants<float>::twoPi * 0.82f * (float) piece / pieces;
@@ -39,7 +40,10 @@ void loading (Canvas& c)
     c.disc (20 + 16 * std::sin (end), 20 - 16 * std::cos (end), 1.5f, c.accent());
 }
 
-struct Sheet { juce::Colour body, edge, detail; };
+struct Sheet
+{
+    juce::Colour body, edge, detail;
+};
 
 Sheet sheetColours (const Canvas& c)
 {
@@ -53,7 +57,8 @@ void sheet (Canvas& c, bool filled)
 {
     const auto colours = sheetColours (c);
     c.fill ("M0.75 3 Q0.75 0.75 3 0.75 H34 L47.25 14 V57 Q47.25 59.25 45 59.25 H3 Q0.75 59.25 0.75 57 Z", colours.body);
-    c.line ("M0.75 3 Q0.75 0.75 3 0.75 H34 L47.25 14 V57 Q47.25 59.25 45 59.25 H3 Q0.75 59.25 0.75 57 Z M34 0.75 V14 H47.25", colours.edge);
+    c.line ("M0.75 3 Q0.75 0.75 3 0.75 H34 L47.25 14 V57 Q47.25 59.25 45 59.25 H3 Q0.75 59.25 0.75 57 Z M34 0.75 V14 H47.25",
+            colours.edge);
     if (filled)
         c.line ("M10 24.5 H38 M10 33.5 H38 M10 42.5 H27", colours.detail, 3);
 }
@@ -65,8 +70,10 @@ void placed (Canvas& c, float x, float y, const std::function<void()>& draw)
 
 void addStock (Canvas& c)
 {
-    c.dashes ("M4.75 0.75 H155.25 Q159.25 0.75 159.25 4.75 V115.25 Q159.25 119.25 155.25 119.25 H4.75 Q0.75 119.25 0.75 115.25 V4.75 "
-              "Q0.75 0.75 4.75 0.75 Z", c.state == PictureState::over ? c.accent() : c.quiet(), 5, 5);
+    c.dashes (
+        "M4.75 0.75 H155.25 Q159.25 0.75 159.25 4.75 V115.25 Q159.25 119.25 155.25 119.25 H4.75 Q0.75 119.25 0.75 115.25 V4.75 "
+        "Q0.75 0.75 4.75 0.75 Z",
+        c.state == PictureState::over ? c.accent() : c.quiet(), 5, 5);
     c.line ("M80 30 V62 M64 46 H96", c.ink(), 3);
     c.text (c.words, { 0, 74, 160, 28 }, 20, c.state == PictureState::over ? c.accent() : c.choose (0xffc8cedb, 0xff505050));
 }
@@ -78,42 +85,47 @@ Drawings messageDrawings()
         { "success disc", [] (Canvas& c) { disc (c, good, tick); } },
         { "failure disc", [] (Canvas& c) { disc (c, bad, crossed); } },
         { "warning disc", [] (Canvas& c) { disc (c, warning, exclaimed); } },
-        { "warning triangle", [] (Canvas& c)
-        {
-            c.fill ("M18 3 L33 27 H3 Z", warning);
-            c.line ("M18 3 L33 27 H3 Z", warning, 4);
-            c.line ("M18 11 V18.5 M18 23.4 V23.5", juce::Colours::white, 2.5f);
-        } },
+        { "warning triangle",
+          [] (Canvas& c)
+          {
+              c.fill ("M18 3 L33 27 H3 Z", warning);
+              c.line ("M18 3 L33 27 H3 Z", warning, 4);
+              c.line ("M18 11 V18.5 M18 23.4 V23.5", juce::Colours::white, 2.5f);
+          } },
         { "large success", [] (Canvas& c) { large (c, good, tick); } },
         { "large failure", [] (Canvas& c) { large (c, bad, crossed); } },
         { "large warning", [] (Canvas& c) { large (c, warning, exclaimed); } },
         { "loading", loading },
-        { "empty sheet", [] (Canvas& c)
-        {
-            c.fill ("M20 80 A40 5 0 0 0 100 80 A40 5 0 0 0 20 80 Z", sheetColours (c).detail.withAlpha (0.5f));
-            placed (c, 36, 18, [&] { sheet (c, true); });
-        } },
-        { "searched sheet", [] (Canvas& c)
-        {
-            c.fill ("M20 80 A40 5 0 0 0 100 80 A40 5 0 0 0 20 80 Z", sheetColours (c).detail.withAlpha (0.5f));
-            placed (c, 32, 18, [&] { sheet (c, true); });
-            c.disc (78, 54, 14, sheetColours (c).body);
-            c.ring (78, 54, 13, c.accent(), 2.5f);
-            c.line ("M87.5 63.5 L97 73", c.accent(), 4);
-        } },
-        { "no formulas", [] (Canvas& c)
-        {
-            c.fill ("M35 106 A45 6 0 0 0 125 106 A45 6 0 0 0 35 106 Z", sheetColours (c).detail.withAlpha (0.5f));
-            c.transformed (juce::AffineTransform::scale (1.4f).translated (46, 20), [&] { sheet (c, false); });
-            c.line ("M60 80 L71 66 L80 73 L99 53", juce::Colour (0xffb4bccb), 3);
-        } },
-        { "upload", [] (Canvas& c)
-        {
-            placed (c, 36, 10, [&] { sheet (c, false); });
-            c.disc (60, 66, 17, juce::Colours::white);
-            c.disc (60, 66, 15, c.accent());
-            c.line ("M60 73 V59.5 M54.5 65 L60 59.5 L65.5 65", juce::Colours::white, 2.5f);
-        } },
+        { "empty sheet",
+          [] (Canvas& c)
+          {
+              c.fill ("M20 80 A40 5 0 0 0 100 80 A40 5 0 0 0 20 80 Z", sheetColours (c).detail.withAlpha (0.5f));
+              placed (c, 36, 18, [&] { sheet (c, true); });
+          } },
+        { "searched sheet",
+          [] (Canvas& c)
+          {
+              c.fill ("M20 80 A40 5 0 0 0 100 80 A40 5 0 0 0 20 80 Z", sheetColours (c).detail.withAlpha (0.5f));
+              placed (c, 32, 18, [&] { sheet (c, true); });
+              c.disc (78, 54, 14, sheetColours (c).body);
+              c.ring (78, 54, 13, c.accent(), 2.5f);
+              c.line ("M87.5 63.5 L97 73", c.accent(), 4);
+          } },
+        { "no formulas",
+          [] (Canvas& c)
+          {
+              c.fill ("M35 106 A45 6 0 0 0 125 106 A45 6 0 0 0 35 106 Z", sheetColours (c).detail.withAlpha (0.5f));
+              c.transformed (juce::AffineTransform::scale (1.4f).translated (46, 20), [&] { sheet (c, false); });
+              c.line ("M60 80 L71 66 L80 73 L99 53", juce::Colour (0xffb4bccb), 3);
+          } },
+        { "upload",
+          [] (Canvas& c)
+          {
+              placed (c, 36, 10, [&] { sheet (c, false); });
+              c.disc (60, 66, 17, juce::Colours::white);
+              c.disc (60, 66, 15, c.accent());
+              c.line ("M60 73 V59.5 M54.5 65 L60 59.5 L65.5 65", juce::Colours::white, 2.5f);
+          } },
         { "add stock", addStock },
     };
 }

@@ -3,7 +3,7 @@
 
 namespace
 {
-const juce::Colour lamp { 0xffffb04a };                  // the places of the house that are lit
+const juce::Colour lamp{ 0xffffb04a }; // the places of the house that are lit
 
 // A coin and an arrow on white, since they stand on a red or a green field.
 void gain (Canvas& c, juce::Colour colour, bool up)
@@ -11,11 +11,14 @@ void gain (Canvas& c, juce::Colour colour, bool up)
     c.disc (20, 20, 19, juce::Colours::white);
     for (const float y : { 25.0f, 21.0f, 17.0f })
     {
-        c.fill ("M7 " + number (y) + "A6.5 2.75 0 0 1 20 " + number (y) + "V" + number (y + 3) + "A6.5 2.75 0 0 1 7 " + number (y + 3) + "Z",
+        c.fill ("M7 " + number (y) + "A6.5 2.75 0 0 1 20 " + number (y) + "V" + number (y + 3) + "A6.5 2.75 0 0 1 7 "
+                    + number (y + 3) + "Z",
                 juce::Colour (0xffe89c18));
-        c.fill ("M7 " + number (y) + "A6.5 2.75 0 1 1 20 " + number (y) + "A6.5 2.75 0 1 1 7 " + number (y) + "Z", juce::Colour (0xffffc83c));
+        c.fill ("M7 " + number (y) + "A6.5 2.75 0 1 1 20 " + number (y) + "A6.5 2.75 0 1 1 7 " + number (y) + "Z",
+                juce::Colour (0xffffc83c));
     }
-    c.line (up ? "M27.5 29 V12.5 M22.75 17 L27.5 12.25 L32.25 17" : "M27.5 11.5 V28 M22.75 23.5 L27.5 28.25 L32.25 23.5", colour, 3);
+    c.line (up ? "M27.5 29 V12.5 M22.75 17 L27.5 12.25 L32.25 17" : "M27.5 11.5 V28 M22.75 23.5 L27.5 28.25 L32.25 23.5", colour,
+            3);
 }
 
 void night (Canvas& c)
@@ -37,17 +40,22 @@ void house (Canvas& c)
             c.frame ({ x, y, 50, 41 }, 3, juce::Colour (0x809cc4f0), 1);
 }
 
-struct Step { float end; juce::uint32 colour; };         // up to this score of -100 ... 100
+struct Step
+{
+    float end;
+    juce::uint32 colour;
+}; // up to this score of -100 ... 100
 
 void gauge (Canvas& c, std::initializer_list<Step> steps)
 {
     constexpr float centre = 87, radius = 84, width = 6, gap = 0.012f;
-    const auto angleOf = [] (float score) { return juce::MathConstants<float>::pi * (score / 200); };       // 0 is the top
+    const auto angleOf = [] (float score) { return juce::MathConstants<float>::pi * (score / 200); }; // 0 is the top
     float start = -100;
     for (const auto& step : steps)
     {
         juce::Path arc;
-        arc.addCentredArc (centre, centre, radius, radius, 0, angleOf (start) + (start > -100 ? gap : 0), angleOf (step.end) - (step.end < 100 ? gap : 0), true);
+        arc.addCentredArc (centre, centre, radius, radius, 0, angleOf (start) + (start > -100 ? gap : 0),
+                           angleOf (step.end) - (step.end < 100 ? gap : 0), true);
         c.graphics().setColour (juce::Colour (step.colour));
         c.graphics().strokePath (arc, juce::PathStrokeType (width));
         start = step.end;
@@ -64,17 +72,27 @@ Drawings positionDrawings()
         { "loss", [] (Canvas& c) { gain (c, juce::Colour (0xff00a850), false); } },
         { "night", night },
         { "position house", house },
-        { "position place", [] (Canvas& c)
-        {
-            c.plate (c.bounds(), 3, juce::ColourGradient::vertical (lamp.brighter (0.25f), 0.0f, lamp.darker (0.15f), 41.0f));
-        } },
-        { "position text", [] (Canvas& c)
-        {
-            c.text (c.words, c.bounds(), 62, c.state == PictureState::on ? lamp : juce::Colours::white);
-        } },
-        { "gauge emotion", [] (Canvas& c) { gauge (c, { { -80, veryLow }, { -50, low }, { 50, middle }, { 80, high }, { 100, veryHigh } }); } },
-        { "gauge trend", [] (Canvas& c) { gauge (c, { { -33.3f, veryLow }, { 33.3f, middle }, { 100, veryHigh } }); } },
-        { "gauge performance", [] (Canvas& c) { gauge (c, { { -80, veryLow }, { 80, middle }, { 100, veryHigh } }); } },
-        { "gauge fundamentals", [] (Canvas& c) { gauge (c, { { -80, veryLow }, { -40, low }, { 40, middle }, { 80, high }, { 100, veryHigh } }); } },
+        { "position place",
+          [] (Canvas& c) {
+              c.plate (c.bounds(), 3, juce::ColourGradient::vertical (lamp.brighter (0.25f), 0.0f, lamp.darker (0.15f), 41.0f));
+          } },
+        { "position text",
+          [] (Canvas& c) { c.text (c.words, c.bounds(), 62, c.state == PictureState::on ? lamp : juce::Colours::white); } },
+        { "gauge emotion",
+          [] (Canvas& c) {
+              gauge (c, { { -80, veryLow }, { -50, low }, { 50, middle }, { 80, high }, { 100, veryHigh } });
+          } },
+        { "gauge trend",
+          [] (Canvas& c) {
+              gauge (c, { { -33.3f, veryLow }, { 33.3f, middle }, { 100, veryHigh } });
+          } },
+        { "gauge performance",
+          [] (Canvas& c) {
+              gauge (c, { { -80, veryLow }, { 80, middle }, { 100, veryHigh } });
+          } },
+        { "gauge fundamentals",
+          [] (Canvas& c) {
+              gauge (c, { { -80, veryLow }, { -40, low }, { 40, middle }, { 80, high }, { 100, veryHigh } });
+          } },
     };
 }

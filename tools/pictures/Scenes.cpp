@@ -4,8 +4,8 @@
 namespace
 {
 // A calm market: closes between 0 (low) and 1 (high).
-constexpr float course[] { 0.22f, 0.28f, 0.25f, 0.34f, 0.31f, 0.38f, 0.46f, 0.42f, 0.39f, 0.47f, 0.55f, 0.52f, 0.60f, 0.56f, 0.50f, 0.54f,
-                           0.63f, 0.70f, 0.67f, 0.74f, 0.71f, 0.78f, 0.86f, 0.82f };
+constexpr float course[]{ 0.22f, 0.28f, 0.25f, 0.34f, 0.31f, 0.38f, 0.46f, 0.42f, 0.39f, 0.47f, 0.55f, 0.52f,
+                          0.60f, 0.56f, 0.50f, 0.54f, 0.63f, 0.70f, 0.67f, 0.74f, 0.71f, 0.78f, 0.86f, 0.82f };
 
 juce::String courseLine (juce::Rectangle<float> area)
 {
@@ -23,7 +23,8 @@ void candles (Canvas& c, juce::Rectangle<float> area)
     {
         const float open = std::round (area.getBottom() - area.getHeight() * course[bar - 1]);
         const float close = std::round (area.getBottom() - area.getHeight() * course[bar]);
-        const float x = std::round (area.getX() + step * (float) bar), top = std::min (open, close), height = std::max (2.0f, std::abs (open - close));
+        const float x = std::round (area.getX() + step * (float) bar), top = std::min (open, close),
+                    height = std::max (2.0f, std::abs (open - close));
         const float wick = std::round (area.getHeight() * 0.03f), half = std::floor (step * 0.3f);
         const auto colour = close < open ? juce::Colour (0xffc8384e) : juce::Colour (0xff1f9e5c);
         c.plate ({ x, top - wick, 1, height + 2 * wick }, 0, colour);
@@ -33,11 +34,13 @@ void candles (Canvas& c, juce::Rectangle<float> area)
 
 void calmChart (Canvas& c)
 {
-    c.plate (c.bounds(), 0, juce::ColourGradient::vertical (c.choose (0xff1b3557, 0xffd9e9fb), 0.0f, c.choose (0xff14202f, 0xfff8fbff), 300.0f));
+    c.plate (c.bounds(), 0,
+             juce::ColourGradient::vertical (c.choose (0xff1b3557, 0xffd9e9fb), 0.0f, c.choose (0xff14202f, 0xfff8fbff), 300.0f));
     for (const float y : { 100.0f, 140.0f, 180.0f, 220.0f })
         c.plate ({ 20, y, 160, 1 }, 0, c.accent().withAlpha (0.12f));
     const auto shape = courseLine ({ 20, 80, 160, 150 });
-    c.fill (shape + "L180 240 L20 240 Z", juce::ColourGradient::vertical (c.accent().withAlpha (0.30f), 100.0f, c.accent().withAlpha (0.0f), 240.0f));
+    c.fill (shape + "L180 240 L20 240 Z",
+            juce::ColourGradient::vertical (c.accent().withAlpha (0.30f), 100.0f, c.accent().withAlpha (0.0f), 240.0f));
     c.line (shape, c.accent(), 2);
 }
 
@@ -49,7 +52,8 @@ void studio (Canvas& c)
         c.plate (area, 2, juce::Colour (0xff0c1118));
         c.frame (area, 2, juce::Colour (0xff33445c), 1);
         for (int row = 1; row < 4; ++row)
-            c.plate ({ area.getX() + 1, std::round (area.getY() + area.getHeight() * (float) row / 4), area.getWidth() - 2, 1 }, 0, juce::Colour (0xff182231));
+            c.plate ({ area.getX() + 1, std::round (area.getY() + area.getHeight() * (float) row / 4), area.getWidth() - 2, 1 }, 0,
+                     juce::Colour (0xff182231));
     };
     panel ({ 150, 40, 340, 170 });
     candles (c, { 160, 50, 330, 150 });
@@ -66,7 +70,8 @@ void studio (Canvas& c)
     }
 
     // The desk, with two screens seen from behind and a microphone.
-    c.fill ("M70 270 H570 L610 360 H30 Z", juce::ColourGradient::vertical (juce::Colour (0xff2a3a50), 270.0f, juce::Colour (0xff182231), 360.0f));
+    c.fill ("M70 270 H570 L610 360 H30 Z",
+            juce::ColourGradient::vertical (juce::Colour (0xff2a3a50), 270.0f, juce::Colour (0xff182231), 360.0f));
     c.plate ({ 66, 264, 508, 7 }, 2, juce::Colour (0xff41587a));
     for (const float x : { 150.0f, 380.0f })
     {
@@ -75,12 +80,15 @@ void studio (Canvas& c)
         c.frame ({ x, 186, 110, 62 }, 4, juce::Colour (0xff41587a), 1);
     }
     c.line ("M320 264 V246 L312 232", juce::Colour (0xff8092ad), 2.5f);
-    c.transformed (juce::AffineTransform::rotation (-0.5f, 309, 224), [&] { c.plate ({ 303, 212, 12, 22 }, 6, juce::Colour (0xffa0a7b9)); });
+    c.transformed (juce::AffineTransform::rotation (-0.5f, 309, 224),
+                   [&] {
+                       c.plate ({ 303, 212, 12, 22 }, 6, juce::Colour (0xffa0a7b9));
+                   });
 }
 
 void gift (Canvas& c)
 {
-    const juce::Colour box { 0xffff7a1a }, lid { 0xffff6600 }, ribbon { 0xffffe08a };
+    const juce::Colour box{ 0xffff7a1a }, lid{ 0xffff6600 }, ribbon{ 0xffffe08a };
     c.plate ({ 20, 24, 40, 26 }, 2, box);
     c.plate ({ 16, 17, 48, 10 }, 2, lid);
     c.plate ({ 37, 17, 6, 33 }, 0, ribbon);
@@ -90,7 +98,8 @@ void gift (Canvas& c)
 }
 
 // Everything below stands on white, in both skins.
-const juce::Colour edge { 0xff8fa6c4 }, body { 0xffeef4fb }, blue { 0xff2289e7 }, deep { 0xff1b5e9e }, skinTone { 0xfff5cfae }, hair { 0xff3a4a60 };
+const juce::Colour edge{ 0xff8fa6c4 }, body{ 0xffeef4fb }, blue{ 0xff2289e7 }, deep{ 0xff1b5e9e }, skinTone{ 0xfff5cfae },
+    hair{ 0xff3a4a60 };
 
 void screen (Canvas& c, float x, float y, float width, float height)
 {
@@ -103,26 +112,30 @@ void screen (Canvas& c, float x, float y, float width, float height)
 
 void headset (Canvas& c, float x, float y, float radius, juce::Colour colour, float width)
 {
-    const auto arc = "M" + number (x - radius) + number (y) + "A" + number (radius) + number (radius) + "0 0 1 " + number (x + radius) + number (y);
+    const auto arc = "M" + number (x - radius) + number (y) + "A" + number (radius) + number (radius) + "0 0 1 "
+                     + number (x + radius) + number (y);
     c.line (arc, colour, width);
     for (const float side : { -1.0f, 1.0f })
-        c.plate (juce::Rectangle<float> (radius * 0.42f, radius * 0.85f).withCentre ({ x + side * radius, y + radius * 0.2f }), radius * 0.18f, colour);
+        c.plate (juce::Rectangle<float> (radius * 0.42f, radius * 0.85f).withCentre ({ x + side * radius, y + radius * 0.2f }),
+                 radius * 0.18f, colour);
     c.line ("M" + number (x + radius) + number (y + radius * 0.6f) + "Q" + number (x + radius) + number (y + radius * 1.15f)
-                + number (x + radius * 0.25f) + number (y + radius * 1.15f), colour, width);
+                + number (x + radius * 0.25f) + number (y + radius * 1.15f),
+            colour, width);
 }
 
-void person (Canvas& c, float x, float y, float scale, bool withHeadset)     // the chin at (x, y)
+void person (Canvas& c, float x, float y, float scale, bool withHeadset) // the chin at (x, y)
 {
-    c.transformed (juce::AffineTransform::scale (scale).translated (x, y), [&]
-    {
-        c.fill ("M-22 34 V22 Q-22 8 -8 6 H8 Q22 8 22 22 V34 Z", blue);
-        c.fill ("M-6 5 L0 14 L6 5 Z", juce::Colours::white);
-        c.plate ({ -4, -4, 8, 11 }, 3, skinTone.darker (0.06f));
-        c.disc (0, -11, 11, skinTone);
-        c.fill ("M-11.5 -10 A11.5 11.5 0 0 1 11.5 -10 Q7 -14 3 -17 Q-4 -12 -11.5 -10 Z", hair);
-        if (withHeadset)
-            headset (c, 0, -11, 12.5f, deep, 2);
-    });
+    c.transformed (juce::AffineTransform::scale (scale).translated (x, y),
+                   [&]
+                   {
+                       c.fill ("M-22 34 V22 Q-22 8 -8 6 H8 Q22 8 22 22 V34 Z", blue);
+                       c.fill ("M-6 5 L0 14 L6 5 Z", juce::Colours::white);
+                       c.plate ({ -4, -4, 8, 11 }, 3, skinTone.darker (0.06f));
+                       c.disc (0, -11, 11, skinTone);
+                       c.fill ("M-11.5 -10 A11.5 11.5 0 0 1 11.5 -10 Q7 -14 3 -17 Q-4 -12 -11.5 -10 Z", hair);
+                       if (withHeadset)
+                           headset (c, 0, -11, 12.5f, deep, 2);
+                   });
 }
 
 void twoScreens (Canvas& c, bool joined)
@@ -164,11 +177,12 @@ void playingScreen (Canvas& c)
     screen (c, 132, 2, 100, 58);
     c.disc (182, 31, 16, blue);
     c.fill ("M177 22.5 L191 31 L177 39.5 Z", juce::Colours::white);
-    for (const float side : { -1.0f, 1.0f })             // waves to both sides: it is on the air
+    for (const float side : { -1.0f, 1.0f }) // waves to both sides: it is on the air
         for (int wave = 0; wave < 3; ++wave)
         {
             const float x = 182 + side * (66 + 14 * (float) wave), height = 8 + 5 * (float) wave;
-            c.line ("M" + number (x) + number (31 - height) + "Q" + number (x + side * height * 0.6f) + number (31) + number (x) + number (31 + height),
+            c.line ("M" + number (x) + number (31 - height) + "Q" + number (x + side * height * 0.6f) + number (31) + number (x)
+                        + number (31 + height),
                     blue.withAlpha (0.8f - 0.25f * (float) wave), 2.5f);
         }
 }
@@ -183,11 +197,12 @@ Drawings sceneDrawings()
         { "joined screens", [] (Canvas& c) { twoScreens (c, true); } },
         { "parted screens", [] (Canvas& c) { twoScreens (c, false); } },
         { "adviser", adviser },
-        { "large headset", [] (Canvas& c)
-        {
-            c.disc (20, 20, 19, blue);
-            headset (c, 20, 19, 9, juce::Colours::white, 2.25f);
-        } },
+        { "large headset",
+          [] (Canvas& c)
+          {
+              c.disc (20, 20, 19, blue);
+              headset (c, 20, 19, 9, juce::Colours::white, 2.25f);
+          } },
         { "playing screen", playingScreen },
     };
 }

@@ -3,9 +3,12 @@
 
 namespace
 {
-const juce::Colour alarm { 0xffe03040 };                 // the close button under the mouse; the dot of something new
+const juce::Colour alarm{ 0xffe03040 }; // the close button under the mouse; the dot of something new
 
-void cross (Canvas& c) { c.line ("M10.5 10.5 L19.5 19.5 M19.5 10.5 L10.5 19.5"); }
+void cross (Canvas& c)
+{
+    c.line ("M10.5 10.5 L19.5 19.5 M19.5 10.5 L10.5 19.5");
+}
 
 void closeWindow (Canvas& c)
 {
@@ -50,15 +53,18 @@ void fold (Canvas& c, const char* chevron)
 // Candles of a chart stand at a mountain lake and are mirrored in it, the last one alight: a tarn and a wick.
 void mark (Canvas& c)
 {
-    const juce::Colour light { 0xffffb84d };
-    c.plate (c.bounds().reduced (2), 14, juce::ColourGradient::vertical (juce::Colour (0xff2289e7), 2.0f, juce::Colour (0xff0d3f78), 62.0f));
+    const juce::Colour light{ 0xffffb84d };
+    c.plate (c.bounds().reduced (2), 14,
+             juce::ColourGradient::vertical (juce::Colour (0xff2289e7), 2.0f, juce::Colour (0xff0d3f78), 62.0f));
     const auto candle = [&c] (float x, float wick, float top, juce::Colour colour)
     {
         constexpr float water = 41;
         c.plate ({ x + 4, wick, 2, top - wick + 2 }, 1, colour);
         c.plate ({ x, top, 10, water - top }, 1, colour);
         const float depth = std::round ((water - top) * 0.45f);
-        c.plate ({ x, water + 4, 10, depth }, 2, juce::ColourGradient::vertical (colour.withAlpha (0.55f), water + 4, colour.withAlpha (0.12f), water + 4 + depth));
+        c.plate (
+            { x, water + 4, 10, depth }, 2,
+            juce::ColourGradient::vertical (colour.withAlpha (0.55f), water + 4, colour.withAlpha (0.12f), water + 4 + depth));
     };
     candle (13, 24, 30, juce::Colours::white);
     candle (27, 17, 23, juce::Colours::white);
@@ -67,8 +73,9 @@ void mark (Canvas& c)
 
 void logo (Canvas& c)
 {
-    const juce::Colour light { 0xffffb84d };
-    c.plate ({ 6, 4, 22, 22 }, 5, juce::ColourGradient::vertical (juce::Colour (0xff2289e7), 4.0f, juce::Colour (0xff0d4f98), 26.0f));
+    const juce::Colour light{ 0xffffb84d };
+    c.plate ({ 6, 4, 22, 22 }, 5,
+             juce::ColourGradient::vertical (juce::Colour (0xff2289e7), 4.0f, juce::Colour (0xff0d4f98), 26.0f));
     const auto candle = [&c] (float x, float top, float depth, juce::Colour colour)
     {
         c.plate ({ x + 1, top - 2, 1, 2 }, 0, colour);
@@ -100,17 +107,22 @@ Drawings windowDrawings()
         { "cross", cross },
         { "close", closeWindow },
         { "minimise", [] (Canvas& c) { c.line ("M10 15.25 H20"); } },
-        { "maximise", [] (Canvas& c) { c.frame ({ 10, 10, 10, 10 }, 1, c.ink()); } },
-        { "restore", [] (Canvas& c)
-        {
-            c.frame ({ 9, 12, 9, 9 }, 1, c.ink());
-            c.line ("M12.25 9.75 H19.5 Q20.25 9.75 20.25 10.5 V17.75");
-        } },
-        { "shirt", [] (Canvas& c)
-        {
-            c.line ("M12.25 9.25 L8.25 11.75 L10 15.25 L11.75 14.5 V20.75 H18.25 V14.5 L20 15.25 L21.75 11.75 L17.75 9.25 "
-                    "Q15 12.5 12.25 9.25 Z");
-        } },
+        { "maximise",
+          [] (Canvas& c) {
+              c.frame ({ 10, 10, 10, 10 }, 1, c.ink());
+          } },
+        { "restore",
+          [] (Canvas& c)
+          {
+              c.frame ({ 9, 12, 9, 9 }, 1, c.ink());
+              c.line ("M12.25 9.75 H19.5 Q20.25 9.75 20.25 10.5 V17.75");
+          } },
+        { "shirt",
+          [] (Canvas& c)
+          {
+              c.line ("M12.25 9.25 L8.25 11.75 L10 15.25 L11.75 14.5 V20.75 H18.25 V14.5 L20 15.25 L21.75 11.75 L17.75 9.25 "
+                      "Q15 12.5 12.25 9.25 Z");
+          } },
         { "headset", headset },
         { "headset new", [] (Canvas& c) { marked (c, headset); } },
         { "envelope", envelope },
@@ -119,23 +131,20 @@ Drawings windowDrawings()
         { "pin standing", pinStanding },
         { "pin lying", [] (Canvas& c) { c.turned (90, [&] { pinStanding (c); }); } },
         { "menu text", [] (Canvas& c)
-        {
-            c.text (c.words, c.bounds(), 17, c.state == PictureState::over ? c.accent() : c.choose (0xfff0f0f0, 0xff333333));
-        } },
+          { c.text (c.words, c.bounds(), 17, c.state == PictureState::over ? c.accent() : c.choose (0xfff0f0f0, 0xff333333)); } },
         { "portrait", portrait },
-        { "house", [] (Canvas& c)
-        {
-            c.line ("M2.25 9 L9 2.75 L15.75 9 M4.25 8 V15.25 H13.75 V8 M7.25 15 V11.25 H10.75 V15");
-        } },
+        { "house", [] (Canvas& c) { c.line ("M2.25 9 L9 2.75 L15.75 9 M4.25 8 V15.25 H13.75 V8 M7.25 15 V11.25 H10.75 V15"); } },
         { "small cross", [] (Canvas& c) { c.line ("M2.5 2.5 L9.5 9.5 M9.5 2.5 L2.5 9.5"); } },
         { "more left", [] (Canvas& c) { c.line ("M9.25 5.5 L4.75 10 L9.25 14.5 M15.25 5.5 L10.75 10 L15.25 14.5"); } },
         { "more right", [] (Canvas& c) { c.line ("M10.75 5.5 L15.25 10 L10.75 14.5 M4.75 5.5 L9.25 10 L4.75 14.5"); } },
         { "fold left", [] (Canvas& c) { fold (c, "M6.5 36 L3.5 40 L6.5 44"); } },
         { "fold right", [] (Canvas& c) { fold (c, "M3.5 36 L6.5 40 L3.5 44"); } },
-        { "title bar", [] (Canvas& c)
-        {
-            c.plate (c.bounds(), 0, juce::ColourGradient::horizontal (juce::Colour (0xff14345c), 0.0f, juce::Colour (0xff1d1f2b), 920.0f));
-        } },
+        { "title bar",
+          [] (Canvas& c)
+          {
+              c.plate (c.bounds(), 0,
+                       juce::ColourGradient::horizontal (juce::Colour (0xff14345c), 0.0f, juce::Colour (0xff1d1f2b), 920.0f));
+          } },
         { "mark", mark },
         { "logo", logo },
     };

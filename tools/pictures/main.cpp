@@ -9,7 +9,8 @@ juce::Image draw (const PictureSize& size, PictureSkin skin)
     static const auto drawings = []
     {
         Drawings all;
-        for (auto* group : { windowDrawings, controlDrawings, messageDrawings, sceneDrawings, positionDrawings, chartDrawings, toolDrawings })
+        for (auto* group :
+             { windowDrawings, controlDrawings, messageDrawings, sceneDrawings, positionDrawings, chartDrawings, toolDrawings })
             all.merge (group());
         return all;
     }();
@@ -69,7 +70,7 @@ bool drawSheet (const juce::File& file, int scale, const juce::String& filter)
             return;
         const auto image = draw (size, skin);
         const int w = image.getWidth() * scale, h = image.getHeight() * scale;
-        for (int cut = 0; cut < w; cut += width - 2 * gap)                       // strips go over several lines
+        for (int cut = 0; cut < w; cut += width - 2 * gap) // strips go over several lines
         {
             const int part = std::min (w - cut, width - 2 * gap);
             if (x + part + gap > width)

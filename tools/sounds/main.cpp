@@ -4,11 +4,14 @@
 namespace
 {
 constexpr int sampleRate = 44100;
-constexpr double length = 0.5;                           // seconds
-constexpr double peak = 0.251;                           // -12 dB
+constexpr double length = 0.5; // seconds
+constexpr double peak = 0.251; // -12 dB
 
-struct Tone { double frequency, start; };
-constexpr Tone tones[] { { 880, 0.0 }, { 1175, 0.16 } };
+struct Tone
+{
+    double frequency, start;
+};
+constexpr Tone tones[]{ { 880, 0.0 }, { 1175, 0.16 } };
 
 double sampleAt (double time)
 {
@@ -40,7 +43,7 @@ juce::MemoryBlock makeNotice()
     wave.write ("RIFF", 4);
     wave.writeInt (36 + bytes);
     wave.write ("WAVEfmt ", 8);
-    wave.writeInt (16);                                  // size of the format: PCM, one channel
+    wave.writeInt (16); // size of the format: PCM, one channel
     wave.writeShort (1);
     wave.writeShort (1);
     wave.writeInt (sampleRate);
@@ -62,7 +65,8 @@ int main (int count, char** arguments)
         std::cerr << "make_sounds <data folder>" << std::endl;
         return 2;
     }
-    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile (arguments[1]).getChildFile ("res/audio/WindowsNotify.wav");
+    const auto file =
+        juce::File::getCurrentWorkingDirectory().getChildFile (arguments[1]).getChildFile ("res/audio/WindowsNotify.wav");
     const auto wave = makeNotice();
     if (file.getParentDirectory().createDirectory().wasOk() && file.replaceWithData (wave.getData(), wave.getSize()))
         return 0;
