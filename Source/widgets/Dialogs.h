@@ -7,6 +7,7 @@
 
 #include "constants/Literals.h"
 #include "widgets/Buttons.h"
+#include "widgets/TextEditors.h"
 
 class LookAndFeel_S4;
 
@@ -118,7 +119,7 @@ public:
     void resized() override;
 
 private:
-    juce::TextEditor editor;
+    CCustomTextEditor editor;
     juce::Label prompt, hint;
 };
 

@@ -1,6 +1,7 @@
 #include "look_support.h"
 
 #include "../support/MessageLoop.h"
+#include "QZ_Common/Analytics.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
 #include "widgets/Toggles.h"
@@ -134,4 +135,32 @@ TEST_F (LookButtons, RadioButtonsOfOneParentExcludeEachOther)
     EXPECT_EQ (second.getPreferredWidth(), 2 + 16 + getTextWidth (makeYaHeiFont (17.0f), "二"_s));
     CImgRadioButton unknown (3, false, "二"_s, "组合类"_s);          // no such plate: its room stays
     EXPECT_EQ (unknown.getSuitWidth(), second.getPreferredWidth() + 60 + 2);
+}
+
+TEST_F (LookButtons, ClicksAreRecordedOnlyWithAnEntrance)
+{
+    const auto queue = juce::File::getCurrentWorkingDirectory().getChildFile ("events");
+    auto* analytics = Analytics::getInstance();
+    analytics->start ({ .queue = queue, .address = "http://127.0.0.1:9/", .distinctId = "x" });      // nobody listens there
+
+    CHvButton untracked ("我的分组"_s), tracked ("诊股"_s, juce::StringArray { "首页"_s, "工具"_s }), noEntrance ("选股"_s, juce::StringArray());
+    int clicks = 0;
+    for (auto* button : { &untracked, &tracked, &noEntrance })
+    {
+        button->onClick = [&] { ++clicks; };
+        button->triggerClick();
+    }
+    EXPECT_TRUE (waitUntil ([&] { return clicks == 3; }));
+    analytics->stop();
+
+    juce::StringArray events;
+    for (auto& line : juce::StringArray::fromLines (queue.loadFileAsString()))
+        if (const auto event = juce::JSON::parse (line); event.isObject())
+        {
+            const auto properties = event["properties"];
+            events.add (event["event"].toString() + " " + properties["event_name"].toString() + " " + properties["entrance"].toString());
+        }
+    events.sort (false);
+    const juce::StringArray expected { "pcClick 诊股 首页-工具"_s, "pcClick 选股 "_s };
+    EXPECT_EQ (events, expected);
 }

@@ -69,5 +69,14 @@ TEST_F (LookSkins, ChangeReachesOpenWindowsAndIsKept)
 TEST_F (LookSkins, FormulaColoursAreReplacedOnlyWhenTheSkinSaysSo)
 {
     auto* manager = CLookAndFeelMgr::getInstance();
-    EXPECT_EQ (manager->getFormulaColour (0x123456), juce::Colour (0xff123456));
+    const struct { int number; uint32_t dark, light; } cases[] = {
+        { 0xff0000, 0xffff2d4b, 0xffff2242 }, { 0x0000ff, 0xff65adff, 0xff0078ff }, { 0x123456, 0xff123456, 0xff123456 }
+    };
+    for (auto& test : cases)
+    {
+        manager->setStyle (Skin::black);
+        EXPECT_EQ (manager->getFormulaColour (test.number), juce::Colour (test.dark));
+        manager->setStyle (Skin::white);
+        EXPECT_EQ (manager->getFormulaColour (test.number), juce::Colour (test.light));
+    }
 }

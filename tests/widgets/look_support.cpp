@@ -1,17 +1,21 @@
 #include "look_support.h"
 
+#include "QZ_Common/Analytics.h"
+
 namespace
 {
 class Skins : public testing::Environment
 {
     void SetUp() override
     {
-        juce::File (DATA_FOLDER).getChildFile ("res").createSymbolicLink (juce::File::getCurrentWorkingDirectory().getChildFile ("res"), true);
+        for (auto* folder : { "res", "system" })
+            juce::File (DATA_FOLDER).getChildFile (folder).createSymbolicLink (juce::File::getCurrentWorkingDirectory().getChildFile (folder), true);
         CLookAndFeelMgr::getInstance();
     }
 
     void TearDown() override
     {
+        Analytics::deleteInstance();
         Image_Mgr::deleteInstance();
         CLookAndFeelMgr::deleteInstance();
     }
