@@ -73,6 +73,8 @@ int64_t timeOfDate (int year, int month, int day)
 
 int yearOf (int64_t time) { return static_cast<int> (dateOf (time).year()); }
 
+int monthOf (int64_t time) { return yearOf (time) * 12 + static_cast<int> (static_cast<unsigned> (dateOf (time).month())) - 1; }
+
 std::string dateText (int64_t time)
 {
     const auto date = dateOf (time);

@@ -14,6 +14,7 @@ std::string dateText (int64_t time);                     // "2024-05-10"
 std::string timeText (int64_t time);                     // "2024-05-10 10:30:00"
 int64_t     parseTime (const std::string& text);         // both forms, also "20240510"; 0: none
 int         yearOf (int64_t time);
+int         monthOf (int64_t time);                      // months since the year 0
 int64_t     timeOfDate (int year, int month, int day);   // Beijing midnight
 
 // Every trading day the exchange knows, Beijing midnight, ascending.

@@ -3,58 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Calendar.h"
+#include "ChartRecords.h"
 #include "Random.h"
 
 namespace market
 {
 namespace
 {
-constexpr int minuteDaysKept = 250, oneMinuteDaysKept = 30;
-constexpr int afterHoursMinutes = 26;
-
-int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
-
-int tenYearsBefore (int day)
-{
-    const auto date = dateText (midnightOf (day));
-    return dayNumber (parseTime (std::to_string (std::stoi (date.substr (0, 4)) - 10) + (date.substr (4) == "-02-29" ? "-02-28" : date.substr (4))) - 1) + 1;
-}
-
-constexpr double v1::HisQuote::*flowFields[] = { &v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut, &v1::HisQuote::largeIn, &v1::HisQuote::largeOut,
-                                                 &v1::HisQuote::mediumIn,     &v1::HisQuote::mediumOut,     &v1::HisQuote::smallIn, &v1::HisQuote::smallOut };
-
-void setFlows (v1::HisQuote& quote, const Flows& flows)
-{
-    for (size_t i = 0; i < flows.size(); ++i)
-        quote.*flowFields[i] = static_cast<double> (flows[i]);
-}
-
-bool hasFlows (const v1::HisQuote& quote) { return quote.superLargeIn != -DBL_MAX; }
-
-// Makes `bar` a longer one by what follows it.
-void append (v1::HisQuote& bar, const v1::HisQuote& next)
-{
-    bar.time = next.time;
-    bar.price = bar.close = next.close;
-    bar.high = std::max (bar.high, next.high);
-    bar.low = std::min (bar.low, next.low);
-    bar.volume += next.volume;
-    bar.amount += next.amount;
-    bar.afterHoursVolume += next.afterHoursVolume;
-    bar.afterHoursAmount += next.afterHoursAmount;
-    const bool both = hasFlows (bar) && hasFlows (next);
-    for (const auto field : flowFields)
-        bar.*field = both ? bar.*field + next.*field : -DBL_MAX;
-}
-
-// The average price of a bar, in the terms of its (perhaps adjusted) prices.
-void setAverage (v1::HisQuote& bar, bool isIndex, double factor)
-{
-    const double average = isIndex || bar.volume == 0 ? (bar.open + bar.high + bar.low + bar.close) / 4 : bar.amount / static_cast<double> (bar.volume) * factor;
-    bar.averagePrice = std::clamp (average, bar.low, bar.high);
-}
-
 bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
 
 // How far the fast average of the minutes lies above the slow one.
@@ -69,23 +24,12 @@ void fillTrend (std::vector<v1::HisQuote>& minutes)
     }
 }
 
-// Which of the longer periods a day belongs to.
-int periodOf (int64_t midnight, int period)
-{
-    if (period == 6)
-        return static_cast<int> (((midnight + 8 * 3600) / secondsPerDay + 3) / 7);
-    const auto date = dateText (midnight);
-    const int month = std::stoi (date.substr (0, 4)) * 12 + std::stoi (date.substr (5, 2)) - 1;
-    return period == 7 ? month : month / 3;
-}
 } // namespace
 
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q)
 {
 }
-
-// --- minutes
 
 void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present, std::vector<v1::HisQuote>& out) const
 {
@@ -316,234 +260,6 @@ std::vector<int> Charts::minuteDays (const v1::ObjInfo& info, const Present& pre
         if (day.bar.traded)
             list.push_back (day.bar.day);
     std::reverse (list.begin(), list.end());
-    return list;
-}
-
-// --- bars
-
-std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first) const
-{
-    std::vector<Day> list;
-    if (const auto* share = directory.findShare (info.code))
-    {
-        const bool fixed = model.fixedHistory().daysOf (info.code) != nullptr;
-        for (const auto& bar : model.days (*share, first, present.day))
-        {
-            Day day { bar, {}, false, {} };
-            if (bar.day == present.day && ! fixed && bar.traded)   // as far as it has come
-            {
-                DayFacts facts;
-                const auto m = shares.moment (*share, present.day, present.progress, ShareDays::flows, &facts);
-                if (! m.opened)
-                    continue;
-                day.bar.open = m.open;
-                day.bar.high = m.high;
-                day.bar.low = m.low;
-                day.bar.close = m.last;
-                day.bar.lots = m.lots;
-                day.bar.amount = m.amount;
-                day.flows = m.flows;
-                day.after = quotes.afterHours (*share, facts.bar, present.afterHoursMinutes);
-            }
-            else if (bar.traded)
-            {
-                if (bar.day > present.day - minuteDaysKept)
-                    day.flows = model.flowsOf (*share, bar);
-                day.after = quotes.afterHours (*share, bar, afterHoursMinutes);
-            }
-            day.hasFlows = ! share->isB() && bar.traded && bar.day > present.day - minuteDaysKept;
-            if (day.hasFlows && bar.scale.lot != 100)
-                day.flows = partOf (day.flows, bar.scale.wholeYuan (day.bar.amount), day.bar.amount);
-            list.push_back (day);
-        }
-        return list;
-    }
-
-    const int block = directory.findBlock (info.code);
-    for (const auto& day : blocks.days (block, first, present.day))
-        list.push_back ({ day.bar, day.flows, day.hasFlows, {} });
-    if (blocks.fileOf (block) == nullptr && present.progress.minute > 0)
-    {
-        const auto m = blocks.moment (block, present.day, present.progress, ShareDays::flows, true);
-        Day day;
-        day.bar.day = present.day;
-        day.bar.traded = m->opened;
-        day.bar.previousClose = m->previousClose;
-        day.bar.open = m->open;
-        day.bar.high = m->high;
-        day.bar.low = m->low;
-        day.bar.close = m->last;
-        day.bar.lots = m->volume / 100;
-        day.bar.amount = m->amount;
-        day.flows = m->flows;
-        day.hasFlows = true;
-        if (m->opened)
-            list.push_back (day);
-    }
-    return list;
-}
-
-std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Present& present, int first, Adjustment adjustment) const
-{
-    const auto all = days (info, present, first);
-
-    // Prices before an ex-rights day are multiplied, or those from it on divided, by what the day took away.
-    std::vector<double> factors (all.size(), 1);
-    double factor = 1;
-    if (adjustment == Adjustment::forward)
-        for (size_t i = all.size(); i-- > 0; factor *= all[i].bar.exFactor)
-            factors[i] = factor;
-    if (adjustment == Adjustment::backward)
-        for (size_t i = 0; i < all.size(); ++i)
-            factors[i] = factor /= i == 0 ? 1 : all[i].bar.exFactor;
-
-    std::vector<v1::HisQuote> bars;
-    bars.reserve (all.size());
-    for (size_t i = 0; i < all.size(); ++i)
-    {
-        const auto& [bar, flows, withFlows, after] = all[i];
-        if (! bar.traded)
-            continue;
-        const auto price = [&] (int steps) { return factors[i] == 1 ? bar.scale.price (steps) : bar.scale.price (steps) * factors[i]; };
-        v1::HisQuote quote;
-        quote.code = info.code;
-        quote.name = info.name;
-        quote.time = midnightOf (bar.day);
-        quote.price = quote.close = price (bar.close);
-        quote.open = price (bar.open);
-        quote.high = price (bar.high);
-        quote.low = price (bar.low);
-        quote.previousClose = price (bar.previousClose);
-        quote.volume = bar.scale.shares (bar.lots);
-        quote.amount = info.isIndex() && bar.scale.lot == 100 ? static_cast<double> (bar.amount) : bar.scale.yuan (bar.amount);
-        quote.afterHoursVolume = after.volume;
-        quote.afterHoursAmount = after.amount;
-        setAverage (quote, info.isIndex(), factors[i]);
-        if (withFlows)
-            setFlows (quote, flows);
-        bars.push_back (quote);
-    }
-    return bars;
-}
-
-std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest, size_t count, int64_t before, bool& earlier) const
-{
-    std::vector<std::vector<v1::HisQuote>> parts;   // newest day first
-    size_t found = 0;
-    earlier = false;
-    for (const int day : minuteDays (info, present))
-    {
-        if (day <= present.day - oldest)
-            break;
-        if (midnightOf (day) >= before)
-            continue;
-        if (found > count)
-            break;
-        const auto minutes = this->minutes (info, present, day).minutes;
-        auto& bars = parts.emplace_back();
-        v1::HisQuote flowsBefore;
-        setFlows (flowsBefore, {});
-        for (size_t m = 0; m < std::min<size_t> (minutes.size(), minutesPerDay); ++m)
-        {
-            auto minute = minutes[m];
-            for (const auto field : flowFields)   // of a minute they are the day's so far, of a bar its own
-                if (hasFlows (minutes[m]))
-                    minute.*field -= flowsBefore.*field;
-            if (hasFlows (minutes[m]))
-                flowsBefore = minutes[m];
-            if (m == 0 || (m > 1 && (m - 1) % static_cast<size_t> (minutesEach) == 0))
-                bars.push_back (minute);
-            else
-                append (bars.back(), minute);
-        }
-        if (bars.size() == 1 && minutes.size() == 1)
-            bars.clear();   // only the auction so far: it belongs to the first bar
-        double previousClose = minutes.empty() ? 0 : minutes[0].previousClose;
-        for (auto& bar : bars)
-        {
-            // A bar that still runs already has the time at which it will end.
-            const auto second = bar.time - midnightOf (day);
-            const auto traded = second <= clock_times::noon ? (second - clock_times::open) / 60 : (second - clock_times::afternoon) / 60 + 120;
-            bar.time = endOfMinute (midnightOf (day), static_cast<int> ((traded + minutesEach - 1) / minutesEach * minutesEach));
-            bar.previousClose = previousClose;
-            previousClose = bar.close;
-            bar.dkx = bar.leadingLine = 0;
-            setAverage (bar, info.isIndex(), 1);
-        }
-        std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
-        found += bars.size();
-    }
-    std::vector<v1::HisQuote> list;
-    list.reserve (found);
-    for (size_t i = parts.size(); i-- > 0;)
-        list.insert (list.end(), parts[i].begin(), parts[i].end());
-    return list;
-}
-
-std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, int period, size_t count, int64_t before, Adjustment adjustment, bool& earlier) const
-{
-    earlier = false;
-    if (period < 0 || period > 8)
-        return {};
-    std::vector<v1::HisQuote> list;
-    if (period < 5)
-    {
-        constexpr int lengths[] = { 1, 5, 15, 30, 60 };
-        list = intradayBars (info, present, lengths[period], period == 0 ? oneMinuteDaysKept : minuteDaysKept, count, before, earlier);
-        if (adjustment != Adjustment::none)
-        {
-            // The factor of a day is the one of its day bar.
-            const int first = adjustment == Adjustment::backward ? tenYearsBefore (present.day) : present.day - minuteDaysKept;
-            const auto plain = dayBars (info, present, first, Adjustment::none), adjusted = dayBars (info, present, first, adjustment);
-            size_t day = 0;
-            for (auto& bar : list)
-            {
-                while (day < plain.size() && plain[day].time < beijingMidnight (bar.time))
-                    ++day;
-                if (day == plain.size() || plain[day].time != beijingMidnight (bar.time) || plain[day].close == adjusted[day].close)
-                    continue;
-                const double factor = adjusted[day].close / plain[day].close;
-                for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
-                    *price *= factor;
-            }
-        }
-    }
-    else
-    {
-        const int oldest = model.fixedHistory().daysOf (info.code) != nullptr ? 0 : tenYearsBefore (present.day);
-        int first = oldest;
-        // Usually a part of the ten years will do: enough for the asked bars, with some days without trade.
-        if (const int last = std::min (present.day, dayNumber (before - 1)); period == 5 && adjustment != Adjustment::backward && count < 2000)
-            first = std::max (oldest, last - static_cast<int> (count) - 40);
-        list = dayBars (info, present, first, adjustment);
-        const auto missing = [&] { return std::count_if (list.begin(), list.end(), [&] (const v1::HisQuote& q) { return q.time < before; }) <= static_cast<long> (std::min<size_t> (count, 1000000)); };
-        if (first > oldest && missing())
-            list = dayBars (info, present, oldest, adjustment);
-
-        if (period > 5)
-        {
-            std::vector<v1::HisQuote> longer;
-            int latest = -1;
-            for (const auto& bar : list)
-            {
-                const int belongsTo = periodOf (bar.time, period);
-                if (belongsTo == latest)
-                    append (longer.back(), bar);
-                else
-                    longer.push_back (bar);
-                latest = belongsTo;
-            }
-            for (auto& bar : longer)
-                setAverage (bar, info.isIndex() || adjustment != Adjustment::none, 1);
-            list = std::move (longer);
-        }
-        std::erase_if (list, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
-    }
-    if (list.size() > count)
-    {
-        earlier = true;
-        list.erase (list.begin(), list.end() - static_cast<long> (count));
-    }
     return list;
 }
 
