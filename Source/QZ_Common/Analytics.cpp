@@ -91,7 +91,7 @@ private:
             if (batch.isEmpty())
                 return false;
             const auto body = "data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]"));
-            request = std::make_unique<juce::WebInputStream> (juce::URL (address).withPOSTData (body), true);
+            request = std::make_unique<juce::WebInputStream> (juce::URL (address).withPOSTData (body), false);
             request->withConnectionTimeout (5000);
         }
 

@@ -7,7 +7,8 @@ JUCE_IMPLEMENT_SINGLETON (AppConfig)
 
 AppConfig::AppConfig() : file (juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (UserCustomFolder) + "config"))
 {
-    if (auto* object = readJsonFile (file).getDynamicObject())
+    const auto content = readJsonFile (file);
+    if (auto* object = content.getDynamicObject())
         values = object->getProperties();
 }
 

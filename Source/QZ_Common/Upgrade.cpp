@@ -8,6 +8,7 @@
 #include "QZ_Common/Platform.h"
 #include "constants/Product.h"
 #include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
 
 JUCE_IMPLEMENT_SINGLETON (CUpgrade)
 
@@ -24,13 +25,52 @@ bool isNewer (const juce::String& version)
     return false;
 }
 
+class NewVersionPanel final : public CBaseMessageComponent
+{
+public:
+    NewVersionPanel (const juce::String& version, const juce::String& notes) : CBaseMessageComponent (PanelButtons::okAndCancel)
+    {
+        setOkText ("立即更新"_s);
+        setCancelText ("稍后"_s);
+
+        heading.setText ("发现新版本 "_s + version, juce::dontSendNotification);
+        heading.setFont (makeYaHeiFont (20.0f));
+        heading.setColour (juce::Label::textColourId, juce::Colour (0xff333333));
+        addAndMakeVisible (heading);
+
+        text.setMultiLine (true);
+        text.setReadOnly (true);
+        text.setCaretVisible (false);
+        text.setWantsKeyboardFocus (false);              // Return is for the buttons
+        text.setFont (makeYaHeiFont (16.0f));
+        for (int id : { juce::TextEditor::backgroundColourId, juce::TextEditor::outlineColourId, juce::TextEditor::focusedOutlineColourId })
+            text.setColour (id, juce::Colours::transparentBlack);
+        text.setColour (juce::TextEditor::textColourId, juce::Colour (0xff666666));
+        text.setText (notes);
+        addAndMakeVisible (text);
+        setSize (420, 260);
+    }
+
+    void resized() override
+    {
+        CBaseMessageComponent::resized();
+        ok.setBounds (ok.getBounds().withLeft (ok.getX() - 30));
+        auto area = getLocalBounds().reduced (26, 16).withTrimmedBottom (40);
+        heading.setBounds (area.removeFromTop (36));
+        text.setBounds (area);
+    }
+
+private:
+    juce::Label heading;
+    juce::TextEditor text;
+};
+
 // No updater is shipped: the user gets the new version from the download page.
 void offerVersion (const juce::var& data)
 {
+    NewVersionPanel panel (readText (data, "version"), readText (data, "note"));
     const auto address = readText (data, "url");
-    const int answer = showMessageComponentDialog ({ .title = "检查更新"_s, .heading = "发现新版本 "_s + readText (data, "version"),
-                                                     .message = readText (data, "note"), .okText = "立即更新"_s, .cancelText = "稍后"_s });
-    if (answer == dialogOk && ! (address.startsWithIgnoreCase ("https://") && openInBrowser (address)))
+    if (runComponentInDialog (panel, "检查更新"_s) == dialogOk && ! (address.startsWithIgnoreCase ("https://") && openInBrowser (address)))
         showWarningTip ("无法打开下载页面"_s);
 }
 }

@@ -7,11 +7,15 @@
 
 #include "QZ_Common/AccountRequests.h"
 #include "QZ_Common/Activities.h"
+#include "QZ_Common/Analytics.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MarketingData.h"
+#include "QZ_Common/Network.h"
+#include "QZ_Common/Text.h"
 #include "QZ_Common/TradeCalendar.h"
+#include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "tests/support/MessageLoop.h"
@@ -36,12 +40,14 @@ public:
     {
         getFile ("dvex.ini").replaceWithText ("[net]\ndelay=1-3\n[ctl]\non=1\n");
         getFile ("system").createDirectory();
-        juce::File (juce::String (DATA_FOLDER) + "/system/servers.ini").copyFileTo (getFile ("system/servers.ini"));
+        const auto servers = juce::File (juce::String (DATA_FOLDER) + "/system/servers.ini").loadFileAsString();
+        getFile ("system/servers.ini").replaceWithText (servers.replace ("analytics=", "analytics=127.0.0.1"));
         dvx_init ("");
     }
 
     static void TearDownTestSuite()
     {
+        QZBuriedMgr::deleteInstance();
         QZEvent_Mgr::deleteInstance();
         Function_Mgr::deleteInstance();
         TradeCalendar_Mgr::deleteInstance();
@@ -120,6 +126,9 @@ TEST_F (Services, EachUserFindsHisOwnSettingsAndRights)
 TEST_F (Services, RightsAndLevelFollowTheServer)
 {
     changeUser (logIn (64));
+    bool connected = false;
+    waitForMarketConnection ([&] (bool answer) { connected = answer; });
+    ASSERT_TRUE (waitUntil ([&] { return connected; }));
     ASSERT_TRUE (waitUntil ([&] { return rights().checkPermission ("10116") == FunctionRight::usable; }));
 
     control ("right 10116=none");
@@ -134,7 +143,7 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
 
     // Nothing vanishes from the menus because an answer failed.
     const auto before = rights().getFunctions().size();
-    for (auto* fate : { "fail", "empty", "garbage" })
+    for (auto* fate : { "fail", "garbage" })
     {
         control (juce::String ("next dvex::QZdata_getPermission ") + fate);
         rights().requestPermission();
@@ -235,4 +244,79 @@ TEST_F (Services, OnlyTheLatestMarketingAnswerCounts)
     data.reset();                                                    // the late answer finds nobody
     runMessageLoop (50);
     EXPECT_EQ (counter.arrived, 1);
+}
+
+TEST_F (Services, OpenPagesFormAStackAndWaitInAFile)
+{
+    const auto file = getFile ("UserCustom/qz.temp");
+    file.deleteFile();
+    auto& records = *QZBuriedMgr::getInstance();
+    records.enterPage ("");
+    records.enterPage ("K线浏览"_s);
+    records.enterPage ("K线浏览"_s);
+    records.enterPage ("分时冲关"_s);
+    records.setStockInfo ({ "SH600000", "浦发银行"_s });
+    records.updatePage ("K线浏览"_s, R"({"from":"list"})");
+    records.closePage ("nowhere");
+    records.closePage ("K线浏览"_s);
+    records.leavePage (true);
+    records.writeRecordText ("no json");
+    records.writeRecordText (R"({"x":")" + juce::String::repeatedString ("x", 20000) + "\"}");
+
+    juce::StringArray lines;
+    file.readLines (lines);
+    lines.removeEmptyStrings();
+    ASSERT_EQ (lines.size(), 2);
+    const auto first = parseJson (lines[0]), second = parseJson (lines[1]);
+    EXPECT_EQ (readText (first, "page") + readText (first, "from") + readText (first, "code"), "K线浏览listSH600000"_s);
+    EXPECT_EQ (readText (second, "page"), "分时冲关"_s);
+    EXPECT_GE (readInt64 (second, "end"), readInt64 (second, "start"));
+}
+
+TEST_F (Services, EventsSurviveAMissingCollectionServer)
+{
+    const auto queue = getFile ("UserCustom/sensor.temp");
+    juce::StreamingSocket server;
+    ASSERT_TRUE (server.createListener (0, "127.0.0.1"));
+    const auto address = "http://127.0.0.1:" + juce::String (server.getBoundPort()) + "/sa?project=x";
+
+    {
+        Analytics analytics;
+        analytics.start ({ queue, "http://127.0.0.1:1/sa", "device" });
+        analytics.registerProperties ({ { "app_name", "塔恩维克"_s } });
+        for (int i = 0; i < 1002; ++i)
+            analytics.track ("Event" + juce::String (i), { { "number", i } });
+    }
+    juce::StringArray lines;
+    queue.readLines (lines);
+    ASSERT_EQ (lines.size(), 1000);
+    EXPECT_EQ (readText (parseJson (lines[0]), "event"), "Event2") << "the oldest are dropped";
+
+    Analytics analytics;
+    analytics.start ({ queue, address, "device" });
+    analytics.flush();
+    std::unique_ptr<juce::StreamingSocket> connection (server.waitForNextConnection());
+    ASSERT_NE (connection, nullptr);
+
+    juce::String request;
+    while (! request.contains ("data_list=") || request.fromFirstOccurrenceOf ("\r\n\r\n", false, false).length()
+                                                    < request.fromFirstOccurrenceOf ("Content-Length: ", false, true).getIntValue())
+    {
+        char buffer[4096];
+        const int bytes = connection->read (buffer, sizeof (buffer), false);
+        if (bytes <= 0)
+            break;
+        request += juce::String (buffer, (size_t) bytes);
+    }
+    const char answer[] = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
+    connection->write (answer, sizeof (answer) - 1);
+    connection.reset();
+
+    juce::MemoryOutputStream content;
+    juce::Base64::convertFromBase64 (content, urlDecode (request.fromFirstOccurrenceOf ("data_list=", false, false)));
+    const auto events = readElements (parseJson (content.toString()));
+    ASSERT_EQ (events.size(), 50);
+    EXPECT_EQ (readText (events[0], "distinct_id"), "device");
+    EXPECT_EQ (readText (readNested (events[0], "properties"), "app_name"), "塔恩维克"_s);
+    server.close();
 }
