@@ -1,0 +1,36 @@
+// The columns of the quotation lists: which a type of table shows, in the order the user gave them.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include <juce_core/juce_core.h>
+
+#include "widgets/Table.h"
+
+class CQuotationTitleMgr
+{
+public:
+    ~CQuotationTitleMgr();
+
+    std::vector<juce::String> getTitles (int tableType);                         // keys in order; empty for an unknown type
+    void setTitles (int tableType, const std::vector<juce::String>& keys);       // stored for the user
+    void resetTitles (int tableType);
+    std::vector<stTableColumn> getColumns (int tableType);
+
+    JUCE_DECLARE_SINGLETON (CQuotationTitleMgr, true)
+
+private:
+    CQuotationTitleMgr();
+    void load();                                         // the current user's
+
+    std::map<int, std::vector<juce::String>> titles;
+    int userCallback = -1;
+};
+
+std::vector<stTableColumn> buildColumns (int tableType, const std::vector<juce::String>& keys);  // unknown keys are left out
+std::vector<stTableColumn> columnsOfField (int fieldId);
+int columnCategoryOfField (int fieldId);                 // 1 basic, 2 quote, 4 company, 8 money flow, 16 special, 32 northbound, 64 margin
+int columnCategoryOfKey (const juce::String& key);
+int fieldOfColumn (const juce::String& key);             // 0: none to sort by
+const stTableColumn* findColumnByKey (const juce::String& key);                  // null: unknown

@@ -1,0 +1,5 @@
+#include "RankList/Panels.h"
+
+#include "shell/framework/PanelFactory.h"
+
+void registerRankListPanels (PanelFactory&) {}

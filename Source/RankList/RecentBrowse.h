@@ -1,0 +1,29 @@
+// The securities that the user looked at last, the newest first.
+#pragma once
+
+#include <vector>
+
+#include <dvex/records.h>
+#include <juce_core/juce_core.h>
+
+#include "QZ_Common/CallbackList.h"
+
+class CRecentBrowseDataMgr
+{
+public:
+    ~CRecentBrowseDataMgr();
+
+    void addRecentBrowse (const v1::ObjInfo& security);
+    std::vector<v1::ObjInfo> getRecentBrowse() const { return list; }            // newest first
+
+    int addCallback (std::function<void()> onChanged) { return callbacks.add (std::move (onChanged)); }
+    void removeCallback (int id) { callbacks.remove (id); }
+
+    JUCE_DECLARE_SINGLETON (CRecentBrowseDataMgr, true)
+
+private:
+    CRecentBrowseDataMgr();
+
+    std::vector<v1::ObjInfo> list;
+    CallbackList<> callbacks;
+};
