@@ -86,8 +86,8 @@ TEST (JsonTabBar, PlacesItsEntriesAtEachEdge)
     const auto place = [&] (const juce::String& keys, int entry)
     {
         TabBarControl bar { juce::String() };
-        bar.setSize (500, 300);
         bar.setConfig (juce::JSON::parse ("{" + keys + objects));
+        bar.setSize (500, 300);
         return bar.getEntry (entry).getBounds();
     };
     EXPECT_EQ (place (R"("position":0,)", 4), juce::Rectangle<int> (400, 0, 100, 30));

@@ -274,7 +274,7 @@ void CombineComponent::resized()
 {
     const auto area = placeTabBar();
     if (childPanel != nullptr)
-        childPanel->setBounds (area);
+        childPanel->setBounds (minimizeMode == 2 ? juce::Rectangle<int>() : area);
 }
 
 //======================================================================================================================

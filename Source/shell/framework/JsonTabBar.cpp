@@ -83,7 +83,7 @@ public:
         lookAndFeelChanged();
     }
 
-    void lookAndFeelChanged() override { heading.setColour (juce::Label::textColourId, getSkinColour (0xa1010c01)); }
+    void lookAndFeelChanged() override { heading.setColour (juce::Label::textColourId, getSkinColour (0xa1010c03)); }
 
     void resized() override
     {
@@ -122,6 +122,7 @@ void TabBarControl::setConfig (const juce::var& description)
             entries.push_back (std::make_unique<GroupItem> (text, fontStyle, childEntries));
         else
             entries.push_back (std::make_unique<EntryButton> (text, id, fontStyle));
+        heights.push_back (entries.back()->getHeight() > 0 ? entries.back()->getHeight() : barHeight);
         addAndMakeVisible (*entries.back());
     }
     resized();
@@ -143,8 +144,8 @@ void TabBarControl::resized()
     else if (edge == Edge::left || edge == Edge::right)
     {
         auto column = edge == Edge::left ? area.removeFromLeft (columnWidth) : area.removeFromRight (columnWidth);
-        for (const auto& entry : entries)
-            entry->setBounds (column.removeFromTop (entry->getHeight() > 0 ? entry->getHeight() : barHeight));
+        for (size_t i = 0; i < entries.size(); ++i)
+            entries[i]->setBounds (column.removeFromTop (heights[i]));
     }
 }
 

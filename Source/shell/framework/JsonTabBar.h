@@ -28,6 +28,7 @@ private:
     int style = 0;                                                               // upright bars: 0 wide, else narrow
     juce::String current;
     std::vector<std::unique_ptr<juce::Component>> entries;
+    std::vector<int> heights;                                                    // of the entries in upright bars
 };
 
 class TestComponent : public BaseComponent
