@@ -76,6 +76,7 @@ CPageNumberBar::CPageNumberBar()
     }
 
     pageEditor.setInputRestrictions (6, "0123456789");
+    pageEditor.setKeyboardType (juce::TextInputTarget::numericKeyboard);
     pageEditor.setFont (makeYaHeiFont (fontHeight));
     pageEditor.setJustification (juce::Justification::centred);
     pageEditor.onReturnKey = [this] { jumpToTypedPage (true); };

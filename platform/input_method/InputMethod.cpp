@@ -18,6 +18,7 @@
 #undef KeyRelease
 #undef None
 
+#include <juce_events/native/juce_linux_EventLoopInternal.h>
 #include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
 
 namespace platform
@@ -41,19 +42,20 @@ struct Utf8Locale
     std::string former;
 };
 
-// The editor that would take typed text now. Passwords are typed without an input method.
+// The editor that would take typed text now. Passwords, and fields for numbers and codes, are typed without an input method.
 juce::TextInputTarget* findTarget (juce::Component* focused)
 {
     auto* target = dynamic_cast<juce::TextInputTarget*> (focused);
     const auto* editor = dynamic_cast<juce::TextEditor*> (focused);
     const bool hidden = editor != nullptr && editor->getPasswordCharacter() != 0;
-    return target != nullptr && target->isTextInputActive() && ! hidden ? target : nullptr;
+    const bool takesText = target != nullptr && target->isTextInputActive() && target->getKeyboardType() == juce::TextInputTarget::textKeyboard;
+    return takesText && ! hidden ? target : nullptr;
 }
 }
 
 // Events pass through the input method before the toolkit sees them. What the input method takes is replaced by an
 // event that nobody handles; the text that it makes of it is put into the focused editor.
-struct InputMethod::Bridge : private juce::FocusChangeListener
+struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Timer
 {
     Bridge()
     {
@@ -62,6 +64,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener
         auto& symbols = *juce::X11Symbols::getInstance();
         toolkitNextEvent = symbols.xNextEvent;
         symbols.xNextEvent = [] (::Display* connection, XEvent* event) { return instance->nextEvent (connection, event); };
+        startTimer (queueCheckInterval);
     }
 
     ~Bridge() override
@@ -115,6 +118,14 @@ struct InputMethod::Bridge : private juce::FocusChangeListener
         if (auto* target = findTarget (juce::Component::getCurrentlyFocusedComponent()))
             target->insertTextAtCaret (juce::String::fromUTF8 (text.data(), length));
         return true;
+    }
+
+    // Whoever waits for an answer of the display reads events along with it. The toolkit only wakes up for new ones, so
+    // these would lie in the queue until the mouse moves: committed text, or the picture under a closed menu.
+    void timerCallback() override
+    {
+        if (display != nullptr && XQLength (display) > 0)
+            juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (XConnectionNumber (display));
     }
 
     //==============================================================================
@@ -239,6 +250,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener
     }
 
     static constexpr juce::uint32 retryInterval = 3000;
+    static constexpr int queueCheckInterval = 30;
     static inline Bridge* instance = nullptr;
 
     juce::X11Symbols::XNextEvent toolkitNextEvent;
