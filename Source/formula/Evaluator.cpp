@@ -10,9 +10,6 @@ namespace {
 
 constexpr int dayBarsOnly = 105, failed = 108, outOfRange = 114, stackFull = 115;
 constexpr size_t maxStack = 1023;
-constexpr int maxRunInstructions = 2000000;
-constexpr double maxRunWork = 1e9;
-constexpr double maxRunMemory = 2e9;
 constexpr double textCost = 20;                       // texts are made anew all the time
 constexpr int dayPeriod = 5;
 
@@ -44,14 +41,13 @@ void Evaluator::setSecurity (const std::string& newCode, int newPeriod)
     extra = listener->getExtraSeries (code);
 }
 
-int Evaluator::run (const CFormula& formulaToRun)
+int Evaluator::run (const CFormula& formulaToRun, RunContext newContext)
 {
-    RunContext newContext { {}, maxRunInstructions, maxRunWork, maxRunMemory };
-    return run (formulaToRun, newContext, {});
+    return runWith (formulaToRun, newContext, {});
 }
 
 // The first failure ends the run; there are no results then.
-int Evaluator::run (const CFormula& formulaToRun, RunContext& contextToUse, std::span<const double> arguments)
+int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, std::span<const double> arguments)
 {
     formula = &formulaToRun;
     context = &contextToUse;

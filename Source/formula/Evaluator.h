@@ -7,13 +7,13 @@
 #include <map>
 #include <span>
 
-// What a run and the runs of the formulas it refers to share.
+// What a run and the runs of the formulas it refers to share. The limits keep user formulas from holding up the program.
 struct RunContext
 {
     std::vector<const CFormula*> chain;               // formulas being run, outermost first
-    int instructionsLeft = 0;
-    double workLeft = 0;                              // values still to be computed
-    double memoryLeft = 0;                            // bytes still to be taken by series, texts and arrays
+    int instructionsLeft = 2000000;
+    double workLeft = 1e9;                              // values still to be computed
+    double memoryLeft = 2e9;                           // bytes still to be taken by series, texts and arrays
     std::map<std::pair<std::string, int>, std::shared_ptr<const std::vector<v1::HisQuote>>> bars;      // by code and period
 };
 
@@ -46,7 +46,7 @@ public:
     using Bars = std::vector<v1::HisQuote>;
     void setSecurity (const std::string& code, int period);
     void setBars (Bars newBars);
-    int run (const CFormula& formula);
+    int run (const CFormula& formula, RunContext context = {});
 
     int getResultCode() const { return resultCode; }
     int getBarCount() const { return barCount; }
@@ -68,7 +68,7 @@ private:
     struct Failure { int code; };                     // ends the run, caught in run
 
     // Running
-    int run (const CFormula& formula, RunContext& context, std::span<const double> arguments);
+    int runWith (const CFormula& formula, RunContext& context, std::span<const double> arguments);
     void reset (std::span<const double> arguments);
     void execute();
     void executeOne (const Instruction& instruction);

@@ -148,7 +148,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     nested.barCount = static_cast<int> (nested.bars->size());
     if (nested.barCount == 0)
         throw Failure { barsMissing };
-    if (const int failure = nested.run (*referenced, *context, arguments))
+    if (const int failure = nested.runWith (*referenced, *context, arguments))
         throw Failure { failure };
 
     const std::string& output = reference.output.empty() ? reference.formula : reference.output;

@@ -9,7 +9,7 @@
 
 // The loop that follows works on single elements, in place or not.
 #ifdef __clang__
- #define ELEMENTWISE _Pragma ("clang loop vectorize(assume_safety)")
+ #define ELEMENTWISE
 #else
  #define ELEMENTWISE _Pragma ("GCC ivdep")
 #endif

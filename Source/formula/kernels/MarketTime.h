@@ -40,7 +40,7 @@ struct MarketTime
 // A number as a whole one that fits: nonsense is 0.
 inline int64_t toWhole (double value)
 {
-    return std::isfinite (value) ? static_cast<int64_t> (std::min (std::max (value, -1e15), 1e15)) : 0;
+    return std::isfinite (value) ? static_cast<int64_t> (std::min (std::max (value, -1e13), 1e13)) : 0;
 }
 
 // Days since 1970 of a date in the form (year - 1900) * 10000 + month * 100 + day.
@@ -55,7 +55,10 @@ inline int64_t getDaysOfDate (double date)
 }
 
 // Conversions that numbers and series share.
-inline double dayToDate (double day) { return MarketTime (std::max<int64_t> (toWhole ((day + 0.3)) * secondsPerDay, secondsPerDay) - beijingOffset).getDate(); }
+inline double dayToDate (double day)
+{
+    return MarketTime (std::max<int64_t> (toWhole (day + 0.3), 1) * secondsPerDay - beijingOffset).getDate();
+}
 inline double dateToDay (double date) { return static_cast<double> (getDaysOfDate (date + 0.3)); }
 inline double secondToTime (double value)
 {
