@@ -82,7 +82,8 @@ void CUserMgr::setToken (const juce::String& token)
     if (user == nullptr || token.isEmpty() || token == user->token)
         return;
     user->token = token;
-    keepToken (*user);
+    if (isSignedIn())
+        keepToken (*user);
 }
 
 int CUserMgr::getUserLevel() const
@@ -128,7 +129,6 @@ void CUserMgr::signIn (const UserRecord& newUser)
     }
 
     state = LoginState::signedIn;
-    keepToken (user);
     saveUserList();
 }
 
@@ -157,10 +157,11 @@ void CUserMgr::forgetUser (const juce::String& userName)
 
 void CUserMgr::keepToken (const UserRecord& user)
 {
-    if (user.loginType == LoginType::visitor || user.userName.isEmpty())
+    const auto token = user.autoLogin ? user.token : juce::String();
+    if (user.userName.isEmpty() || std::exchange (keptToken, std::pair (user.userName, token)) == std::pair (user.userName, token))
         return;
-    if (user.autoLogin && user.token.isNotEmpty())
-        storeSecret (user.userName, user.token);
+    if (token.isNotEmpty())
+        storeSecret (user.userName, token);
     else
         removeSecret (user.userName);
 }
@@ -226,6 +227,9 @@ void CUserMgr::readUserList()
 
 void CUserMgr::saveUserList()
 {
+    if (isSignedIn())
+        keepToken (users.front());
+
     juce::XmlElement list ("users");
     auto* property = list.createNewChildElement ("property");
     property->setAttribute ("version", juce::String (ProgramVersion));

@@ -77,6 +77,7 @@ private:
     UserRecord visitor;
     std::vector<UserRecord> users;                       // the first is the current one when somebody is signed in
     juce::String deviceId;
+    std::pair<juce::String, juce::String> keptToken;     // user name and what the secret store holds for him
     juce::String refusedToken;                           // not asked with again
     bool exitTimeHeld = false;
     CallbackList<int, int> levelCallbacks;

@@ -53,6 +53,8 @@ public:
         TradeCalendar_Mgr::deleteInstance();
         CustomMgr::deleteInstance();
         CUserMgr::deleteInstance();
+        EXPECT_EQ (CUserMgr::getInstance(), nullptr) << "nothing comes back after the end";
+        EXPECT_EQ (userFolder(), getFile ("UserCustom"));
         dvx_fini();
     }
 
