@@ -101,16 +101,13 @@ void loadFormulas()
 // The user's type goes along with all later usage records.
 void recordUserType()
 {
-    auto& users = *CUserMgr::getInstance();
-    const auto index = (size_t) std::bit_width ((unsigned) users.getUserLevel()) - 1;
+    const auto index = (size_t) std::bit_width ((unsigned) CUserMgr::getInstance()->getUserLevel()) - 1;
     if (index < std::size (UserTypeNames))
     {
         Analytics::Properties properties;
         properties.set ("all_user_type", juce::String (UserTypeNames[index]));
         Analytics::getInstance()->registerProperties (properties);
     }
-    if (! users.isVisitor())
-        Analytics::getInstance()->login (users.getCurrentUser()->userId);
 }
 
 void giveFunctionKeysToSearch()
@@ -166,7 +163,7 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
 
 void TarnwickApplication::startServices()
 {
-    platform::installCrashRecord (ProgramBuild);
+    platform::installCrashRecord (juce::String (ProgramVersion).fromLastOccurrenceOf (".", false, false).getIntValue());
     startLog();
     dvx_init ("");
     resourceCheck = std::make_unique<CCheckDownload>();
@@ -181,7 +178,6 @@ void TarnwickApplication::loginSucceeded (bool)
 {
     loginDialog = nullptr;
     recordUserType();
-    TradeCalendar_Mgr::getInstance()->subscribe();
     CUserMgr::getInstance()->saveUserList();
     giveFunctionKeysToSearch();
     openMainWindow();

@@ -2,7 +2,7 @@
 
 #include <dvex/dvex.h>
 
-#include "Login/LoginDialogs.h"
+#include "Login/LoginDialog.h"
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/AppConfig.h"
 #include "QZ_Common/CustomArchive.h"
@@ -11,6 +11,7 @@
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
 #include "shell/framework/ComponentMgr.h"
+#include "widgets/Dialogs.h"
 
 namespace
 {
@@ -58,7 +59,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     yxhd::QZdata_getFuFei (toMessageThread (*this, [] (MainContentComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
     {
         const auto links = parseJson (json);
-        if (const auto* tiers = links.getDynamicObject())
+        if (auto* tiers = links.getDynamicObject())
             for (const auto& tier : tiers->getProperties())
                 self.tierPageLinks.emplace (tier.name.toString(), tier.value["link"].toString());
     }));

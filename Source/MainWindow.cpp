@@ -69,7 +69,7 @@ MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce
     setConstrainer (&limits);
     centreWithSize (smallestWidth, smallestHeight);      // what it returns to from full screen
 
-    trayIcon = std::make_unique<TaskbarComponent> (*this);
+    trayIcon = std::make_unique<TaskbarComponent> (static_cast<TaskbarComponent::Listener&> (*this));
     content = std::make_unique<MainContentComponent>();
     content->onFormulasChanged = giveFormulasToSearch;
     setContentNonOwned (content.get(), false);

@@ -1,6 +1,8 @@
 // The main window: the frame without a title bar, its tray icon, and how it moves and closes.
 #pragma once
 
+#include <juce_gui_extra/juce_gui_extra.h>
+
 #include "MainComponent.h"
 
 // The icon in the desktop's tray, with the menu to leave the program.

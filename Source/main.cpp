@@ -1,6 +1,8 @@
 // Entry of the program.
 #include <cstdio>
 
+#include <dvex/records.h>
+
 #include "Application.h"
 #include "platform/paths/Paths.h"
 

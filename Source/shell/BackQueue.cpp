@@ -14,7 +14,7 @@ void CBackQueue::push (const juce::String& file, const ComponentParams& params)
         history.push_back (current);
     }
     current = { .params = params, .pageFile = file };
-    current.params.extend = {};                          // the page manager keeps a page's state
+    current.params.extend = juce::var();                          // the page manager keeps a page's state
 }
 
 juce::String CBackQueue::goBack()

@@ -1,6 +1,6 @@
 #include "shell/FrameActions.h"
 
-#include "Login/LoginDialogs.h"
+#include "Login/LoginDialog.h"
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/LookAndFeelManager.h"

@@ -5,12 +5,12 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
-#include "constants/Tables.h"
+#include "constants/ConstantText.h"
 #include "widgets/Fonts.h"
 
 namespace
 {
-enum Pictures { logoPicture = 9, backPicture = 10, skinPicture = 17, minimisePicture = 18, maximisePicture = 19, restorePicture = 20, closePicture = 21,
+enum Pictures { logoPicture = 9, backPicture = 10, skinPicture = 17, minimisePicture = 18, restorePicture = 19, maximisePicture = 20, closePicture = 21,
                 messagePicture = 24, newMessagePicture = 25 };
 enum Colours { groundColour = (int) 0xa1000200, loginColour = (int) 0xa1000201, loginOverColour = (int) 0xa1000202, loginTextColour = (int) 0xa1000204,
                loginTextOverColour = (int) 0xa1000205, nameColour = (int) 0xa1000207, nameOverColour = (int) 0xa1000208 };

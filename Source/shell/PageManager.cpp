@@ -64,7 +64,7 @@ bool CPageMgr::addPage (const juce::String& file, const ComponentParams& params)
     }
 
     auto record = makeRecord (file, params);
-    record.params.extend = {};
+    record.params.extend = juce::var();
     if (listener != nullptr && ! listener->onPageAdded (record))
         return false;
     pages.push_back (std::move (record));

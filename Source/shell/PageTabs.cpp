@@ -141,7 +141,7 @@ LabelPageComponent::~LabelPageComponent()
 
 void LabelPageComponent::addTab (const PageRecord& page)
 {
-    tabs.push_back (std::make_unique<ButtonWithCloseComponent> (*this, page));
+    tabs.push_back (std::make_unique<ButtonWithCloseComponent> (static_cast<ButtonWithCloseComponent::Listener&> (*this), page));
     addAndMakeVisible (*tabs.back());
 }
 
