@@ -402,8 +402,9 @@ TEST (MarketClock, TheSameSeedAndTimeGiveTheSameMarket)
     EXPECT_NE (std::memcmp (a.data(), c.data(), a.size() * sizeof (double)), 0);
 
     const Exchange nextWeek (settingsAt ("2024-05-17 10:30:00", 9));
-    const auto before = early.bars ("SH601988", 5, 300, parseTime ("2024-05-10"), Adjustment::none), after = nextWeek.bars ("SH601988", 5, 300, parseTime ("2024-05-10"), Adjustment::none);
-    ASSERT_EQ (before.size(), after.size());
+    const auto before = early.bars ("SZ002500", 5, 300, parseTime ("2024-05-10"), Adjustment::none), after = nextWeek.bars ("SZ002500", 5, 300, parseTime ("2024-05-10"), Adjustment::none);
+    ASSERT_EQ (before.size(), 300u);
+    ASSERT_EQ (after.size(), 300u);
     for (size_t i = 0; i < before.size(); ++i)
         EXPECT_EQ (before[i].close, after[i].close);
 }

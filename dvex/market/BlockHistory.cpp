@@ -1,0 +1,206 @@
+// The days of a block: its level follows the value of its members, whatever day is asked for first.
+#include <algorithm>
+#include <future>
+
+#include "BlockState.h"
+#include "Calendar.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+constexpr int flowDays = 250;             // money flows are known that far back
+
+
+struct Level { std::string_view code; double points; };   // around the beginning of 2024
+constexpr Level levels[] = {
+    { "SH000001", 2980 }, { "SH000002", 3120 }, { "SH000003", 245 },  { "SH000009", 4900 }, { "SH000010", 7300 }, { "SH000016", 2330 }, { "SH000300", 3430 },
+    { "SH000688", 850 },  { "SH000852", 5880 }, { "SH000905", 5420 }, { "SZ399001", 9520 }, { "SZ399005", 6000 }, { "SZ399006", 1890 }, { "SZ399102", 2350 },
+    { "SZ399106", 1830 }, { "SZ399107", 1920 }, { "SZ399108", 1050 }, { "SZ399330", 4500 }, { "SZ399673", 1880 },
+};
+} // namespace
+
+double BlockDays::baseOf (int block) const
+{
+    const auto& code = directory.block (block).code;
+    for (const auto& level : levels)
+        if (level.code == code)
+            return level.points;
+    return 700 + 1600 * unitOf (hashText (code));
+}
+
+// One member's part in the days of its block.
+struct BlockDays::Sums
+{
+    explicit Sums (size_t days) : value (days), open (days), volume (days), amount (days), flows (days), paid (days) {}
+
+    void operator+= (const Sums& other)
+    {
+        for (size_t i = 0; i < value.size(); ++i)
+        {
+            value[i] += other.value[i];
+            open[i] += other.open[i];
+            volume[i] += other.volume[i];
+            amount[i] += other.amount[i];
+            paid[i] += other.paid[i];
+            for (size_t k = 0; k < flows[i].size(); ++k)
+                flows[i][k] += other.flows[i][k];
+        }
+    }
+
+    std::vector<double>  value, open;     // circulating value at the close; at the open
+    std::vector<int64_t> volume, amount;
+    std::vector<Flows>   flows;
+    std::vector<double>  paid;            // weight of the dividends that left the value on that day
+};
+
+std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
+{
+    const auto& members = directory.memberShares (block);
+    const auto count = static_cast<size_t> (last - first + 1);
+    const double size = sizeOf (block);
+
+    // Always the same parts in the same order, whatever number of threads works on them.
+    constexpr size_t partSize = 700;
+    const auto sumUp = [&] (size_t part, Sums& sums, double& paidBefore)
+    {
+        for (size_t m = part * partSize; m < std::min (members.size(), (part + 1) * partSize); ++m)
+        {
+            const auto& share = directory.shares()[static_cast<size_t> (members[m])];
+            const auto bars = model.days (share, first, last);
+            const auto capitalBefore = model.capital (share, first - 1);
+            const auto events = model.exRights (share, first, last);
+            auto event = events.begin();
+            double capital = share.circulating * capitalBefore.shares;
+            const double weight = share.size() / size;
+            paidBefore += weight * capitalBefore.paid;
+
+            size_t i = 0;
+            double value = 0;
+            if (bars.empty())
+            {
+                const auto later = model.days (share, first, model.listedDay (share));
+                value = capital * (later.empty() ? share.priceLevel : later.front().scale.price (later.front().previousClose));
+            }
+            else
+            {
+                value = capital * bars.front().scale.price (bars.front().previousClose);
+            }
+            for (const auto& bar : bars)
+            {
+                const auto at = static_cast<size_t> (bar.day - first);
+                for (; i < at; ++i)
+                {
+                    sums.value[i] += value;
+                    sums.open[i] += value;
+                }
+                for (; event != events.end() && event->day <= bar.day; ++event)
+                {
+                    capital *= 1 + event->bonusTenths / 10.0;
+                    sums.paid[at] += weight * event->yield;
+                }
+                value = capital * bar.scale.price (bar.traded ? bar.close : bar.previousClose);
+                sums.value[at] += value;
+                sums.open[at] += bar.traded ? capital * bar.scale.price (bar.open) : value;
+                i = at + 1;
+                if (! bar.traded)
+                    continue;
+                sums.volume[at] += bar.scale.shares (bar.lots);
+                sums.amount[at] += bar.scale.wholeYuan (bar.amount);
+                if (! share.isB() && bar.day > last + 1 - flowDays)
+                {
+                    const auto flows = model.flowsOf (share, bar);
+                    const auto yuan = partOf (flows, bar.scale.wholeYuan (bar.amount), bar.amount);
+                    for (size_t k = 0; k < yuan.size(); ++k)
+                        sums.flows[at][k] += yuan[k];
+                }
+            }
+            for (; i < count; ++i)
+            {
+                sums.value[i] += value;
+                sums.open[i] += value;
+            }
+        }
+    };
+
+    const size_t parts = (members.size() + partSize - 1) / partSize;
+    Sums sums (count);
+    double paid = 0;
+    std::vector<std::future<std::pair<Sums, double>>> waiting;
+    for (size_t part = 0; part < parts; ++part)
+        waiting.push_back (std::async (parts > 1 && count > 20 ? std::launch::async : std::launch::deferred, [&, part]
+                                       {
+                                           std::pair<Sums, double> result { Sums (count), 0 };
+                                           sumUp (part, result.first, result.second);
+                                           return result;
+                                       }));
+    for (auto& part : waiting)
+    {
+        const auto result = part.get();
+        sums += result.first;
+        paid += result.second;
+    }
+
+    const double base = baseOf (block) / size;
+    const bool large = members.size() > 40;
+    std::vector<BlockDay> days (count);
+    int before = 0;
+    for (size_t i = 0; i < count; ++i)
+    {
+        paid += sums.paid[i];
+        const double factor = base * exponential (paid);
+        auto& day = days[i];
+        auto& bar = day.bar;
+        bar.day = first + static_cast<int> (i);
+        bar.traded = sums.volume[i] > 0;
+        bar.close = hundredths (sums.value[i] * factor);
+        bar.open = hundredths (sums.open[i] * factor);
+        bar.previousClose = before != 0 ? before : bar.open;
+        before = bar.close;
+        Random random (mix (model.mixed (hashText (directory.block (block).code)), 0x41, static_cast<uint64_t> (bar.day)));
+        const double reach = (large ? 0.006 : 0.010) * (0.3 + random.unit());
+        bar.high = hundredths (std::max (bar.open, bar.close) * (1 + reach * random.unit()) / 100);
+        bar.low = hundredths (std::min (bar.open, bar.close) * (1 - reach * random.unit()) / 100);
+        bar.lots = sums.volume[i] / 100;
+        bar.amount = sums.amount[i];
+        day.flows = sums.flows[i];
+        day.hasFlows = bar.day > last + 1 - flowDays;
+    }
+    return days;
+}
+
+const std::vector<FixedBar>* BlockDays::fileOf (int block) const
+{
+    return model.fixedHistory().empty() ? nullptr : model.fixedHistory().daysOf (directory.block (block).code);
+}
+
+std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
+{
+    if (const auto* rows = fileOf (block))
+    {
+        std::vector<BlockDay> days;
+        for (const auto& bar : barsOfFile (*rows, 10, first, present))
+            days.push_back ({ bar, {}, false });
+        return days;
+    }
+    auto& state = stateOf (block);
+    std::lock_guard lock (state.historyMutex);
+    first = std::max (1, first);
+    if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty() || state.history.front().bar.day > first)
+    {
+        state.history = compute (block, std::max (1, first - 1), present - 1);
+        state.historyPresent = present;
+        state.historyTrades = shares.tradesFromOutside();
+        for (auto& day : state.history)
+            if (const auto seen = state.seen.find (day.bar.day); seen != state.seen.end())
+            {
+                day.bar.high = std::max ({ seen->second.first, day.bar.open, day.bar.close });
+                day.bar.low = std::min ({ seen->second.second, day.bar.open, day.bar.close });
+            }
+    }
+    const auto from = std::find_if (state.history.begin(), state.history.end(), [&] (const BlockDay& day) { return day.bar.day >= first; });
+    return { from, state.history.end() };
+}
+
+} // namespace market

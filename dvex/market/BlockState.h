@@ -1,0 +1,42 @@
+// What is kept of a block that somebody looks at.
+#pragma once
+
+#include <cmath>
+#include <map>
+
+#include "BlockDays.h"
+
+namespace market
+{
+inline int hundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
+
+struct BlockDays::State
+{
+    std::mutex mutex;                     // held for the cheap parts
+    std::mutex historyMutex;              // held while days are summed up
+
+    int day = -1;
+    int previousClose = 0;
+    double close3Days = 0, close5Days = 0, referenceValue = 0;
+    unsigned outsideTrades = 0;
+    struct Member
+    {
+        int share; bool traded; double weight; int reference; Scale scale; bool fixed;
+        bool plain() const { return scale.steps == scale.lot; }   // its amounts count whole yuan
+    };
+    std::vector<Member> members;
+    std::vector<BlockMinute> minutes;     // that are over
+    std::vector<Flows> flows;             // up to the end of each minute that is over
+
+    Progress latestAt { -1, 0 };
+    unsigned latestParts = 0;
+    bool     latestWide = false;
+    std::shared_ptr<const BlockMoment> latest;
+
+    int historyPresent = -1;              // days before it are in `history`
+    unsigned historyTrades = 0;
+    std::vector<BlockDay> history;
+    std::map<int, std::pair<int, int>> seen;   // highest and lowest value of days that were watched as they happened
+};
+
+} // namespace market

@@ -1,0 +1,207 @@
+// The trades of a minute, and how its money flows.
+#include <algorithm>
+#include <bit>
+
+#include "Calendar.h"
+#include "DayPath.h"
+#include "MinuteRules.h"
+#include "Random.h"
+
+namespace market
+{
+int64_t endOfMinute (int64_t day, int minute)
+{
+    return day + (minute <= 120 ? clock_times::open + 60 * minute : clock_times::afternoon + 60 * (minute - 120));
+}
+
+int64_t slotTime (int64_t day, int minute, int slot)
+{
+    if (minute == 0)
+        return day + clock_times::auctionEnd;
+    return endOfMinute (day, minute) - 60 + 3 * slot;
+}
+
+Progress progressAt (int64_t day, int64_t time)
+{
+    const auto second = static_cast<int> (std::clamp<int64_t> (time - day, 0, secondsPerDay));
+    if (second < clock_times::auctionEnd)
+        return {};
+    if (second >= clock_times::close)
+        return wholeDay;
+    const int traded = second < clock_times::open ? 0 : second < clock_times::noon ? second - clock_times::open : std::max (7200, second - clock_times::afternoon + 7200);
+    return { 1 + traded / 60, traded % 60 / 3 };
+}
+
+int PathView::openOf (int minute) const
+{
+    const auto& m = (*this)[minute];
+    if (changed != nullptr)
+        if (const auto known = changed->find (minute); known != changed->end())
+            return std::find_if (known->second.begin(), known->second.end(), [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
+    return isAuction (minute) || m.lots < fewLots ? m.last : (*this)[minute - 1].last;
+}
+
+void PathView::prices (int minute, SlotPrices& out) const
+{
+    out.fill (0);
+    const auto known = changed == nullptr ? std::map<int, SlotTrades>::const_iterator() : changed->find (minute);
+    if (changed != nullptr && known != changed->end())
+    {
+        for (size_t i = 0; i < slotsPerMinute; ++i)
+            out[i] = known->second[i].lots > 0 ? known->second[i].price : 0;
+        return;
+    }
+    const auto& m = (*this)[minute];
+    if (m.lots == 0)
+        return;
+    if (isAuction (minute) || m.lots < fewLots)
+    {
+        out[slotsPerMinute - 1] = m.last;
+        return;
+    }
+
+    // Which slots see a trade: all of them in busy minutes, the last one always.
+    auto bits = mix (key ^ 0x51075, static_cast<uint64_t> (minute));
+    const auto wanted = std::min<uint32_t> (slotsPerMinute, m.lots / lotsPerSlot);
+    uint32_t mask = wanted >= 16 ? static_cast<uint32_t> (bits | bits >> 20 | bits >> 40) : static_cast<uint32_t> (bits & bits >> 20);
+    mask = (mask & 0xfffff) | 1u << (slotsPerMinute - 1);
+    for (int i = 0; std::popcount (mask) > static_cast<int> (wanted); ++i)
+        mask &= ~(1u << (i * 7 % 19));
+    for (int i = 0; std::popcount (mask) < 4; ++i)
+        mask |= 1u << (i * 5 % 19);
+
+    int slots[slotsPerMinute], count = 0;
+    for (int i = 0; i < slotsPerMinute; ++i)
+        if (mask >> i & 1)
+            slots[count++] = i;
+
+    // Open, the two extremes in the order that fits the direction, close; the trades between lie between.
+    const int open = openOf (minute), close = m.last;
+    const int firstTurn = 1 + static_cast<int> ((bits >> 44) % 64) * (count - 3) / 64;
+    const int secondTurn = firstTurn + 1 + static_cast<int> ((bits >> 52) % 64) * (count - 2 - firstTurn) / 64;
+    const int points[4] = { 0, firstTurn, secondTurn, count - 1 };
+    const bool rising = close >= open;
+    const int values[4] = { open, rising ? m.low : m.high, rising ? m.high : m.low, close };
+    for (int leg = 0; leg < 3; ++leg)
+        for (int i = points[leg]; i < points[leg + 1]; ++i)
+            out[static_cast<size_t> (slots[i])] = values[leg] + (values[leg + 1] - values[leg]) * (i - points[leg]) / (points[leg + 1] - points[leg]);
+    out[static_cast<size_t> (slots[count - 1])] = close;
+}
+
+void PathView::trades (int minute, SlotTrades& out) const
+{
+    if (changed != nullptr)
+        if (const auto known = changed->find (minute); known != changed->end())
+        {
+            out = known->second;
+            return;
+        }
+    SlotPrices path;
+    prices (minute, path);
+    out.fill ({});
+    const auto& m = (*this)[minute];
+
+    uint32_t weights[slotsPerMinute] {}, sum = 0, count = 0;
+    for (size_t i = 0; i < slotsPerMinute; ++i)
+        if (path[i] != 0)
+        {
+            const auto burst = static_cast<uint32_t> (mix (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff);
+            weights[i] = 12 + burst * burst / 256;
+            sum += weights[i];
+            ++count;
+        }
+    if (count == 0)
+        return;
+
+    // One lot each, and the rest by weight.
+    const int64_t shared = int64_t { m.lots } - count;
+    int64_t weight = 0, placed = 0, missing = m.amount;
+    for (size_t i = 0; i < slotsPerMinute; ++i)
+        if (path[i] != 0)
+        {
+            weight += weights[i];
+            const auto next = shared * weight / sum;
+            out[i].price = path[i];
+            out[i].lots = static_cast<uint32_t> (1 + next - placed);
+            placed = next;
+            missing -= int64_t { out[i].price } * out[i].lots;
+        }
+
+    // Some lots went at another price than the last one of their slot, so that the amount comes out: at one the minute had
+    // seen by then, if that is enough, else at any of the minute, and in the last resort the slot's own price is given up.
+    int highest[slotsPerMinute], lowest[slotsPerMinute];
+    for (size_t i = 0; i < slotsPerMinute; ++i)
+    {
+        const int high = i == 0 ? openOf (minute) : highest[i - 1], low = i == 0 ? openOf (minute) : lowest[i - 1];
+        highest[i] = std::max (path[i], high);
+        lowest[i] = path[i] == 0 ? low : std::min (path[i], low);
+    }
+    const auto wanted = missing;
+    for (int attempt = 0; attempt < 3 && missing != 0; ++attempt)
+    {
+        missing = wanted;
+        for (size_t i = slotsPerMinute; i-- > 0;)
+        {
+            auto& trade = out[i];
+            trade.otherLots = trade.oddLots = 0;
+            const int target = missing > 0 ? (attempt == 0 ? highest[i] : m.high) : attempt == 0 ? lowest[i] : m.low;
+            const int64_t gain = target - trade.price, free = int64_t { trade.lots } - (attempt < 2 ? 1 : 0);
+            if (missing == 0 || free <= 0 || gain == 0)
+                continue;
+            trade.otherPrice = target;
+            trade.otherLots = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
+            missing -= gain * trade.otherLots;
+            if (missing != 0 && trade.otherLots < free)
+            {
+                trade.oddLots = 1;
+                trade.oddPrice = trade.price + static_cast<int> (missing);
+                missing = 0;
+            }
+        }
+    }
+}
+
+FlowCursor::FlowCursor (const Flows& day) : rest (day)
+{
+    for (const auto part : day)
+        restSum += part;
+}
+
+void FlowCursor::add (const Minute& minute, int firstPrice, uint64_t random)
+{
+    last.fill (0);
+    lastBought = 0;
+    const auto amount = std::min (minute.amount, restSum);
+    if (amount > 0)
+    {
+        // What the day still has to see decides, and the direction of the price.
+        const double lean = minute.last > firstPrice ? 0.25 : minute.last < firstPrice ? -0.25 : 0;
+        double weights[8], sum = 0;
+        for (size_t i = 0; i < 8; ++i, random = mix (random + 0x9e37))
+            sum += weights[i] = static_cast<double> (rest[i]) * (1 + (i % 2 == 0 ? lean : -lean)) * (0.5 + unitOf (random));
+        int64_t left = amount;
+        for (size_t i = 0; i < 8; ++i)
+        {
+            last[i] = std::min ({ rest[i], left, static_cast<int64_t> (static_cast<double> (amount) * (weights[i] / sum)) });
+            left -= last[i];
+        }
+        for (size_t i = 8; i-- > 0 && left > 0;)
+        {
+            const auto more = std::min (left, rest[i] - last[i]);
+            last[i] += more;
+            left -= more;
+        }
+        int64_t in = 0;
+        for (size_t i = 0; i < 8; ++i)
+        {
+            rest[i] -= last[i];
+            done[i] += last[i];
+            in += i % 2 == 0 ? last[i] : 0;
+        }
+        restSum -= amount;
+        lastBought = std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * (static_cast<double> (in) / static_cast<double> (amount)) + 0.5));
+    }
+    bought += lastBought;
+}
+
+} // namespace market

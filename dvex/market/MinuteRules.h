@@ -1,0 +1,21 @@
+// What the minutes of a day and their trades agree on.
+#pragma once
+
+#include "DayPath.h"
+
+namespace market
+{
+constexpr int lastMinute = minutesPerDay - 1;            // the closing auction; the two minutes before it see no trade
+constexpr bool isAuction (int minute) { return minute == 0 || minute == lastMinute; }
+
+inline size_t at (int minute) { return static_cast<size_t> (minute); }
+
+// A minute with fewer lots has one price. The others have at most one slot with trade for every six lots, so that there are
+// always lots enough to be dearer or cheaper than the slot's last price.
+constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
+
+// The amounts that a minute's lots can make, each price of its slots being kept by one lot.
+inline int64_t leastAmount (const Minute& m) { return int64_t { m.low } * m.lots + (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
+inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots - (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
+
+} // namespace market
