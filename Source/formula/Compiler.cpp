@@ -85,6 +85,11 @@ void FuncParser::emitVariable (int opcode, int variable, bool intermediate, bool
     variableOperands.push_back (static_cast<size_t> (emit (Instruction::withVariable (opcode, variable, intermediate, element))));
 }
 
+void FuncParser::jumpHere (int instruction)
+{
+    formula.instructions[static_cast<size_t> (instruction)].operand = static_cast<uint32_t> (getPosition());
+}
+
 int FuncParser::getTextIndex (const std::string& literal)
 {
     const auto found = std::find (formula.texts.begin(), formula.texts.end(), literal);
@@ -131,7 +136,7 @@ FuncParser::Word FuncParser::resolve (const std::string& name)
     if (isAttribute (name))
         return { Word::attribute };
     const auto& params = formula.params;
-    const auto param = std::find_if (params.begin(), params.end(), [&] (auto& candidate) { return toUpperAscii (candidate.name) == name; });
+    const auto param = std::ranges::find (params, name, [] (auto& candidate) { return toUpperAscii (candidate.name); });
     if (param != params.end())
         return { Word::parameter, static_cast<int> (param - params.begin()) };
     return { Word::variable };

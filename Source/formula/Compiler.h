@@ -50,7 +50,7 @@ private:
     int emit (Instruction instruction);
     void emitVariable (int opcode, int variable, bool intermediate = false, bool element = false);
     int getPosition() const { return static_cast<int> (formula.instructions.size()); }
-    void jumpHere (int instruction) { formula.instructions[static_cast<size_t> (instruction)].operand = static_cast<uint32_t> (getPosition()); }
+    void jumpHere (int instruction);
     int getTextIndex (const std::string& literal);
 
     // Expressions give the type of their value

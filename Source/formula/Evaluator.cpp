@@ -237,7 +237,9 @@ void Evaluator::loadVariable (const Instruction& instruction)
         const bool isText = variable.value.isText();
         if (index < 0 || static_cast<size_t> (index) >= (isText ? variable.texts.size() : variable.numbers.size()))
             throw Failure { outOfRange };
-        return push (isText ? Value (variable.texts[static_cast<size_t> (index)]) : Value (variable.numbers[static_cast<size_t> (index)]));
+        if (isText)
+            return push (variable.texts[static_cast<size_t> (index)]);
+        return push (variable.numbers[static_cast<size_t> (index)]);
     }
     if (! variable.value.isSeries())
         return push (0.0);

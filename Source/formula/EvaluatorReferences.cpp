@@ -152,7 +152,8 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
         throw Failure { failure };
 
     const std::string& output = reference.output.empty() ? reference.formula : reference.output;
-    const auto found = std::ranges::find_if (nested.results, [&] (auto& result) { return result.line != nullptr && result.line->name == output; });
+    const auto isWanted = [&] (auto& result) { return result.line != nullptr && result.line->name == output; };
+    const auto found = std::ranges::find_if (nested.results, isWanted);
     if (found == nested.results.end() || ! found->line->data->isValid())
         return {};
 

@@ -97,8 +97,8 @@ void Evaluator::markSignals()
         const int signal = result.line != nullptr ? getSignalCode (result.line->name) : 0;
         if (signal == 0 || result.line->colour == 0)
             continue;
-        const auto opposite = std::ranges::find_if (results, [&] (auto& other)
-                                                    { return other.line != nullptr && getSignalCode (other.line->name) == getOppositeCode (signal); });
+        const auto isOpposite = [&] (auto& other) { return other.line != nullptr && getSignalCode (other.line->name) == getOppositeCode (signal); };
+        const auto opposite = std::ranges::find_if (results, isOpposite);
         if (opposite != results.end())
             filterSignal (*result.line->data, *opposite->line->data);
     }

@@ -44,7 +44,10 @@ Value Evaluator::callChangeText (int id, Arguments arguments)
     else if (id == rightTrim)
         text.erase (text.find_last_not_of (blanks) + 1);
     else if (id == lower)
-        std::ranges::transform (text, text.begin(), [] (char c) { return c >= 'A' && c <= 'Z' ? static_cast<char> (c - 'A' + 'a') : c; });
+    {
+        for (char& c : text)
+            c = c >= 'A' && c <= 'Z' ? static_cast<char> (c - 'A' + 'a') : c;
+    }
     else
         text = toUpperAscii (text);
     return text;
@@ -102,7 +105,9 @@ Value Evaluator::callFindText (int, Arguments arguments)
     const std::string& text = arguments[0].text;
     const size_t start = std::max<size_t> (toLength (arguments[2].number), 1) - 1;
     const size_t found = text.find (arguments[1].text, getGbkOffset (text, start));
-    return found == std::string::npos || start > getGbkLength (text) ? 0.0 : static_cast<double> (getGbkLength (text.substr (0, found)) + 1);
+    if (found == std::string::npos || start > getGbkLength (text))
+        return 0.0;
+    return static_cast<double> (getGbkLength (text.substr (0, found)) + 1);
 }
 
 Value Evaluator::callFormulaNote (int, Arguments arguments)

@@ -122,8 +122,11 @@ void CFormulaMgr::readFormulas (ArchiveReader& archive)
 {
     archive.read<uint32_t>();
     readGroups (archive);
-    while (auto formula = makeFormula (archive.read<int32_t>()))
+    for (int32_t type; (type = archive.read<int32_t>()) != endMark;)
     {
+        auto formula = makeFormula (type);
+        if (formula == nullptr)
+            throw ArchiveError ("unknown type of formula");
         formula->load (archive);
         addFormula (std::move (formula));
     }

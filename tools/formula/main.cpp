@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <condition_variable>
 #include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -19,7 +18,7 @@
 
 namespace {
 
-constexpr std::array<const char*, 9> periods { "min1", "min5", "min15", "min30", "hour", "day", "week", "month", "quarter" };
+constexpr std::array<std::string_view, 9> periods { "min1", "min5", "min15", "min30", "hour", "day", "week", "month", "quarter" };
 constexpr auto patience = std::chrono::seconds (10);
 
 // Every bar of a security, adjusted like the chart's.
@@ -79,7 +78,8 @@ public:
             printf ("%04d-%02d-%02d %02d:%02d", time.year, time.month, time.day, time.second / 3600, time.second / 60 % 60);
             for (const auto& result : results)
             {
-                const double value = (result.line != nullptr ? *result.line->data : result.draw->series[0]).getValue (static_cast<int> (i));
+                const CDataArray& series = result.line != nullptr ? *result.line->data : result.draw->series[0];
+                const double value = series.getValue (static_cast<int> (i));
                 if (value == invalidValue)
                     printf (" %14s", "--");
                 else
@@ -105,7 +105,8 @@ int runFormula (const char* file, const std::string& code, int period)
     const auto source = readFormulaText (std::filesystem::path (file).stem().string(), text);
     if (const auto error = source.formula->checkSource(); error.isError())
     {
-        std::cerr << file << ":" << error.line + source.firstLine + 1 << ":" << error.column + 1 << ": error: " << getFormulaMessage (error.code) << "\n";
+        std::cerr << file << ":" << error.line + source.firstLine + 1 << ":" << error.column + 1 << ": error: "
+                  << getFormulaMessage (error.code) << "\n";
         return 1;
     }
 
@@ -122,8 +123,8 @@ int runFormula (const char* file, const std::string& code, int period)
 
 int main (int argc, char** argv)
 {
-    const auto period = argc == 4 ? std::find_if (periods.begin(), periods.end(), [&] (auto* name) { return std::strcmp (name, argv[3]) == 0; })
-                                  : periods.end();
+    const std::string_view periodName = argc == 4 ? argv[3] : "";
+    const auto period = std::find (periods.begin(), periods.end(), periodName);
     if (period == periods.end())
     {
         std::cerr << "usage: formula FILE CODE PERIOD\nPERIOD: min1 min5 min15 min30 hour day week month quarter\n";

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-int Winner_Calc::calculate (Question question, double capital, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out)
+int Winner_Calc::calculate (Question question, double capital, std::span<const v1::HisQuote> bars, const KernelInput& argument,
+                            double* out)
 {
     if (bars.empty())
         return -1;

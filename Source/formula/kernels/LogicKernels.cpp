@@ -101,7 +101,7 @@ int last (const KernelCall& call)
     for (int i = first, unset = -1; i < call.count; ++i)
         lastUnset[static_cast<size_t> (i)] = unset = isSet (call.x.values[i]) ? unset : i;
 
-    const auto getBar = [&] (int bar, double back) { return std::isfinite (back) ? bar - std::trunc (std::clamp (back, -1e9, 1e9)) : -1.0; };
+    const auto getBar = [] (int bar, double back) { return std::isfinite (back) ? bar - std::trunc (back) : -1.0; };
     for (int i = start; i < call.count; ++i)
     {
         double low = getBar (i, call.a.values[i]);
@@ -163,9 +163,15 @@ int setValues (const KernelCall& call)
     return start;
 }
 
+double getRemainder (double value, double divisor)
+{
+    divisor = std::trunc (divisor);
+    return divisor == 0 ? 0 : std::fmod (std::trunc (value), divisor);
+}
+
 constexpr KernelRow rows[] {
     { 38, Shape::SS, cross },
-    { 35, Shape::SS, combine<[] (double x, double m) { const double d = std::trunc (m); return d == 0 ? 0.0 : std::fmod (std::trunc (x), d); }> },
+    { 35, Shape::SS, combine<getRemainder> },
     { 36, Shape::SS, combine<[] (double x, double b) { return (x > b) ? x : b; }> },
     { 37, Shape::SS, combine<[] (double x, double b) { return x < b ? x : b; }> },
     { 54, Shape::SS, combine<[] (double x, double b) { return std::min (std::pow (x, b), largestPower); }> },

@@ -25,16 +25,16 @@ int getWindowStart (const KernelCall& call, int bar, int length)
 
 int count (const KernelCall& call)
 {
-    std::vector<int> positives (static_cast<size_t> (call.count) + 1);
-    for (int i = 0; i < call.count; ++i)
-        positives[static_cast<size_t> (i) + 1] = positives[static_cast<size_t> (i)]
-                                               + (i >= call.x.first && call.x.values[i] >= 9.999999974752427e-07 ? 1 : 0);
+    std::vector<int> sums (static_cast<size_t> (call.count) + 1);        // positive values before each bar
+    int* positives = sums.data();
+    for (int i = call.x.first; i < call.count; ++i)
+        positives[i + 1] = positives[i] + (call.x.values[i] >= 9.999999974752427e-07 ? 1 : 0);
     int running = 0;
     return forEachBar (call, [&] (int i) -> double
     {
         running += isSet (call.x.values[i]) ? 1 : 0;
         const int length = toWindow (call.a.values[i], 0.5);
-        return length == 0 ? running : positives[static_cast<size_t> (i) + 1] - positives[static_cast<size_t> (getWindowStart (call, i, length))];
+        return length == 0 ? running : positives[i + 1] - positives[getWindowStart (call, i, length)];
     });
 }
 

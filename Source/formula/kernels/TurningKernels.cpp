@@ -18,7 +18,10 @@ class Zigzag
 {
 public:
     Zigzag (const KernelCall& call, double thresholdToUse, bool isAbsolute)
-        : values (call.x.values), highs (call.c.values), absolute (isAbsolute), threshold (absolute ? thresholdToUse : thresholdToUse / 100)
+        : values (call.x.values)
+        , highs (call.c.values)
+        , absolute (isAbsolute)
+        , threshold (absolute ? thresholdToUse : thresholdToUse / 100)
     {
         start = candidate = call.x.first;
         high = low = values[start];

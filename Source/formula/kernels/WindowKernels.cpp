@@ -251,7 +251,10 @@ template <auto better> int rank (const KernelCall& call)
         return first;
     }
     for (int i = first + length - 1; i < call.count; ++i)
-        call.out[i] = 1 + static_cast<double> (std::count_if (x + i - length + 1, x + i, [&] (double value) { return better (value, x[i]); }));
+    {
+        const auto isBetter = [&] (double value) { return better (value, x[i]); };
+        call.out[i] = 1 + static_cast<double> (std::count_if (x + i - length + 1, x + i, isBetter));
+    }
     return first + length - 1;
 }
 
@@ -280,6 +283,12 @@ template <auto function> int withNumber (const KernelCall& call)
 constexpr auto greater = [] (double a, double b) { return isLess (b, a); };
 constexpr auto less = [] (double a, double b) { return isLess (a, b); };
 
+double getRemainder (double value, double divisor)
+{
+    divisor = std::trunc (divisor + 0.1);
+    return divisor == 0 ? 0 : std::fmod (std::trunc (value), divisor);
+}
+
 constexpr KernelRow rows[] {
     { 18, Shape::SN, accumulate<[] (double x) { return isSet (x) ? 1.0 : 0.0; }> },
     { 19, Shape::SN, accumulate<[] (double x) { return x == -DBL_MAX ? 0.0 : x; }> },
@@ -300,7 +309,7 @@ constexpr KernelRow rows[] {
     { 45152, Shape::SN, rank<greater>, true },
     { 45153, Shape::SN, rank<less>, true },
     { 38, Shape::SN, cross },
-    { 35, Shape::SN, withNumber<[] (double x, double m) { const double d = std::trunc (m + 0.1); return d == 0 ? 0.0 : std::fmod (std::trunc (x), d); }> },
+    { 35, Shape::SN, withNumber<getRemainder> },
     { 36, Shape::SN, withNumber<[] (double x, double b) { return (x > b) ? x : b; }> },
     { 37, Shape::SN, withNumber<[] (double x, double b) { return x < b ? x : b; }> },
     { 54, Shape::SN, withNumber<[] (double x, double b) { return std::min (std::pow (x, std::min (b, 10000.0)), largestPower); }> },
