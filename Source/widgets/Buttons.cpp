@@ -67,14 +67,14 @@ void CHvButton::valueChanged (juce::Value&)
     runCallback (onToggleChanged, getToggleState());
 }
 
-juce::Colour CHvButton::getBackgroundColour (bool over) const
+juce::Colour CHvButton::getBackgroundColour (bool over, bool) const
 {
     if (! isEnabled())
         return findColour (isColourSpecified (ownDisabledBackground) ? ownDisabledBackground : disabledBackground);
     return findColour (getToggleState() ? backgroundOn : over ? backgroundOver : background);
 }
 
-juce::Colour CHvButton::getTextColour (bool over) const
+juce::Colour CHvButton::getTextColour (bool over, bool) const
 {
     if (! isEnabled() && isColourSpecified (ownDisabledText))
         return findColour (ownDisabledText);
@@ -84,7 +84,7 @@ juce::Colour CHvButton::getTextColour (bool over) const
 void CHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
     const auto area = getLocalBounds().toFloat();
-    const auto colour = getBackgroundColour (over);
+    const auto colour = getBackgroundColour (over, down);
     if (cornerSize > 0.0f)
     {
         g.setColour (colour);
@@ -101,9 +101,9 @@ void CHvButton::paintButton (juce::Graphics& g, bool over, bool down)
     drawText (g, over, down);
 }
 
-void CHvButton::drawText (juce::Graphics& g, bool over, bool)
+void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
 {
-    g.setColour (getTextColour (over));
+    g.setColour (getTextColour (over, down));
     g.setFont (font);
     if (style == 1)
     {
@@ -124,27 +124,16 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool)
 }
 
 //======================================================================================================================
-void CHvButtonEx::paintButton (juce::Graphics& g, bool over, bool down)
+juce::Colour CHvButtonEx::getBackgroundColour (bool over, bool down) const
 {
-    const auto colour = findColour (! isEnabled()                ? disabledBackground
-                                    : getToggleState() || down ? backgroundOn
-                                    : over                     ? backgroundOver
-                                                               : background);
-    g.setColour (colour);
-    if (cornerSize > 0.0f)
-        g.fillRoundedRectangle (getLocalBounds().toFloat(), cornerSize);
-    else
-        getLookAndFeel().drawButtonBackground (g, *this, colour, over, down);
-    g.setColour (findColour (getToggleState() ? frameOn : frame));
-    g.drawRoundedRectangle (getLocalBounds().toFloat().reduced (0.5f), cornerSize, 1.0f);
-    drawText (g, over, down);
+    if (! isEnabled())
+        return findColour (disabledBackground);
+    return findColour (getToggleState() || down ? backgroundOn : over ? backgroundOver : background);
 }
 
-void CHvButtonEx::drawText (juce::Graphics& g, bool over, bool down)
+juce::Colour CHvButtonEx::getTextColour (bool over, bool down) const
 {
-    g.setColour (findColour (getToggleState() || down ? textColourOn : over ? textColourOver : textColour));
-    g.setFont (getFont());
-    g.drawText (getButtonText(), getLocalBounds().reduced (5, 0), juce::Justification::centred);
+    return findColour (getToggleState() || down ? textColourOn : over ? textColourOver : textColour);
 }
 
 //======================================================================================================================
@@ -190,7 +179,7 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
 
     const auto area = getLocalBounds().toFloat();
     const auto outline = area.reduced (0.5f);            // on whole pixels
-    const auto fill = getBackgroundColour (over);
+    const auto fill = getBackgroundColour (over, down);
     const auto frameColour = findColour (getToggleState() ? frameOn : frame);
 
     if (shape == roundedOutline || shape == tab || shape == rectangle)

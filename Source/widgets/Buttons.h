@@ -51,8 +51,8 @@ public:
 
 protected:
     virtual void drawText (juce::Graphics&, bool over, bool down);
-    juce::Colour getBackgroundColour (bool over) const;
-    juce::Colour getTextColour (bool over) const;
+    virtual juce::Colour getBackgroundColour (bool over, bool down = false) const;
+    virtual juce::Colour getTextColour (bool over, bool down = false) const;
 
     float cornerSize = 0.0f;
 
@@ -72,8 +72,10 @@ class CHvButtonEx : public CHvButton
 {
 public:
     using CHvButton::CHvButton;
-    void paintButton (juce::Graphics&, bool over, bool down) override;
-    void drawText (juce::Graphics&, bool over, bool down) override;
+
+protected:
+    juce::Colour getBackgroundColour (bool over, bool down) const override;
+    juce::Colour getTextColour (bool over, bool down) const override;
 };
 
 // A background that runs from one colour at the left to another at the right.
