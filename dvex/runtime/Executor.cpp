@@ -101,8 +101,9 @@ void Executor::State::run()
         }
         else if (! timed.empty() && ! clockWatched)
         {
+            const auto due = timed.begin()->first;       // a copy: the entry may go while this thread sleeps
             clockWatched = true;
-            clock.wait_until (lock, timed.begin()->first);
+            clock.wait_until (lock, due);
             clockWatched = false;
         }
         else

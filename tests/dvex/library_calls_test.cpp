@@ -56,8 +56,10 @@ TEST_F (LibraryCalls, TheCallerMayHoldALockThatTheCallbackTakes)
         asking = true;
         IKStock::GetKline ({ "SH600000", 5 }, 3, 0x7fffffff, [&, answers] (const norvek::GluedK&, Status)
         {
-            std::lock_guard inner (mutex);
-            inside = inside || asking;
+            {
+                std::lock_guard inner (mutex);
+                inside = inside || asking;
+            }
             answers.add (1);
         });
         asking = false;
@@ -132,6 +134,49 @@ TEST_F (LibraryCalls, NothingComesAfterRemovalFromFourThreads)
     std::this_thread::sleep_for (milliseconds (50));
     EXPECT_EQ (late, 0);
     EXPECT_EQ (overlapping, 0);
+}
+
+TEST_F (LibraryCalls, TheSameWhileTheConnectionComesAndGoes)
+{
+    std::atomic<bool> finished { false };
+    std::atomic<int> late { 0 }, afterTheEnd { 0 };
+    std::thread trouble ([&]
+    {
+        while (! finished)
+        {
+            ClearGrpc();
+            tkhd::get ("1", [] (auto&&...) {});              // connects anew
+            std::this_thread::sleep_for (milliseconds (40));
+        }
+    });
+    std::vector<std::thread> threads;
+    for (int number = 0; number < 3; ++number)
+        threads.emplace_back ([&, name = std::to_string (number)]
+        {
+            const auto ticks = ITick::get ("SH600000");
+            for (int i = 0; i < 60; ++i)
+            {
+                struct State { std::atomic<bool> removed { false }, ended { false }; };
+                const auto state = std::make_shared<State>();
+                const auto key = ticks->addCallback ([&, state] (const norvek::Ticks&, Status) { late += state->removed ? 1 : 0; });
+                pzgx::subscribe (name, [&, state] (auto&&, auto&&, Status status)
+                {
+                    late += state->removed ? 1 : 0;
+                    afterTheEnd += state->ended ? 1 : 0;
+                    state->ended = status == Status::ended;
+                });
+                std::this_thread::sleep_for (milliseconds (i % 30));
+                ticks->removeCallback (key);
+                pzgx::unsubscribe (name);
+                state->removed = true;
+            }
+        });
+    for (auto& thread : threads)
+        thread.join();
+    finished = true;
+    trouble.join();
+    EXPECT_EQ (late, 0);
+    EXPECT_EQ (afterTheEnd, 0);
 }
 
 TEST_F (LibraryCalls, PushesKeepTheirOrder)
