@@ -5,10 +5,18 @@
 #include <cmath>
 
 #include "Calendar.h"
+#include "Parts.h"
 #include "Random.h"
 
 namespace market
 {
+namespace
+{
+// Circulating value is counted in this part of a yuan.
+constexpr int weightSteps = 10000;
+int64_t weightOf (const DayFacts& facts) { return static_cast<int64_t> (facts.circulating) * (weightSteps / facts.bar.scale.steps); }
+} // namespace
+
 BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& s)
     : directory (d), model (m), shares (s), states (std::make_unique<std::atomic<State*>[]> (static_cast<size_t> (d.blockCount())))
 {
@@ -73,7 +81,7 @@ void BlockDays::begin (State& state, int block, int day) const
         }
         if (facts.bar.previousClose == 0)
             continue;
-        const double weight = facts.circulating / facts.bar.scale.steps;
+        const auto weight = weightOf (facts);
         state.members.push_back ({ number, facts.bar.traded, weight, facts.bar.previousClose, facts.bar.scale, facts.fixed });
         state.referenceValue += weight * facts.bar.previousClose;
     }
@@ -84,27 +92,47 @@ void BlockDays::begin (State& state, int block, int day) const
     state.close5Days = levelOf (past[2]);
 }
 
+namespace
+{
+// What members add to some minutes of their block. Whole numbers, so that the order of adding doesn't matter.
+struct MinuteSums
+{
+    explicit MinuteSums (size_t count) : values (count), even (count), volume (count), amount (count) {}
+
+    void operator+= (const MinuteSums& other)
+    {
+        for (size_t m = 0; m < values.size(); ++m)
+        {
+            for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+                values[m][slot] += other.values[m][slot];
+            even[m] += other.even[m];
+            volume[m] += other.volume[m];
+            amount[m] += other.amount[m];
+        }
+    }
+
+    std::vector<std::array<int64_t, slotsPerMinute>> values;
+    std::vector<int64_t> even, volume, amount;
+};
+constexpr int64_t evenScale = 100000000;
+} // namespace
+
 // Appends the minutes from `first` to `last`; the last one has seen `slots` slots.
 void BlockDays::addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const
 {
     const auto count = static_cast<size_t> (last - first + 1);
-    std::vector<std::array<double, slotsPerMinute>> values (count);
-    std::vector<double> even (count);
-    const auto start = out.size();
-    out.resize (start + count);
-    SlotPrices prices;
-    ShareDays::Part part;
-    for (const auto& member : state.members)
+    const auto addMember = [&] (const State::Member& member, ShareDays::Part& part, MinuteSums& sums)
     {
         // A day that is over counts at its beginning.
         if (member.traded)
-            shares.minutes (directory.shares()[static_cast<size_t> (member.share)], day, member.fixed || ! member.plain() ? 0 : first, member.fixed ? minutesPerDay - 1 : last, part);
+            shares.minutes (directory.shares()[static_cast<size_t> (member.share)], day, member.fixed || ! member.plain() ? 0 : first,
+                            member.fixed ? minutesPerDay - 1 : last, part);
         const auto& path = part.view;
         int price = member.reference;
         if (member.traded)
             price = member.fixed ? path[minutesPerDay - 1].last : first > 0 ? path[first - 1].last : member.reference;
 
-        // Volumes are the differences of sums, so that whole yuan add up.
+        // Amounts are the differences of sums, so that whole yuan add up.
         int64_t lots = 0, amount = 0;
         for (int m = member.plain() ? first : 0; member.traded && ! member.fixed && m <= last; ++m)
         {
@@ -112,51 +140,66 @@ void BlockDays::addMinutes (State& state, int day, int first, int last, int slot
             amount += path[m].amount;
             if (m >= first && (m < last || slots == slotsPerMinute))
             {
-                auto& target = out[start + static_cast<size_t> (m - first)];
-                target.volume += member.scale.shares (path[m].lots);
-                target.amount += member.scale.wholeYuan (amount) - member.scale.wholeYuan (amountBefore);
+                sums.volume[static_cast<size_t> (m - first)] += member.scale.shares (path[m].lots);
+                sums.amount[static_cast<size_t> (m - first)] += member.scale.wholeYuan (amount) - member.scale.wholeYuan (amountBefore);
             }
         }
-        if (member.fixed && member.traded && first == 0)
+        for (int m = 0; member.fixed && member.traded && first == 0 && m < minutesPerDay; ++m)
         {
-            for (int m = 0; m < minutesPerDay; ++m)
-            {
-                lots += path[m].lots;
-                amount += path[m].amount;
-            }
-            out[start].volume += member.scale.shares (lots);
-            out[start].amount += member.scale.wholeYuan (amount);
+            lots += path[m].lots;
+            amount += path[m].amount;
+        }
+        if (member.fixed)
+        {
+            sums.volume[0] += member.scale.shares (lots);
+            sums.amount[0] += member.scale.wholeYuan (amount);
         }
 
+        SlotPrices prices;
         for (int m = first; m <= last; ++m)
         {
             const auto at = static_cast<size_t> (m - first);
             const int seen = m == last ? slots : slotsPerMinute;
             if (! member.traded || member.fixed || path[m].lots == 0)
-            {
-                for (auto& value : values[at])
-                    value += member.weight * price;
-            }
+                prices.fill (0);
             else
-            {
                 path.prices (m, prices);
-                for (size_t i = 0; i < slotsPerMinute; ++i)
-                {
-                    if (prices[i] != 0 && static_cast<int> (i) < seen)
-                        price = prices[i];
-                    values[at][i] += member.weight * price;
-                }
+            for (size_t i = 0; i < slotsPerMinute; ++i)
+            {
+                if (prices[i] != 0 && static_cast<int> (i) < seen)
+                    price = prices[i];
+                sums.values[at][i] += member.weight * price;
             }
-            even[at] += static_cast<double> (price) / member.reference;
+            sums.even[at] += evenScale * price / member.reference;
         }
-    }
-    const double scale = state.previousClose / std::max (1.0, state.referenceValue);
+    };
+
+    const auto& members = state.members;
+    std::vector<MinuteSums> parts (members.size() * count > 20000 ? partsOfWork : 1, MinuteSums (count));
+    const auto work = [&] (size_t part, size_t begin, size_t end)
+    {
+        ShareDays::Part buffer;
+        for (size_t i = begin; i < end; ++i)
+            addMember (members[i], buffer, parts[part]);
+    };
+    if (parts.size() == 1)
+        work (0, 0, members.size());
+    else
+        inParts (members.size(), work);
+    auto& sums = parts[0];
+    for (size_t i = 1; i < parts.size(); ++i)
+        sums += parts[i];
+
+    const auto start = out.size();
+    out.resize (start + count);
     for (size_t at = 0; at < count; ++at)
     {
         auto& minute = out[start + at];
         const int m = first + static_cast<int> (at);
         const auto seen = static_cast<size_t> (m == last ? std::max (1, slots) : slotsPerMinute);
-        const auto pointsAt = [&] (size_t slot) { return static_cast<int> (std::floor (values[at][slot] * scale + 0.5)); };
+        const auto pointsAt = [&] (size_t slot) { return state.pointsOf (sums.values[at][slot]); };
+        minute.volume = sums.volume[at];
+        minute.amount = sums.amount[at];
         minute.last = pointsAt (seen - 1);
         minute.high = minute.low = minute.last;
         // The auction has one price; later minutes also count what they begin with.
@@ -165,7 +208,8 @@ void BlockDays::addMinutes (State& state, int day, int first, int last, int slot
             minute.high = std::max (minute.high, pointsAt (slot));
             minute.low = std::min (minute.low, pointsAt (slot));
         }
-        minute.evenLast = static_cast<int> (std::floor (state.previousClose * even[at] / static_cast<double> (std::max<size_t> (1, state.members.size())) + 0.5));
+        const double even = static_cast<double> (sums.even[at]) / evenScale / static_cast<double> (std::max<size_t> (1, members.size()));
+        minute.evenLast = static_cast<int> (state.previousClose * even + 0.5);
     }
 }
 
@@ -234,16 +278,30 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     auto& state = stateOf (block);
     {
         std::lock_guard lock (state.mutex);
+        if (state.day == day && state.outsideTrades == shares.tradesFromOutside() && state.latest != nullptr && state.latestAt == progress && (parts & ~state.latestParts) == 0 && (state.latestWide || ! wide))
+            return state.latest;
+    }
+
+    // A block with many members gets to know them with the help of other threads.
+    const auto& members = directory.memberShares (block);
+    const auto memberAt = [&] (size_t i) -> const Share& { return directory.shares()[static_cast<size_t> (members[i])]; };
+    if (members.size() > 500 && state.knownDay.exchange (day) != day)
+        inParts (members.size(), [&] (size_t, size_t first, size_t last)
+                 {
+                     for (size_t i = first; i < last; ++i)
+                         shares.moment (memberAt (i), day, progress, parts & ShareDays::flows);
+                 });
+    {
+        std::lock_guard lock (state.mutex);
         if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
             begin (state, block, day);
-        else if (state.latest != nullptr && state.latestAt == progress && (parts & ~state.latestParts) == 0 && (state.latestWide || ! wide))
-            return state.latest;
     }
 
     auto moment = std::make_shared<BlockMoment>();
     auto& b = *moment;
-    double value = 0, reference = 0, best = -1e9;
-    std::array<double, 4> earlier {};     // at the open; one, three and five minutes ago
+    double best = -1e9;
+    int64_t value = 0;
+    std::array<int64_t, 4> earlier {};    // at the open; one, three and five minutes ago
     DayFacts facts;
     for (const int number : directory.memberShares (block))
     {
@@ -251,14 +309,13 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
         const auto m = shares.moment (share, day, progress, parts & ~unsigned { ShareDays::latestTrade }, &facts);
         const auto& scale = facts.bar.scale;
         const int price = m.opened ? m.last : facts.bar.previousClose;
-        const double weight = facts.circulating / scale.steps;
+        const auto weight = weightOf (facts);
         if (facts.bar.previousClose == 0)
             continue;
         value += weight * price;
         const std::array<int, 4> then { m.open, m.minuteAgo, m.threeMinutesAgo, m.fiveMinutesAgo };
         for (size_t i = 0; i < then.size(); ++i)
             earlier[i] += weight * (m.opened && ! facts.fixed ? then[i] : price);
-        reference += weight * facts.bar.previousClose;
         b.circulating += facts.circulating;
         b.total += facts.total;
         b.totalValue += facts.total * scale.price (price);
@@ -289,7 +346,7 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
                 b.flows[i] += yuan[i];
         }
     }
-    b.circulatingValue = value;
+    b.circulatingValue = static_cast<double> (value) / weightSteps;
 
     std::vector<BlockMinute> path;
     if (wide && b.opened)
@@ -301,13 +358,11 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     b.close5Days = state.close5Days;
     if (b.opened)
     {
-        const double scale = b.previousClose / std::max (1.0, reference);
-        const auto points = [&] (double sum) { return static_cast<int> (std::floor (sum * scale + 0.5)); };
-        b.last = points (value);
-        b.open = points (earlier[0]);
-        b.minuteAgo = points (earlier[1]);
-        b.threeMinutesAgo = points (earlier[2]);
-        b.fiveMinutesAgo = points (earlier[3]);
+        b.last = state.pointsOf (value);
+        b.open = state.pointsOf (earlier[0]);
+        b.minuteAgo = state.pointsOf (earlier[1]);
+        b.threeMinutesAgo = state.pointsOf (earlier[2]);
+        b.fiveMinutesAgo = state.pointsOf (earlier[3]);
     }
     if (! path.empty())
     {

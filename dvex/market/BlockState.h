@@ -17,16 +17,20 @@ struct BlockDays::State
 
     int day = -1;
     int previousClose = 0;
-    double close3Days = 0, close5Days = 0, referenceValue = 0;
+    double close3Days = 0, close5Days = 0;
+    int64_t referenceValue = 0;           // of the members at their last closes
+    std::atomic<int> knownDay { -1 };     // on which its members were looked at together
     unsigned outsideTrades = 0;
     struct Member
     {
-        int share; bool traded; double weight; int reference; Scale scale; bool fixed;
+        int share; bool traded; int64_t weight; int reference; Scale scale; bool fixed;
         bool plain() const { return scale.steps == scale.lot; }   // its amounts count whole yuan
     };
     std::vector<Member> members;
     std::vector<BlockMinute> minutes;     // that are over
     std::vector<Flows> flows;             // up to the end of each minute that is over
+
+    int pointsOf (int64_t value) const { return static_cast<int> (previousClose * (static_cast<double> (value) / static_cast<double> (std::max<int64_t> (1, referenceValue))) + 0.5); }
 
     Progress latestAt { -1, 0 };
     unsigned latestParts = 0;

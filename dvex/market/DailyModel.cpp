@@ -21,7 +21,7 @@ constexpr int firstYear = 2010;
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10)
 double logFactor (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.bonusTenths]; }
 
-int roundHalfUp (double value) { return static_cast<int> (std::floor (value + 0.5)); }
+int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
 } // namespace
 
 struct DailyModel::Segment
@@ -141,7 +141,7 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
     const int first = segment * segmentDays;
     const auto key = mix (mixed (share.key), 0xb0, static_cast<uint64_t> (segment));
     const double start = knot (share, segment), end = knot (share, segment + 1);
-    const double calm = share.limitPercent == 5 ? 0.5 : share.limitPercent == 20 ? 1.25 : 1;
+    const double calm = share.limitPercent == 5 ? 0.5 : share.limitPercent == 20 ? 1.25 : share.priceLevel > 1000 ? 0.7 : 1;
     const double beta = (0.7 + 0.6 * unitOf (mix (share.key, 3))) * calm, gamma = (0.6 + 0.8 * unitOf (mix (share.key, 4))) * calm;
     const double deviation = (0.011 + 0.012 * unitOf (mix (share.key, 5))) * calm;
     const auto* industry = share.industry >= 0 ? industryLog (share.industry) : nullptr;
@@ -171,7 +171,7 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
         for (const auto& event : events)
             level += logFactor (event) * (part - (first + i >= event.day ? 1 : 0));
         if (share.story == Story::limitRun && day >= anchorDay - 2)   // pushed up for three days, then slowly back
-            level += day <= anchorDay ? 0.12 * (day - anchorDay + 3) + 0.1 : 0.30 / (1 + 0.1 * (day - anchorDay));
+            level += day <= anchorDay ? 0.16 * (day - anchorDay + 3) + 0.2 : 0.30 / (1 + 0.1 * (day - anchorDay));
         out.targets[static_cast<size_t> (i)] = scale * exponential (level);
     }
 }
@@ -199,9 +199,10 @@ int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) c
     return free && close == bar.up ? close - step : free && close == bar.down ? close + step : close;
 }
 
-void DailyModel::shapeDay (const Share& share, DayBar& bar) const
+void DailyModel::shapeDay (const Share& share, double usualTurnover, DayBar& bar) const
 {
-    Random random (mix (mixed (share.key), 0xc0, static_cast<uint64_t> (bar.day)));
+    const auto key = mixed (share.key);
+    Random random (mix (key, 0xc0, static_cast<uint64_t> (bar.day)));
     const int before = bar.previousClose;
     const auto within = [&] (double price) { return std::clamp (roundHalfUp (price), bar.down, bar.up); };
     const bool today = bar.day == anchorDay;
@@ -230,9 +231,8 @@ void DailyModel::shapeDay (const Share& share, DayBar& bar) const
 
     const double change = std::abs (static_cast<double> (bar.close) / before - 1);
     const double range = static_cast<double> (bar.high - bar.low) / before;
-    const double usual = 0.004 + 0.02 * unitOf (mix (share.key, 7)) / (0.4 + share.size() / 2e10);
-    const double mood = exponential (0.35 * bellOf (mix (mixed (share.key), 0xf0, static_cast<uint64_t> (bar.day / 12))));
-    const double turnover = std::min (0.35, usual * mood * (0.45 + 9 * change + 8 * range) * exponential (0.22 * random.bell()));
+    const double mood = 0.35 * bellOf (mix (key, 0xf0, static_cast<uint64_t> (bar.day / 12))) + 0.22 * random.bell();
+    const double turnover = std::min (0.35, usualTurnover * (0.45 + 9 * change + 8 * range) * exponential (mood));
     bar.lots = std::max<int64_t> (lively ? 60000 : 12000, static_cast<int64_t> (share.circulating / 100 * turnover));
     const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.bell(),
                                        static_cast<double> (bar.low), static_cast<double> (bar.high));
@@ -264,6 +264,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
     }
 
     const int steps = share.info->decimals == 3 ? 1000 : 100;
+    const double usualTurnover = 0.004 + 0.02 * unitOf (mix (share.key, 7)) / (0.4 + share.size() / 2e10);
     Segment segment;
     int loaded = -1, close = 0;
     for (int day = start; day <= last; ++day)
@@ -301,7 +302,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
             bar.traded = true;
             close = bar.close = closeOf (share, bar, target);
             if (day >= first)
-                shapeDay (share, bar);
+                shapeDay (share, usualTurnover, bar);
         }
         if (day >= first)
             bars.push_back (bar);

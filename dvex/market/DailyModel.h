@@ -96,7 +96,7 @@ private:
     ExRights yearlyEvent (const Share& share, int year) const;
     bool   isSuspended (const Share& share, int day) const;
     int    closeOf (const Share& share, const DayBar& bar, double target) const;
-    void   shapeDay (const Share& share, DayBar& bar) const;
+    void   shapeDay (const Share& share, double usualTurnover, DayBar& bar) const;
 
     const Directory& directory;
     const FixedHistory& fixed;

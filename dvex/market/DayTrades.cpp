@@ -177,12 +177,13 @@ void FlowCursor::add (const Minute& minute, int firstPrice, uint64_t random)
         // What the day still has to see decides, and the direction of the price.
         const double lean = minute.last > firstPrice ? 0.25 : minute.last < firstPrice ? -0.25 : 0;
         double weights[8], sum = 0;
-        for (size_t i = 0; i < 8; ++i, random = mix (random + 0x9e37))
-            sum += weights[i] = static_cast<double> (rest[i]) * (1 + (i % 2 == 0 ? lean : -lean)) * (0.5 + unitOf (random));
+        for (size_t i = 0; i < 8; ++i)
+            sum += weights[i] = static_cast<double> (rest[i]) * (1 + (i % 2 == 0 ? lean : -lean)) * (128 + static_cast<double> (random >> 8 * i & 0xff));
         int64_t left = amount;
+        const double part = static_cast<double> (amount) / sum;
         for (size_t i = 0; i < 8; ++i)
         {
-            last[i] = std::min ({ rest[i], left, static_cast<int64_t> (static_cast<double> (amount) * (weights[i] / sum)) });
+            last[i] = std::min ({ rest[i], left, static_cast<int64_t> (weights[i] * part) });
             left -= last[i];
         }
         for (size_t i = 8; i-- > 0 && left > 0;)

@@ -30,7 +30,7 @@ constexpr Special specials[] = {
     { "SH600000", "浦发银行", "银行", Story::dividends, 23.5, 2.9352e10, true, true },
     { "SZ000001", "平安银行", "银行", Story::lively, 24.2, 1.9405e10, true, true },
     { "SZ000002", "万科A", "房地产", Story::lively, 22.8, 9.7170e9, true, true },
-    { "SH600519", "贵州茅台", "白酒", Story::lively, 1680, 1.2562e9, true, true },
+    { "SH600519", "贵州茅台", "白酒", Story::lively, 1760, 1.2562e9, true, true },
     { "SH688100", nullptr, "仪器仪表", Story::lively, 62, 4.3e8, true, true },
     { "SZ300800", nullptr, "环保", Story::lively, 38, 2.4e8, true, true },
     { "SH900950", nullptr, nullptr, Story::lively, 2.6, 3.1e8, false, false },

@@ -4,6 +4,7 @@
 
 #include "Charts.h"
 #include "Clock.h"
+#include "Parts.h"
 
 namespace market
 {
@@ -51,6 +52,7 @@ struct Exchange::Inside
     ShareDays    shares { directory, model, company };
     BlockDays    blocks { directory, model, shares };
     Quotes       quotes { directory, model, shares, blocks };
+    std::atomic<int> rankedDay { -1 };
     Charts       charts { directory, model, shares, blocks, quotes };
 };
 
@@ -119,13 +121,21 @@ Moment Exchange::moment (const std::string& code) const
 std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, int fieldId) const
 {
     const auto present = inside->clock.present();
-    std::vector<double> values;
-    values.reserve (codes.size());
-    for (const auto& code : codes)
+    std::vector<double> values (codes.size(), dvex::unknown);
+    const auto fill = [&] (size_t first, size_t last)
     {
-        const auto* info = find (code);
-        values.push_back (info == nullptr ? dvex::unknown : inside->quotes.value (*info, present, fieldId));
+        for (size_t i = first; i < last; ++i)
+            if (const auto* info = find (codes[i]))
+                values[i] = inside->quotes.value (*info, present, fieldId);
+    };
+
+    // The first ranking of a day has to get to know each share: four threads share that work.
+    if (codes.size() < 1000 || inside->rankedDay.exchange (present.day) == present.day)
+    {
+        fill (0, codes.size());
+        return values;
     }
+    inParts (codes.size(), [&] (size_t, size_t first, size_t last) { fill (first, last); });
     return values;
 }
 

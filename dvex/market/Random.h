@@ -53,7 +53,7 @@ private:
     uint64_t state;
 };
 
-// e to the power of x
+// e to the power of x, to eight digits
 constexpr double exponential (double x)
 {
     constexpr double ln2 = 0.6931471805599453;
@@ -61,12 +61,9 @@ constexpr double exponential (double x)
         return 0;
     if (x > 700)
         x = 700;
-    const auto n = static_cast<int64_t> (x / ln2 + (x < 0 ? -0.5 : 0.5));
-    const double r = x - static_cast<double> (n) * ln2;
-    constexpr double factors[] = { 1.0 / 362880, 1.0 / 40320, 1.0 / 5040, 1.0 / 720, 1.0 / 120, 1.0 / 24, 1.0 / 6, 0.5, 1, 1 };
-    double sum = 1.0 / 3628800;
-    for (const double factor : factors)
-        sum = sum * r + factor;
+    const auto n = static_cast<int64_t> (x * (1 / ln2) + (x < 0 ? -0.5 : 0.5));
+    const double r = x - static_cast<double> (n) * ln2, square = r * r;
+    const double sum = 1 + r + square * (1.0 / 2 + r * (1.0 / 6)) + square * square * ((1.0 / 24 + r * (1.0 / 120)) + square * (1.0 / 720 + r * (1.0 / 5040)));
     return sum * std::bit_cast<double> (static_cast<uint64_t> (n + 1023) << 52);
 }
 

@@ -169,7 +169,10 @@ class MarketStories : public ::testing::TestWithParam<uint64_t>
 
 TEST_P (MarketStories, HoldForEverySeed)
 {
-    const Exchange exchange (settingsAt ("2024-05-10 10:30:00", GetParam()));
+    // Each seed on another day of some years.
+    const auto& all = allTradingDays();
+    const auto start = static_cast<size_t> (dayNumber (parseTime ("2023-01-10"))) + 61 * GetParam();
+    const Exchange exchange (settingsAt (dateText (all[start]) + " 10:30:00", GetParam()));
     for (const auto& code : namedShares)
     {
         SCOPED_TRACE (code);
