@@ -24,7 +24,9 @@ foreach (page ${pages})
     endif()
 endforeach()
 
-# Shipped once; afterwards it is the user's.
-if (EXISTS ${FROM}/channel.ini AND NOT EXISTS ${TO}/channel.ini)
-    file (COPY ${FROM}/channel.ini DESTINATION ${TO})
-endif()
+# Shipped once; afterwards they are the user's.
+foreach (file channel.ini dvex.ini)
+    if (NOT EXISTS ${TO}/${file})
+        file (COPY ${FROM}/${file} DESTINATION ${TO})
+    endif()
+endforeach()

@@ -109,6 +109,11 @@ LoginPage::LoginPage (const LoginRequest& request)
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);
 
+    // The page is white in both skins.
+    const std::pair<unsigned, juce::uint32> tabColours[] { { 0xa1010c00, 0xffffffff }, { 0xa1010c04, 0xffffffff }, { 0xa1010c05, 0xffffffff }, { 0xa1010c06, 0xffffffff },
+                                                      { 0xa1010c03, 0xff666666 }, { 0xa1010c02, 0xff2289e7 }, { 0xa1010c01, 0xff2289e7 } };
+    for (const auto& [id, colour] : tabColours)
+        tabs.setColour ((int) id, juce::Colour (colour));
     tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s } });
     for (auto* button : { &registerButton, &visitorButton, &cancelButton })
         makeLink (*button);
@@ -206,7 +211,12 @@ void LoginPage::resized()
 void LoginPage::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
-    g.drawImage (picture, getLocalBounds().removeFromLeft (pictureWidth).toFloat(), juce::RectanglePlacement::fillDestination);
+    {
+        const juce::Graphics::ScopedSaveState clipped (g);
+        const auto area = getLocalBounds().removeFromLeft (pictureWidth);
+        g.reduceClipRegion (area);
+        g.drawImage (picture, area.toFloat(), juce::RectanglePlacement::fillDestination);
+    }
     g.setColour (juce::Colour (0xff333333));
     g.setFont (titleFont);
     g.drawText ("欢迎使用"_s + juce::String (ProductDisplayName), getLocalBounds().withTrimmedLeft (pictureWidth + 30).removeFromTop (64), juce::Justification::centredLeft);

@@ -28,7 +28,9 @@ void openSearchResult (const v1::ObjInfo& found)
 StatusArea::StatusArea()
 {
     setOpaque (true);
-    editor.setFont (makeYaHeiFont (16.0f));
+    editor.setBorder ({});
+    editor.setIndents (4, 0);
+    editor.setFont (makeYaHeiFont (14.0f));
     editor.setSelectAllWhenFocused (true);
     editor.onReturnKey = [this] { choose(); };
     editor.onEscapeKey = [this]
@@ -45,7 +47,7 @@ StatusArea::StatusArea()
 void StatusArea::lookAndFeelChanged()
 {
     editor.setTextToShowWhenEmpty ("代码/名称/简拼"_s, juce::Colour (0xff999999));
-    editor.applyFontToAllText (makeYaHeiFont (16.0f));
+    editor.applyFontToAllText (makeYaHeiFont (14.0f));
 }
 
 bool StatusArea::offerKey (const juce::KeyPress& key)
@@ -75,6 +77,7 @@ void StatusArea::choose()
         showBubbleOver (*this, "没有找到相关内容"_s);
         return;
     }
+    editor.clear();
     editor.giveAwayKeyboardFocus();
     openSearchResult (*found);
 }

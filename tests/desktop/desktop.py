@@ -12,7 +12,7 @@ import time
 from pathlib import Path
 
 TOP = Path(__file__).resolve().parents[2]
-USER_FILES = ("UserCustom", "logs", "dump", "market", "dvex.ini", "dvex.sock", "*.sock")
+USER_FILES = ("UserCustom", "logs", "dump", "market", "*.sock")
 
 
 class Desktop:
