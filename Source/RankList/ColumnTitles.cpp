@@ -1,5 +1,7 @@
 #include "RankList/ColumnTitles.h"
 
+#include <unordered_map>
+
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/UserChange.h"
@@ -123,12 +125,21 @@ int columnCategoryOfField (int fieldId)
 
 int columnCategoryOfKey (const juce::String& key)
 {
-    const auto* row = findQuoteColumn (key.toRawUTF8());
-    return row != nullptr ? row->category : quoteColumn;
+    static const auto categories = []
+    {
+        std::unordered_map<juce::String, int> byKey;
+        for (const auto& row : QuoteColumnCatalogue)
+            byKey.emplace (row.key, row.category);
+        return byKey;
+    }();
+    const auto found = categories.find (key);
+    return found != categories.end() ? found->second : static_cast<int> (quoteColumn);
 }
 
 int fieldOfColumn (const juce::String& key)
 {
+    if (key == "ZhangSu%")                               // it shows the change over five minutes
+        return 231;
     const auto* row = findQuoteColumn (key.toRawUTF8());
     return row != nullptr ? row->fieldId : 0;
 }

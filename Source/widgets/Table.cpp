@@ -298,6 +298,16 @@ void CTableView::setSelection (const juce::SparseSet<int>& newSelection, int cur
         listener->rowSelected (current);
 }
 
+void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int current)
+{
+    const auto former = std::exchange (selection, rowsNow);
+    currentRow = anchorRow = current;
+    const auto visible = getVisibleRange();
+    for (int row = visible.getStart(); row < visible.getEnd(); ++row)
+        if (former.contains (row) != selection.contains (row))
+            repaintRow (row);
+}
+
 void CTableView::choose (int row, const juce::ModifierKeys& modifiers)
 {
     auto chosen = selection;

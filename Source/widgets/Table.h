@@ -51,6 +51,7 @@ public:
 
     // Selection
     void selectRow (int row, bool scrollTo);                              // outside the rows: none
+    void restoreSelection (const juce::SparseSet<int>& rows, int current);     // after the rows moved; reports nothing
     int  getSelectedRow() const { return currentRow; }                    // the one moved by the keys, or -1
     const juce::SparseSet<int>& getSelectedRows() const { return selection; }
     void setRowDragEnabled (bool enabled);
@@ -136,6 +137,7 @@ public:
     explicit CTableController (CTableView::Listener* listener);
 
     CTableView& getView() { return view; }
+    const CTableView& getView() const { return view; }
 
     void setRowCount (int count);                        // rows beyond it are dropped
     int  getRowCount() const;

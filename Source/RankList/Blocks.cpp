@@ -1,0 +1,41 @@
+#include "RankList/Blocks.h"
+
+#include <dvex/lookups.h>
+
+#include "constants/Blocks.h"
+
+juce::String blockIdOfListKey (const juce::String& key)
+{
+    const auto* list = findRow (MarketListBlockCodes, &stMarketList::key, key);
+    return list != nullptr ? juce::String (list->blockId) : juce::String();
+}
+
+juce::String listKeyOfBlockId (const juce::String& blockId)
+{
+    const auto* list = findRow (MarketListBlockCodes, &stMarketList::blockId, blockId);
+    return list != nullptr ? juce::String (list->key) : juce::String();
+}
+
+juce::String findBlockId (const juce::String& block)
+{
+    if (block.isEmpty())
+        return {};
+    if (const auto id = blockIdOfListKey (block); id.isNotEmpty())
+        return id;
+    v1::stBlock record;
+    return v1::QZdata_GetBlockInfo (block.toStdString(), record) ? juce::String::fromUTF8 (record.id.c_str()) : block;
+}
+
+bool isSectorListBlock (const juce::String& blockId)
+{
+    return findRow (SectorListIds, &stSectorList::blockId, blockId) != nullptr;
+}
+
+juce::String sectorListOfBlock (const juce::String& blockCode)
+{
+    v1::stBlock record;
+    if (blockCode.isEmpty() || ! v1::QZdata_GetBlockInfo (blockCode.toStdString(), record))
+        return {};
+    const auto* list = findRow (SectorListIds, &stSectorList::blockType, record.kind);
+    return list != nullptr ? juce::String (list->blockId) : juce::String();
+}

@@ -1,0 +1,64 @@
+#include "RankList/Placeholders.h"
+
+#include "constants/Literals.h"
+#include "widgets/Fonts.h"
+#include "widgets/Pictures.h"
+
+namespace
+{
+constexpr int addPicture = 42, buttonTop = 15, textGap = 25, textHeight = 30;
+constexpr juce::uint32 addTextColour = 0xff5b5f6a;
+constexpr int stripGround = (int) 0xa1010300, stripText = (int) 0xa1010304, stripIndent = 8;
+}
+
+CAddMyStockComponent::CAddMyStockComponent()
+{
+    button.onClick = [this]
+    {
+        if (onAdd)
+            onAdd();
+    };
+    addAndMakeVisible (button);
+    lookAndFeelChanged();
+    setSize (150, 140);
+}
+
+void CAddMyStockComponent::lookAndFeelChanged()
+{
+    const auto pictures = findPictures (addPicture);
+    if (pictures.size() < 2)
+        return;
+    button.setImages (true, true, true, pictures[0], 1.0f, {}, pictures[1], 1.0f, {}, pictures[1], 1.0f, {});
+    button.setSize (pictures[0].getWidth(), pictures[0].getHeight());
+    resized();
+}
+
+void CAddMyStockComponent::resized() { button.setTopLeftPosition ((getWidth() - button.getWidth()) / 2, buttonTop); }
+
+void CAddMyStockComponent::paint (juce::Graphics& g)
+{
+    g.setColour (juce::Colour (addTextColour));
+    g.setFont (makeYaHeiFont (20.0f, juce::Font::bold));
+    g.drawText ("暂无股票 点击添加"_s, 0, button.getBottom() + textGap, getWidth(), textHeight, juce::Justification::centred, true);
+}
+
+//======================================================================================================================
+CTextLabel::CTextLabel (const juce::String& newText) : text (newText)
+{
+    setOpaque (true);
+    setInterceptsMouseClicks (false, false);
+}
+
+void CTextLabel::setText (const juce::String& newText)
+{
+    text = newText;
+    repaint();
+}
+
+void CTextLabel::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (stripGround));
+    g.setColour (findColour (stripText));
+    g.setFont (makeYaHeiFont (18.0f));
+    g.drawText (text, getLocalBounds().withTrimmedLeft (stripIndent), juce::Justification::centredLeft, true);
+}

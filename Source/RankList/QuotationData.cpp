@@ -1,0 +1,394 @@
+#include "RankList/QuotationData.h"
+
+#include <cmath>
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/PinYinTable.h"
+#include "RankList/ColumnTitles.h"
+#include "constants/Columns.h"
+
+namespace ns_quote
+{
+namespace
+{
+enum : int { givenOrder = 0, byNumber = -1, byCode = -2, byName = -3 };
+
+bool isLibraryField (int field) { return field > 0; }
+}
+
+CQuotationData::CQuotationData() = default;
+
+CQuotationData::~CQuotationData() { cancelPendingUpdate(); }
+
+//======================================================================================================================
+// What is listed
+
+void CQuotationData::request (const BlockRequest& newBlock)
+{
+    // Of the same block, the rows stay until the new order is here.
+    if (! isBlock || newBlock.blockId != block.blockId)
+        reset();
+
+    block = newBlock;
+    isBlock = ! block.blockId.empty();
+    windowStart = block.start;
+    if (block.count > 0)
+        windowCount = block.count;
+
+    v1::stBlock members;
+    numExpected = isBlock && v1::QZdata_GetBlockInfo (block.blockId, members) ? static_cast<int> (members.members.size()) : 0;
+    if (block.count > 0)
+        numExpected = std::min (numExpected, block.start + block.count);
+
+    order = nullptr;
+    if (! isBlock)
+        return;
+    if (isLibraryField (block.sortField))
+        subscribeOrder();
+    else
+        showMembers();
+}
+
+void CQuotationData::subscribeOrder()
+{
+    order = nullptr;
+    if (active)
+        order = std::make_unique<LiveObject<IBlockSort>> (LabelExSort { block.blockId, block.sortField, block.descending, 0, numExpected },
+                                                          [this] (const norvek::FullSortResponse& response) { orderArrived (response); });
+}
+
+void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
+{
+    if (auto members = IBlockSort::to_minimal (response); ! members.empty())
+        setRows (std::move (members));
+}
+
+void CQuotationData::showMembers()
+{
+    v1::stBlock record;
+    v1::QZdata_GetBlockInfo (block.blockId, record);
+    auto members = makeRows (record.members);
+    orderRows (members, block.sortField, block.descending);
+    if (block.count > 0 && members.size() > static_cast<size_t> (numExpected))
+        members.resize (static_cast<size_t> (numExpected));
+    setRows (std::move (members));
+}
+
+void CQuotationData::setSort (int field, bool descending)
+{
+    auto next = block;
+    next.sortField = field;
+    next.descending = descending;
+    request (next);
+}
+
+void CQuotationData::setRange (int start, int count)
+{
+    if (start == windowStart && count == windowCount)
+        return;
+    windowStart = std::max (0, start);
+    windowCount = std::max (0, count);
+    updateSubscriptions();
+}
+
+void CQuotationData::setStockList (const std::vector<std::string>& codes)
+{
+    order = nullptr;
+    isBlock = awaitsQuotes = false;
+    setRows (makeRows (codes));
+}
+
+void CQuotationData::setStockListSorted (const std::vector<std::string>& codes, int field, bool descending)
+{
+    order = nullptr;
+    isBlock = awaitsQuotes = false;
+    rows = makeRows (codes);
+    sortRows (field, descending);
+}
+
+void CQuotationData::sortRows (int field, bool descending)
+{
+    block.sortField = field;
+    block.descending = descending;
+
+    auto sorted = rows;
+    orderRows (sorted, field, descending);
+    awaitsQuotes = ! isBlock && isLibraryField (field);
+    setRows (std::move (sorted));
+}
+
+// Rows that were never on show have no quote yet: they are asked for, and the list is put in order once more.
+void CQuotationData::sortWhenComplete()
+{
+    const auto isAnswered = [this] (const v1::Minimal& row)
+    {
+        const auto subscription = subscriptions.find (row.code);
+        return quotes.contains (row.code) || (subscription != subscriptions.end() && ! subscription->second->isKnown());
+    };
+    if (! awaitsQuotes || ! std::ranges::all_of (rows, isAnswered))
+        return;
+
+    awaitsQuotes = false;
+    auto sorted = rows;
+    orderRows (sorted, block.sortField, block.descending);
+    setRows (std::move (sorted));
+}
+
+void CQuotationData::removeRow (const std::string& code)
+{
+    if (std::erase_if (rows, [&] (const auto& row) { return row.code == code; }) == 0)
+        return;
+    order = nullptr;                                     // the next answer would bring it back
+    isBlock = false;
+    quotes.erase (code);
+    updateSubscriptions();
+    if (listener != nullptr)
+        listener->rowsRemoved();
+}
+
+void CQuotationData::reset()
+{
+    order = nullptr;
+    isBlock = awaitsQuotes = false;
+    numExpected = windowStart = 0;
+    rows.clear();
+    windowRows.clear();
+    subscriptions.clear();
+    arrivedQuotes.clear();
+    quotes.clear();
+    financials.clear();
+}
+
+void CQuotationData::setActive (bool shouldBeActive)
+{
+    if (std::exchange (active, shouldBeActive) == shouldBeActive)
+        return;
+    if (isBlock && isLibraryField (block.sortField))
+        subscribeOrder();
+    updateSubscriptions();
+}
+
+void CQuotationData::retryUnknown()
+{
+    std::erase_if (securities, [] (const auto& entry) { return entry.second.shortCode.empty(); });
+    std::erase_if (subscriptions, [] (const auto& entry) { return ! entry.second->isKnown(); });
+    std::erase_if (financials, [] (const auto& entry) { return entry.second == nullptr; });
+    if (order != nullptr && ! order->isKnown())
+        request (block);
+    updateSubscriptions();
+}
+
+//======================================================================================================================
+// Order
+
+std::vector<v1::Minimal> CQuotationData::makeRows (const std::vector<std::string>& codes)
+{
+    std::vector<v1::Minimal> list;
+    list.reserve (codes.size());
+    for (const auto& code : codes)
+        list.push_back ({ code, getSecurity (code).name });
+    return list;
+}
+
+void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool descending)
+{
+    if (field == givenOrder || field == byNumber)
+        return;
+
+    // What has no value comes last in both directions, equal values go by code.
+    struct Key { double value = 0; juce::String text {}; bool missing = false; size_t position = 0; };
+    std::vector<Key> keys (list.size());
+    for (size_t i = 0; i < list.size(); ++i)
+    {
+        auto& key = keys[i];
+        const auto& row = list[i];
+        key.position = i;
+        if (field == byCode)
+            key.text = juce::String::fromUTF8 (row.code.c_str()).substring (2);
+        else if (field == byName)
+        {
+            key.text = PinYinTable::getInstance()->getInitials (juce::String::fromUTF8 (row.name.c_str()));
+            key.missing = row.name.empty();
+        }
+        else if (const auto* quote = findQuote (row.code))
+        {
+            key.value = columnCategoryOfField (field) == fundFlowColumn ? fundFlowFieldValue (quote->flow, field) : dynaFieldValue (quote->dyna, field);
+            key.missing = std::isnan (key.value) || (quote->dyna.last <= 0 && field != 34);      // suspended, but it has its last close
+        }
+        else
+            key.missing = true;
+    }
+
+    std::ranges::sort (keys, [&] (const Key& a, const Key& b)
+    {
+        if (a.missing != b.missing)
+            return b.missing;
+        if (! a.missing)
+        {
+            if (a.value != b.value)
+                return descending ? a.value > b.value : a.value < b.value;
+            if (const int texts = a.text.compare (b.text); texts != 0)
+                return descending ? texts > 0 : texts < 0;
+        }
+        return list[a.position].code < list[b.position].code;
+    });
+
+    std::vector<v1::Minimal> sorted;
+    sorted.reserve (list.size());
+    for (const auto& key : keys)
+        sorted.push_back (std::move (list[key.position]));
+    list = std::move (sorted);
+}
+
+//======================================================================================================================
+// Rows
+
+void CQuotationData::setRows (std::vector<v1::Minimal> newRows)
+{
+    rows = std::move (newRows);
+    numExpected = static_cast<int> (rows.size());
+    updateSubscriptions();
+    if (listener != nullptr)
+        listener->listChanged();
+}
+
+int CQuotationData::getNumRows() const { return rows.empty() ? numExpected : static_cast<int> (rows.size()); }
+
+const v1::Minimal* CQuotationData::getRow (int row) const
+{
+    return juce::isPositiveAndBelow (row, static_cast<int> (rows.size())) ? &rows[static_cast<size_t> (row)] : nullptr;
+}
+
+juce::Range<int> CQuotationData::getWindow() const
+{
+    const int numRows = static_cast<int> (rows.size());
+    return { std::min (windowStart, numRows), std::min (windowStart + windowCount, numRows) };
+}
+
+std::vector<v1::Minimal> CQuotationData::getVisibleRows() const
+{
+    const auto window = getWindow();
+    return { rows.begin() + window.getStart(), rows.begin() + window.getEnd() };
+}
+
+int CQuotationData::rowOfCode (const std::string& code) const
+{
+    if (const auto shown = windowRows.find (code); shown != windowRows.end())
+        return shown->second;
+    const auto row = std::ranges::find (rows, code, &v1::Minimal::code);
+    return row != rows.end() ? static_cast<int> (row - rows.begin()) : -1;
+}
+
+//======================================================================================================================
+// Values
+
+void CQuotationData::updateSubscriptions()
+{
+    const auto window = getWindow();
+    windowRows.clear();
+    for (int row = window.getStart(); row < window.getEnd(); ++row)
+        windowRows.try_emplace (rows[static_cast<size_t> (row)].code, row);
+
+    const auto subscribe = [this] (const std::string& code)
+    {
+        auto& subscription = subscriptions[code];
+        if (subscription == nullptr)
+            subscription = std::make_unique<Quotes> (code, [this, code] (const norvek::GluedQuote& quote)
+            {
+                arrivedQuotes[code] = quote;
+                triggerAsyncUpdate();
+            });
+    };
+
+    if (! active)
+        subscriptions.clear();
+    else if (awaitsQuotes)
+        for (const auto& row : rows)
+            subscribe (row.code);
+    else
+    {
+        std::erase_if (subscriptions, [this] (const auto& entry) { return ! windowRows.contains (entry.first); });
+        for (const auto& row : windowRows)
+            subscribe (row.first);
+    }
+
+    if ((columnCategories & financialColumn) != 0)
+        fetchFinancials();
+}
+
+void CQuotationData::fetchFinancials()
+{
+    std::vector<std::string> wanted, found;
+    for (const auto& row : windowRows)
+        if (financials.try_emplace (row.first).second)
+            wanted.push_back (row.first);
+    if (wanted.empty())
+        return;
+
+    for (const auto& record : v1::QZdata_getFin (wanted))
+    {
+        financials[record->code] = record;
+        found.push_back (record->code);
+    }
+    if (listener != nullptr && ! found.empty())
+        listener->financialsArrived (found);
+}
+
+void CQuotationData::handleAsyncUpdate()
+{
+    const auto alive = weak_from_this().lock();          // the listener may let go of this list
+    const auto arrived = std::exchange (arrivedQuotes, {});
+    std::vector<std::string> changed;
+    for (const auto& [code, message] : arrived)
+    {
+        if (! subscriptions.contains (code))             // scrolled away meanwhile
+            continue;
+        if (IFullQuoteStock::is_time2clear (message))
+            quotes.erase (code);
+        else
+        {
+            auto& quote = quotes[code] = { IFullQuoteStock::to_dyna (message), IFullQuoteStock::to_fundflow (message) };
+            quote.dyna.changePercent = dynaFieldValue (quote.dyna, 199);
+        }
+        changed.push_back (code);
+    }
+
+    sortWhenComplete();
+    for (const auto& code : changed)
+        if (listener != nullptr)
+            listener->rowChanged (code);
+}
+
+const quote_data::stFullQuote* CQuotationData::findQuote (const std::string& code) const
+{
+    const auto quote = quotes.find (code);
+    return quote != quotes.end() ? &quote->second : nullptr;
+}
+
+std::optional<v1::Dyna> CQuotationData::getQuote (const std::string& code) const
+{
+    const auto* quote = findQuote (code);
+    return quote != nullptr ? std::optional (quote->dyna) : std::nullopt;
+}
+
+std::optional<v1::FundFlow> CQuotationData::getFundFlow (const std::string& code) const
+{
+    const auto* quote = findQuote (code);
+    return quote != nullptr ? std::optional (quote->flow) : std::nullopt;
+}
+
+std::shared_ptr<v1::Financial> CQuotationData::getFinancial (const std::string& code) const
+{
+    const auto record = financials.find (code);
+    return record != financials.end() ? record->second : nullptr;
+}
+
+const v1::ObjInfo& CQuotationData::getSecurity (const std::string& code)
+{
+    const auto [entry, isNew] = securities.try_emplace (code);
+    if (isNew)
+        v1::QZdata_GetGoodsinfo (entry->second, code, 0);
+    return entry->second;
+}
+}

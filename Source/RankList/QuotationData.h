@@ -1,0 +1,119 @@
+// Rows, order and live quotes of a list: the members of a block, sorted by the library, or given codes. Only the rows on show
+// are subscribed.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "QZ_Common/LiveObject.h"
+
+namespace quote_data
+{
+struct stUserDefineItem { int tag = 0; std::vector<juce::String> texts {}; };    // tag 1: a flag column
+struct stFullQuote { v1::Dyna dyna {}; v1::FundFlow flow {}; };
+}
+
+// Sort fields are those of the library; 0 keeps the given order, -2 sorts by code, -3 by the initials of the name.
+struct BlockRequest
+{
+    std::string blockId {};
+    int sortField = 199;
+    bool descending = true;
+    int start = 0, count = 0;                            // count 0: all members, else only as many from the top
+};
+
+double dynaFieldValue (const v1::Dyna& quote, int fieldId);                      // 0 for an unknown field
+double fundFlowFieldValue (const v1::FundFlow& flow, int fieldId);
+
+namespace ns_quote
+{
+class CQuotationData : public std::enable_shared_from_this<CQuotationData>, private juce::AsyncUpdater
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void listChanged() {}                                            // rows, order or window
+        virtual void rowChanged (const std::string& /*code*/) {}
+        virtual void financialsArrived (const std::vector<std::string>& /*codes*/) {}
+        virtual void rowsRemoved() {}
+    };
+
+    CQuotationData();
+    ~CQuotationData() override;
+
+    // What is listed
+    virtual void request (const BlockRequest& block);                            // members of a block, sorted by the library
+    virtual void setSort (int field, bool descending);                           // asks anew; the rows stay until the answer
+    virtual void setRange (int start, int count);                                // rows on show
+    void setStockList (const std::vector<std::string>& codes);                   // exactly these, in this order
+    void setStockListSorted (const std::vector<std::string>& codes, int field, bool descending);
+    void sortRows (int field, bool descending);                                  // without a request
+    void removeRow (const std::string& code);
+    void reset();
+    void setActive (bool shouldBeActive);                                        // a hidden list subscribes nothing
+    void retryUnknown();                                                         // the library may know more codes now
+
+    // The next request, for views that are not ready to ask
+    void prepare (const BlockRequest& next) { block = next; }
+    const BlockRequest& getBlock() const { return block; }
+
+    // Rows are numbered from the top of the whole list.
+    int getNumRows() const;                                                      // as announced while the first answer is on its way
+    const v1::Minimal* getRow (int row) const;                                   // null: not known yet
+    std::vector<v1::Minimal> getAllRows() const { return rows; }
+    std::vector<v1::Minimal> getVisibleRows() const;
+    int rowOfCode (const std::string& code) const;
+
+    // Values. None before the first quote, nor between a new day's start and its first trade.
+    const quote_data::stFullQuote* findQuote (const std::string& code) const;
+    std::optional<v1::Dyna> getQuote (const std::string& code) const;
+    std::optional<v1::FundFlow> getFundFlow (const std::string& code) const;
+    std::shared_ptr<v1::Financial> getFinancial (const std::string& code) const;
+    const v1::ObjInfo& getSecurity (const std::string& code);                    // empty shortCode: unknown
+
+    std::function<bool (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)> valueProvider;
+    int columnCategories = 0;                                                    // of the columns on show; company figures are fetched for 4
+    Listener* listener = nullptr;
+
+private:
+    using Quotes = LiveObject<IFullQuoteStock>;
+
+    void subscribeOrder();
+    void orderArrived (const norvek::FullSortResponse& response);
+    void showMembers();                                                          // of the block, ordered here
+    void setRows (std::vector<v1::Minimal> newRows);
+    void orderRows (std::vector<v1::Minimal>& list, int field, bool descending);
+    void sortWhenComplete();
+    std::vector<v1::Minimal> makeRows (const std::vector<std::string>& codes);
+    juce::Range<int> getWindow() const;
+    void updateSubscriptions();
+    void fetchFinancials();
+    void handleAsyncUpdate() override;
+
+    BlockRequest block;
+    bool isBlock = false;                                                        // else a given list
+    int numExpected = 0;                                                         // members, until the first answer
+    int windowStart = 0, windowCount = 0;
+    bool active = true;
+    bool awaitsQuotes = false;                                                   // a given list is sorted once all its quotes are here
+
+    std::vector<v1::Minimal> rows;
+    std::unordered_map<std::string, int> windowRows;                             // row by code, of those on show
+    std::unordered_map<std::string, quote_data::stFullQuote> quotes;
+    std::unordered_map<std::string, norvek::GluedQuote> arrivedQuotes;           // the newest of each code, not read yet
+    std::unordered_map<std::string, std::shared_ptr<v1::Financial>> financials;  // null: the library has none
+    std::unordered_map<std::string, v1::ObjInfo> securities;
+
+    std::unique_ptr<LiveObject<IBlockSort>> order;
+    std::map<std::string, std::unique_ptr<Quotes>> subscriptions;
+
+    JUCE_DECLARE_NON_COPYABLE (CQuotationData)
+};
+}

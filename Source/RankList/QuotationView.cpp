@@ -1,0 +1,550 @@
+#include "RankList/QuotationView.h"
+
+#include <unordered_set>
+
+#include "RankList/Blocks.h"
+#include "RankList/ColumnTitles.h"
+#include "constants/Columns.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Dialogs.h"
+#include "widgets/TabBars.h"
+
+namespace
+{
+constexpr int gap = 1;                                   // above the table
+constexpr int promptHeight = 46, leastHeightWithPrompt = 82;
+
+std::string toStd (const juce::String& text) { return text.toStdString(); }
+juce::String fromStd (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+}
+
+CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
+    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label ("相关成份股"_s)
+{
+    model->listener = this;
+    model->setActive (isVisible());
+    addAndMakeVisible (table);
+    addChildComponent (label);
+    addChildComponent (noDataPanel);
+    loadColours();
+}
+
+CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
+
+//======================================================================================================================
+// Settings
+
+void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+
+    if (const auto text = settings["labelText"].toString(); text.isNotEmpty())
+    {
+        label.setText (text == "empty" ? juce::String() : text);
+        label.setVisible (true);
+        labelPosition = settings.getProperty ("labelTextPosition", 1);
+        labelHeight = settings.getProperty ("labelTextHeight", 20);
+    }
+
+    model->prepare ({ .blockId = toStd (findBlockId (settings["defaultBlock"].toString())),
+                      .sortField = settings.getProperty ("sortTitleId", 199),
+                      .descending = ! static_cast<bool> (settings["asc"]) });
+    selectedRow = settings.getProperty ("defaultRowSelection", true) ? 0 : -1;
+    table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));
+    setTableType (settings.getProperty ("QuotationViewType", 0));
+
+    if (tabBar != nullptr)
+        if (const auto key = listKeyOfBlockId (fromStd (model->getBlock().blockId)); key.isNotEmpty())
+            tabBar->selectTabByName (key);
+    resized();
+}
+
+void CQuotationViewBase::onLoginChanged()
+{
+    applyColumns (true);                                 // another user has another order of columns
+    refreshRows (true);
+}
+
+void CQuotationViewBase::reloadData()
+{
+    model->retryUnknown();
+    updateVisibleRows();
+}
+
+//======================================================================================================================
+// Columns
+
+void CQuotationViewBase::setTableType (int type)
+{
+    tableType = type;
+    applyColumns (false);
+}
+
+void CQuotationViewBase::applyColumns (bool keepWidths)
+{
+    auto columns = CQuotationTitleMgr::getInstance()->getColumns (tableType);
+    prepareTitles (columns);
+
+    model->columnCategories = 0;
+    for (const auto& column : columns)
+        model->columnCategories |= columnCategoryOfKey (column.key);
+
+    if (keepWidths)
+        table.getView().updateColumns (columns);
+    else
+        table.getView().setColumns (columns);
+    markSortColumn();
+    updateVisibleRows();
+}
+
+void CQuotationViewBase::prepareTitles (std::vector<stTableColumn>& columns)
+{
+    if (columnFilter)
+        for (auto& column : columns)
+            if (columnCategoryOfKey (column.key) == researchColumn && columnFilter (column.key))
+                column.flags = TableColumns::visible | TableColumns::resizable;
+}
+
+juce::String CQuotationViewBase::getColumnKey (int columnId) const
+{
+    const auto* column = table.getView().getColumnLayout().find (columnId);
+    return column != nullptr ? column->record.key : juce::String();
+}
+
+int CQuotationViewBase::getColumnFieldId (int columnId) const { return fieldOfColumn (getColumnKey (columnId)); }
+
+void CQuotationViewBase::setSortField (int field, bool markColumn)
+{
+    auto next = model->getBlock();
+    next.sortField = field;
+    model->prepare (next);
+    if (markColumn)
+        markSortColumn();
+}
+
+// Several columns may show the sorted field: the one that was clicked has the mark, else the first.
+int CQuotationViewBase::findSortColumn() const
+{
+    const int field = model->getBlock().sortField;
+    int found = 0;
+    if (field != 0 && field != -1)
+        for (const auto& column : table.getView().getColumnLayout().getAll())
+            if ((column.record.flags & TableColumns::sortable) != 0 && fieldOfColumn (column.record.key) == field
+                && (found == 0 || column.record.key == sortColumnKey))
+                found = column.id;
+    return found;
+}
+
+void CQuotationViewBase::markSortColumn() { table.getView().setSortColumn (findSortColumn(), model->getBlock().descending); }
+
+void CQuotationViewBase::sortOrderChanged (int columnId, bool forwards)
+{
+    sortColumnKey = getColumnKey (columnId);
+    resetToTop();
+    sortByColumn (columnId, forwards);
+}
+
+void CQuotationViewBase::sortByColumn (int columnId, bool forwards)
+{
+    if (const int field = getColumnFieldId (columnId); field != 0)
+        model->setSort (field, forwards);
+}
+
+void CQuotationViewBase::setStageColumnVisible (bool visible)
+{
+    table.getView().setColumnVisible (table.getView().findKeyColumn(), visible);
+}
+
+void CQuotationViewBase::sortByStageColumn()
+{
+    const int column = table.getView().findKeyColumn();
+    if (column < 0)
+        return;
+    table.getView().setSortColumn (column, true);
+    if (getColumnFieldId (column) != model->getBlock().sortField)
+        sortOrderChanged (column, true);
+}
+
+void CQuotationViewBase::columnsMoved()
+{
+    const auto keys = table.getView().getColumnKeys();
+    CQuotationTitleMgr::getInstance()->setTitles (tableType, { keys.begin(), keys.end() });
+}
+
+void CQuotationViewBase::restoreDefaultColumns()
+{
+    const SafePointer<CQuotationViewBase> alive (this);
+    if (showQZMessageBox ("恢复默认"_s, "确定要恢复默认列表么？"_s, true) != dialogOk || alive == nullptr)
+        return;
+    CQuotationTitleMgr::getInstance()->resetTitles (tableType);
+    applyColumns (false);
+}
+
+//======================================================================================================================
+// What is listed
+
+void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
+{
+    auto next = model->getBlock();
+    next.blockId = toStd (findBlockId (blockId));
+    next.start = next.count = 0;
+
+    resetToTop();
+    selectedCode = codeToSelect;
+    if (codeToSelect.isNotEmpty())
+        selectedCodes.add (codeToSelect);
+    selectedRow = rowToSelect;
+    scrollToSelection = codeToSelect.isNotEmpty();
+    model->request (next);
+    refreshRows (false);                                 // empty until the answer is here
+}
+
+void CQuotationViewBase::showRows (const std::vector<v1::Minimal>& rows)
+{
+    resetToTop();
+    std::vector<std::string> codes;
+    for (const auto& row : rows)
+        codes.push_back (row.code);
+    model->setStockList (codes);
+}
+
+void CQuotationViewBase::listChanged()
+{
+    if (isVisible())
+        refreshRows (true);
+}
+
+void CQuotationViewBase::visibilityChanged()
+{
+    model->setActive (isVisible());
+    if (isVisible())
+    {
+        updateVisibleRows();
+        refreshRows (true);                              // what changed meanwhile
+    }
+}
+
+void CQuotationViewBase::setRowCount (int count)
+{
+    table.setRowCount (count);
+    noDataPanel.setVisible (showsNoData && count == 0);
+}
+
+void CQuotationViewBase::resetToTop()
+{
+    selectedCode = {};
+    selectedCodes.clear();
+    selectedRow = 0;
+    scrollToSelection = false;
+    table.getView().restoreSelection ({}, -1);
+    table.getView().scrollToRow (0);
+}
+
+//======================================================================================================================
+// Rows
+
+void CQuotationViewBase::refreshRows (bool reselect)
+{
+    setRowCount (model->getNumRows());
+
+    // A row that still holds the same security has been kept up to date by its quotes.
+    const auto visible = table.getView().getVisibleRange();
+    for (int row = visible.getStart(); row < visible.getEnd(); ++row)
+    {
+        const auto* stored = table.getRow (row);
+        const auto* record = model->getRow (row);
+        if (stored == nullptr || record == nullptr || stored->code != fromStd (record->code))
+            storeRow (row);
+    }
+    if (reselect)
+        selectAgain();
+}
+
+void CQuotationViewBase::visibleRangeChanged (int first, int end)
+{
+    const juce::Range<int> visible (first, end);
+    model->setRange (first, end - first);
+
+    for (int row = shownRows.getStart(); row < shownRows.getEnd(); ++row)
+        if (! visible.contains (row))
+            table.store ({ .row = row });                // its values would be old when it comes back
+    for (int row = first; row < end; ++row)
+        if (const auto* record = model->getRow (row); ! shownRows.contains (row) || table.getRow (row) == nullptr || record == nullptr
+                                                      || table.getRow (row)->code != fromStd (record->code))
+            storeRow (row);
+    shownRows = visible;
+    updateWarmPrompt (end);
+}
+
+void CQuotationViewBase::storeRow (int row)
+{
+    const auto* record = model->getRow (row);
+    TableRow content { .row = row };
+    if (record != nullptr)
+    {
+        const auto code = record->code;
+        content.code = fromStd (code);
+        for (const auto& column : table.getView().getColumnLayout().getAll())
+            content.cells.push_back (masked ? createMaskedCell (code, column.record.key, row) : createCell (code, column.record.key, row));
+    }
+    table.store (std::move (content));
+}
+
+void CQuotationViewBase::updateRow (const std::string& code)
+{
+    if (const int row = model->rowOfCode (code); table.getView().getVisibleRange().contains (row))
+        storeRow (row);
+}
+
+void CQuotationViewBase::updateVisibleRows()
+{
+    const auto visible = table.getView().getVisibleRange();
+    for (int row = visible.getStart(); row < visible.getEnd(); ++row)
+        storeRow (row);
+}
+
+void CQuotationViewBase::financialsArrived (const std::vector<std::string>& codes)
+{
+    for (const auto& code : codes)
+        updateRow (code);
+}
+
+//======================================================================================================================
+// Selection
+
+void CQuotationViewBase::selectStock (const juce::String& code)
+{
+    if (code.isEmpty())
+        return selectAgain();
+    if (const int row = model->rowOfCode (toStd (code)); row >= 0)
+        return chooseRow (row, true);
+
+    selectedCode = {};
+    selectedCodes.clear();
+    selectedRow = -1;
+    table.getView().restoreSelection ({}, -1);
+}
+
+void CQuotationViewBase::selectAgain()
+{
+    if (selectedCodes.isEmpty())
+    {
+        if (model->getRow (selectedRow) != nullptr)
+            chooseRow (std::exchange (selectedRow, -1), false);
+        return;
+    }
+
+    juce::SparseSet<int> rows;
+    int current = model->rowOfCode (toStd (selectedCode));
+    if (current >= 0)
+        rows.addRange ({ current, current + 1 });
+    if (selectedCodes.size() > 1)
+    {
+        std::unordered_set<std::string> codes;
+        for (const auto& code : selectedCodes)
+            codes.insert (toStd (code));
+        const auto all = model->getAllRows();
+        for (int row = 0; row < static_cast<int> (all.size()); ++row)
+            if (codes.contains (all[static_cast<size_t> (row)].code))
+                rows.addRange ({ row, row + 1 });
+    }
+
+    if (current >= 0 && std::exchange (scrollToSelection, false))
+        chooseRow (current, true);
+    else
+        table.getView().restoreSelection (rows, current >= 0 || rows.isEmpty() ? current : rows[0]);
+}
+
+void CQuotationViewBase::chooseRow (int row, bool scrollTo) { table.getView().selectRow (row, scrollTo); }
+
+void CQuotationViewBase::rowSelected (int row)
+{
+    if (row < 0)
+        return;
+
+    selectedCodes = getSelectedCodes();
+    selectedRow = -1;
+    const auto code = getCellCode (row, -1);
+    if (std::exchange (selectedCode, code) != code && code.isNotEmpty())
+        announceStock (code);
+}
+
+void CQuotationViewBase::announceStock (const juce::String& code)
+{
+    const auto blockId = fromStd (model->getBlock().blockId);
+    if (rowSelectedHook)
+        rowSelectedHook (code, blockId);
+    else
+        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = blockId });
+}
+
+juce::StringArray CQuotationViewBase::getSelectedCodes() const
+{
+    juce::StringArray codes;
+    const auto rows = table.getSelectedRows();
+    for (int i = 0; i < rows.size(); ++i)
+        if (const auto* record = model->getRow (rows[i]))
+            codes.add (fromStd (record->code));
+    return codes;
+}
+
+juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
+{
+    const auto* record = model->getRow (row);
+    if (record == nullptr)
+        return {};
+    if (columnId < 0 || getColumnKey (columnId) != "LingZhangGu")
+        return fromStd (record->code);
+    const auto* quote = model->findQuote (record->code);
+    return quote != nullptr ? fromStd (quote->dyna.leadingStock) : juce::String();
+}
+
+juce::String CQuotationViewBase::getStockCode() const { return masked ? "SH600000" : getSelectedCodes()[0]; }
+
+juce::String CQuotationViewBase::getStockName() const
+{
+    const auto code = getStockCode();
+    return code.isNotEmpty() ? fromStd (model->getSecurity (toStd (code)).name) : juce::String();
+}
+
+ComponentParams CQuotationViewBase::makeStockParams (const juce::String& code) const
+{
+    ComponentParams result { .code = code, .sourceLinkage = fromStd (model->getBlock().blockId) };
+    for (const auto& row : model->getAllRows())
+        result.stockList.add (fromStd (row.code));
+    return result;
+}
+
+const ComponentParams& CQuotationViewBase::getComponentParams()
+{
+    params = makeStockParams (getStockCode());
+    return params;
+}
+
+//======================================================================================================================
+// Mouse and keys
+
+void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
+{
+    const auto code = getCellCode (row, columnId);
+    if (masked || code.isEmpty())
+        return;
+    if (! doubleClickHook || columnId < 1 || ! doubleClickHook (code, getColumnKey (columnId)))
+        openStock (code);
+}
+
+void CQuotationViewBase::cellRightClicked (int row, int)
+{
+    const auto code = getCellCode (row, -1);
+    if (masked || code.isEmpty())
+        return;
+    const SafePointer<CQuotationViewBase> alive (this);
+    const int id = showContextMenu (code);
+    if (alive != nullptr)
+        handleMenuCommand (id, code);
+}
+
+void CQuotationViewBase::returnKeyPressed (int row)
+{
+    if (const auto code = getCellCode (row, -1); ! masked && code.isNotEmpty())
+        openStock (code);
+}
+
+bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
+{
+    using Key = juce::KeyPress;
+    if (key.getKeyCode() == Key::escapeKey)
+        return tabBar != nullptr && tabBar->selectPreviousTab();
+
+    const bool plain = ! key.getModifiers().isAnyModifierKeyDown();
+    const bool changesMyStock = getWatchLists().addStocks && getWatchLists().removeStocks;
+    if (plain && masked && (key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::F5Key) || key.isKeyCode (Key::F10Key)
+                            || key.isKeyCode (Key::insertKey) || key.isKeyCode (Key::deleteKey)))
+        return true;
+    if (plain && key.isKeyCode (Key::F5Key))
+    {
+        const auto code = getSelectedCodes()[0];
+        if (code.isNotEmpty())
+            openStock (code);
+        return code.isNotEmpty();
+    }
+    if (plain && key.isKeyCode (Key::F10Key))
+        return openProfileOfSelected();
+    if (plain && changesMyStock && key.isKeyCode (Key::insertKey))
+    {
+        addToMyStock (GroupName (getMyStockGroupName()));
+        return true;
+    }
+    if (plain && changesMyStock && key.isKeyCode (Key::deleteKey))
+    {
+        removeFromMyStock (GroupName (getMyStockGroupName()));
+        return true;
+    }
+    return table.keyPressed (key);
+}
+
+//======================================================================================================================
+// Layout and look
+
+void CQuotationViewBase::tabChanged (const TabEvent& tab)
+{
+    if (tab.id.isNotEmpty())
+        setBlock (blockIdOfListKey (tab.id));
+}
+
+void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
+{
+    BaseComponent::showWarmPrompt (std::move (onClick));
+    warmPrompt->setVisible (false);
+    updateWarmPrompt (table.getView().getVisibleRange().getEnd());
+    resized();
+}
+
+// The notice stands below the last row, and goes when the list is scrolled back.
+void CQuotationViewBase::updateWarmPrompt (int endRow)
+{
+    if (warmPrompt == nullptr)
+        return;
+    const int numRows = table.getRowCount(), rowsBehind = warmPrompt->isVisible() ? promptHeight / table.getView().getRowHeight() + 1 : 0;
+    const bool show = numRows > 0 && endRow >= numRows - rowsBehind;
+    if (show == warmPrompt->isVisible())
+        return;
+    warmPrompt->setVisible (show);
+    resized();
+    if (show)
+        table.getView().scrollToRow (numRows);
+}
+
+void CQuotationViewBase::resized()
+{
+    auto area = placeTabBar();
+    if (tabBar != nullptr)
+        area.removeFromTop (gap);
+    if (label.isVisible() && labelPosition == 2)
+    {
+        label.setBounds (area.removeFromBottom (labelHeight));
+        area.removeFromBottom (gap);
+    }
+    else if (label.isVisible())
+    {
+        label.setBounds (area.removeFromTop (labelHeight));
+        area.removeFromTop (gap);
+    }
+    if (warmPrompt != nullptr && warmPrompt->isVisible())
+        warmPrompt->setBounds (area.getHeight() >= leastHeightWithPrompt ? area.removeFromBottom (promptHeight) : juce::Rectangle<int>());
+    table.setBounds (area);
+    noDataPanel.setBounds (area.withTrimmedTop (26).reduced (1));      // below the titles
+}
+
+void CQuotationViewBase::loadColours()
+{
+    colours = { .rise = findColour ((int) 0xa000000f), .fall = findColour ((int) 0xa0000010), .flat = findColour ((int) 0xa0000011),
+                .code = findColour ((int) 0xa1010201), .special = findColour ((int) 0xa1010202), .myStock = findColour ((int) 0xa1010203),
+                .text = findColour ((int) 0xa1010200) };
+}
+
+void CQuotationViewBase::lookAndFeelChanged()
+{
+    loadColours();
+    updateVisibleRows();
+}

@@ -1,0 +1,172 @@
+// The base of all quotation lists: a table of live quotes with its columns, selection, menu and keys.
+#pragma once
+
+#include "RankList/Placeholders.h"
+#include "RankList/QuotationData.h"
+#include "RankList/WatchLists.h"
+#include "shell/framework/BaseComponent.h"
+#include "widgets/Placeholders.h"
+#include "widgets/Table.h"
+
+class CBuryPopupMenu;
+
+class CQuotationViewBase : public BaseComponent, public ns_quote::CQuotationData::Listener, public CTableView::Listener
+{
+public:
+    explicit CQuotationViewBase (const PanelContext& context);
+    ~CQuotationViewBase() override;
+
+    // What is listed
+    virtual void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0);   // row -1 selects none
+    void showRows (const std::vector<v1::Minimal>& rows);                        // a fixed list
+    void restartBlock() { setBlock (juce::String::fromUTF8 (model->getBlock().blockId.c_str())); }
+
+    // Rows
+    virtual void refreshRows (bool reselect);                                    // after a change of the list
+    virtual void updateRow (const std::string& code);
+    void updateVisibleRows();
+    void resetToTop();
+
+    // Selection
+    virtual void selectStock (const juce::String& code);                         // scrolls to it
+    juce::StringArray getSelectedCodes() const;                                  // in row order
+    virtual juce::String getCellCode (int row, int columnId) const;              // the security a cell stands for; column -1: the row's
+
+    // Columns
+    virtual std::shared_ptr<CCellBase> createCell (const std::string& code, const juce::String& columnKey, int row);
+    juce::String getColumnKey (int columnId) const;
+    int  getColumnFieldId (int columnId) const;
+    void setTableType (int type);
+    void setSortField (int field, bool markColumn = true);
+    virtual void sortByColumn (int columnId, bool forwards);
+    void setStageColumnVisible (bool visible);                                   // "JieduanZiJiLiJingE"
+    void sortByStageColumn();
+    virtual void prepareTitles (std::vector<stTableColumn>& columns);            // last change before they are shown
+
+    // Menu and commands
+    virtual int  showContextMenu (const juce::String& code);                     // chosen id, 0 none
+    virtual bool handleMenuCommand (int id, const juce::String& code);
+    virtual void openStock (const juce::String& code);
+    virtual void openBatchOperation();
+    virtual void addToMyStock (const GroupName& group);                          // the selected rows
+    virtual void removeFromMyStock (const GroupName& group);
+    virtual bool isMyStockView() const { return false; }
+    virtual GroupName getMyStockGroup() const { return GroupName(); }
+
+    bool masked = false;                                                         // shows stars instead of values
+    std::function<bool (const juce::String& code, const juce::String& columnKey)> doubleClickHook;     // true: done
+    std::function<void (const juce::String& code, juce::Colour& colour)> codeColourHook;               // code and name cells
+    std::function<void (const juce::String& code, const juce::String& blockId)> rowSelectedHook;       // replaces the command 200
+    std::function<bool (const juce::String& columnKey)> columnFilter;                                  // true: a flag column, not sortable
+
+    CTableController& getTable() { return table; }
+    ns_quote::CQuotationData& getModel() { return *model; }
+
+    // Panel
+    void applyLayoutParams (const juce::var& settings) override;
+    void onLoginChanged() override;
+    void reloadData() override;
+    juce::String getStockCode() const override;
+    juce::String getStockName() const override;
+    const ComponentParams& getComponentParams() override;
+    void showWarmPrompt (std::function<void()> onClick) override;                // below the last row
+    void tabChanged (const TabEvent& tab) override;
+
+    bool keyPressed (const juce::KeyPress& key) override;
+    void visibilityChanged() override;
+    void lookAndFeelChanged() override;
+    void resized() override;
+
+protected:
+    struct Colours { juce::Colour rise, fall, flat, code, special, myStock, text; };
+
+    // Of the list
+    void listChanged() override;
+    void rowChanged (const std::string& code) override { updateRow (code); }
+    void financialsArrived (const std::vector<std::string>& codes) override;
+    void rowsRemoved() override { listChanged(); }
+
+    // Of the table
+    void cellDoubleClicked (int row, int columnId) override;
+    void cellRightClicked (int row, int columnId) override;
+    void returnKeyPressed (int row) override;
+    void visibleRangeChanged (int first, int end) override;
+    void sortOrderChanged (int columnId, bool forwards) override;
+    void rowSelected (int row) override;
+    void columnsMoved() override;
+    void restoreDefaultColumns() override;
+
+    virtual void announceStock (const juce::String& code);                       // to the linked panels
+    virtual void addMenuItems (CBuryPopupMenu& menu, const juce::String& code);
+    std::vector<GroupName> getOfferedGroups (bool toRemove) const;               // for the selected rows
+    bool openProfileOfSelected();
+    ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
+    void setRowCount (int count);
+    int  findSortColumn() const;                                                 // the one with the mark, 0 none
+    void markSortColumn();
+
+    std::shared_ptr<ns_quote::CQuotationData> model;
+    juce::String selectedCode;                                                   // the last one that the linked panels were told
+    int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
+    int  tableType = 0;
+    bool showsNoData = false;                                                    // an empty list says so
+
+private:
+    void applyColumns (bool keepWidths);
+    void storeRow (int row);
+    void selectAgain();                                                          // the same securities, wherever they stand now
+    void chooseRow (int row, bool scrollTo);
+    void changeMyStock (const GroupName& group, bool add);
+    void updateWarmPrompt (int endRow);
+    void loadColours();
+
+    std::shared_ptr<CCellBase> createMaskedCell (const std::string& code, const juce::String& columnKey, int row) const;
+    void fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const;
+    void fillQuoteCell (CCellBase& cell, const std::string& code, const juce::String& columnKey) const;
+    void fillFinancialCell (CCellBase& cell, const std::string& code, const juce::String& columnKey) const;
+    void fillFundFlowCell (CCellBase& cell, const std::string& code, const juce::String& columnKey) const;
+    std::shared_ptr<CCellBase> createExtraCell (const std::string& code, const juce::String& columnKey) const;
+    juce::Colour signColour (double value) const;
+    juce::Colour priceColour (const v1::Dyna& quote) const;
+
+    CTableController table { this };
+    juce::Range<int> shownRows;
+    juce::StringArray selectedCodes;
+    bool scrollToSelection = false;
+    juce::String sortColumnKey;                                                  // clicked last
+    std::map<int, GroupName> menuGroups;                                         // by menu id
+
+    CTextLabel label;
+    emptyData_Component noDataPanel;
+    int labelPosition = 1, labelHeight = 20;                                     // 1 above the table, 2 below
+    Colours colours;
+};
+
+// A given list in the market's order: the library sorts blocks only, so the list takes the order of all shares.
+class CQuotationViewWithResult : public CQuotationViewBase
+{
+public:
+    using CQuotationViewBase::CQuotationViewBase;
+    ~CQuotationViewWithResult() override;
+
+    void setResultStocks (const std::vector<std::string>& codes);
+    std::function<std::vector<std::string> (int columnId, bool descending)> localSorter;       // order of columns that quotes do not have
+
+    void sortByColumn (int columnId, bool forwards) override;
+    void visibilityChanged() override;
+
+private:
+    struct Market : ns_quote::CQuotationData::Listener
+    {
+        explicit Market (CQuotationViewWithResult& view) : owner (view) {}
+        void listChanged() override { owner.takeMarketOrder(); }
+
+        CQuotationViewWithResult& owner;
+        std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
+    };
+
+    void sortResult();
+    void takeMarketOrder();
+
+    std::unique_ptr<Market> market;                                              // while the result follows the market's order
+};

@@ -1,0 +1,112 @@
+#include "RankList/ResultList.h"
+
+#include "QZ_Common/PopupMenu.h"
+#include "QZ_Common/UsageRecords.h"
+#include "RankList/RecentBrowse.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Dialogs.h"
+
+namespace
+{
+constexpr int removeFromResult = 8;
+constexpr int recentlyBrowsed = 2;                       // type of linkage
+const auto panorama = "全景图"_s;
+}
+
+void CQuotationViewComponent::addMenuItems (CBuryPopupMenu& menu, const juce::String& code)
+{
+    menu.addItem (removeFromResult, "从选股结果中删除"_s);
+    CQuotationViewWithResult::addMenuItems (menu, code);
+}
+
+bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& code)
+{
+    if (id != removeFromResult)
+        return CQuotationViewWithResult::handleMenuCommand (id, code);
+
+    const SafePointer<CQuotationViewComponent> alive (this);
+    if (showQZMessageBox ("提示"_s, "确定从选股结果中删除该股票吗?"_s, true) == dialogOk && alive != nullptr)
+        model->removeRow (code.toStdString());
+    return true;
+}
+
+void CQuotationViewComponent::rowSelected (int row)
+{
+    isSelectedAgain = row >= 0 && getCellCode (row, -1) == selectedCode;
+    CQuotationViewWithResult::rowSelected (row);
+}
+
+void CQuotationViewComponent::cellClicked (int, int)     // the user may want the linked panels back on this one
+{
+    if (std::exchange (isSelectedAgain, false) && selectedCode.isNotEmpty())
+        announceStock (selectedCode);
+}
+
+//======================================================================================================================
+CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : CQuotationViewBase (context)
+{
+    browseCallback = CRecentBrowseDataMgr::getInstance()->addCallback ([this] { loadRecentList(); });
+    setSortField (0);
+    setTableType (3);
+    loadRecentList();
+}
+
+CRecentBrowseComponent::~CRecentBrowseComponent()
+{
+    if (auto* manager = CRecentBrowseDataMgr::getInstance())
+        manager->removeCallback (browseCallback);
+}
+
+void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
+{
+    CQuotationViewBase::applyLayoutParams (settings);
+    setSortField (0);
+    setTableType (settings.getProperty ("QuotationViewType", 3));
+}
+
+// What the library does not know yet is kept in the list and shown once it is known.
+void CRecentBrowseComponent::loadRecentList()
+{
+    std::vector<v1::Minimal> rows;
+    for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
+        if (! model->getSecurity (security.code).shortCode.empty())
+            rows.push_back ({ security.code, security.name });
+    setSortField (0);
+    showRows (rows);
+}
+
+void CRecentBrowseComponent::reloadData()
+{
+    CQuotationViewBase::reloadData();
+    loadRecentList();
+}
+
+void CRecentBrowseComponent::sortByColumn (int columnId, bool forwards)
+{
+    if (const int field = getColumnFieldId (columnId); field != 0)
+        model->sortRows (field, forwards);
+}
+
+const ComponentParams& CRecentBrowseComponent::getComponentParams()
+{
+    CQuotationViewBase::getComponentParams();
+    params.typeLinkage = recentlyBrowsed;
+    return params;
+}
+
+void CRecentBrowseComponent::openStock (const juce::String& code)
+{
+    openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .typeLinkage = recentlyBrowsed } });
+    if (getGroupName() == panorama)
+        reportPageView (getGroupName());
+}
+
+void CRecentBrowseComponent::rowSelected (int row)
+{
+    if (selectedCode.isNotEmpty() && row >= 0 && getGroupName() == panorama)
+    {
+        reportElementClick ({ .page = "pc首页"_s, .element = panorama, .firstModule = "功能点击"_s, .secondModule = getGroupName() });
+        reportPageView (getGroupName());
+    }
+    CQuotationViewBase::rowSelected (row);
+}

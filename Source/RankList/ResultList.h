@@ -1,0 +1,41 @@
+// Lists of given securities as panels of their own: results of a selection, and what the user looked at last.
+#pragma once
+
+#include "RankList/QuotationView.h"
+
+class CQuotationViewComponent : public CQuotationViewWithResult      // "QuotationView"
+{
+public:
+    using CQuotationViewWithResult::CQuotationViewWithResult;
+
+    bool handleMenuCommand (int id, const juce::String& code) override;
+
+protected:
+    void addMenuItems (CBuryPopupMenu& menu, const juce::String& code) override;
+    void rowSelected (int row) override;
+    void cellClicked (int row, int columnId) override;
+
+private:
+    bool isSelectedAgain = false;
+};
+
+class CRecentBrowseComponent : public CQuotationViewBase             // "RecentBrowseList"
+{
+public:
+    explicit CRecentBrowseComponent (const PanelContext& context);
+    ~CRecentBrowseComponent() override;
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void reloadData() override;
+    const ComponentParams& getComponentParams() override;
+    void openStock (const juce::String& code) override;
+    void sortByColumn (int columnId, bool forwards) override;
+
+protected:
+    void rowSelected (int row) override;
+
+private:
+    void loadRecentList();
+
+    int browseCallback = -1;
+};

@@ -1,0 +1,52 @@
+// The picker of a sector among a few hundred: names in columns, letters that jump to the page where they begin.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include <dvex/records.h>
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include "widgets/Buttons.h"
+
+// Opens it above the tab whose top left corner is given, on the screen; below it when there is no room. Empty code: closed.
+void showSectorMenu (const std::vector<v1::stBlock>& blocks, juce::Point<int> bottomLeft, std::function<void (const juce::String& code)> onChosen);
+
+class SectorMenu : public juce::Component, private juce::Timer
+{
+public:
+    SectorMenu();
+
+    void setItems (const std::vector<v1::stBlock>& blocks);
+    void showAt (juce::Point<int> bottomLeft);
+    void close (const juce::String& code = {});
+
+    int  getPage() const { return page; }
+    int  getNumPages() const;
+    void setPage (int number);
+    void chooseLetter (const juce::String& newLetter);   // highlights its names
+
+    std::function<void (const juce::String& code)> onChosen;
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+    void lookAndFeelChanged() override;
+    bool keyPressed (const juce::KeyPress&) override;
+    void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
+    void inputAttemptWhenModal() override { close(); }
+
+private:
+    struct Item { juce::String name, code, letter; };
+
+    int  getNumColumns() const;                          // on show
+    bool hasLetters() const { return getNumPages() > 1; }
+    void refresh();
+    void timerCallback() override;
+
+    std::vector<Item> items;                             // by letter
+    std::vector<std::unique_ptr<CHvButton>> names, letters;
+    CHvButton back { "<" }, forward { ">" };
+    int page = 0;
+    juce::String letter;
+};

@@ -1,0 +1,154 @@
+#include "RankList/StockLists.h"
+
+#include <dvex/lookups.h>
+
+#include "RankList/Blocks.h"
+#include "RankList/SectorMenu.h"
+#include "constants/ConstantText.h"
+#include "constants/Tables.h"
+#include "widgets/TabBars.h"
+
+namespace
+{
+struct SectorTab { ConstantText id; v1::eBlockType type; };
+
+constexpr SectorTab sectorTabs[] = { { "hangye", v1::eBlockType::industry }, { "gainian", v1::eBlockType::conceptBlock },
+                                     { "diyu", v1::eBlockType::region } };
+constexpr int stockTableTypes[] = { 2, 27 };             // others take no notice of their tabs
+}
+
+void StockListComponent::applyLayoutParams (const juce::var& settings)
+{
+    CQuotationViewBase::applyLayoutParams (settings);
+    const int firstRow = selectedRow;
+    setBlock (juce::String::fromUTF8 (model->getBlock().blockId.c_str()), {}, firstRow);
+    if (tabBar != nullptr)
+    {
+        tabBar->reclick = true;                          // opens the sector menu again
+        shownTab = tabBar->getCurrentTabName();
+    }
+}
+
+void StockListComponent::tabChanged (const TabEvent& tab)
+{
+    if (tab.id.isEmpty() || std::ranges::find (stockTableTypes, tableType) == std::end (stockTableTypes))
+        return;
+    if (findRow (sectorTabs, &SectorTab::id, tab.id) != nullptr)
+        return openSectorMenu (tab);
+
+    tab.bar.restoreTabTexts();
+    shownTab = tab.id;
+    setBlock (blockIdOfListKey (tab.id));
+}
+
+void StockListComponent::openSectorMenu (const TabEvent& tab)
+{
+    std::vector<v1::stBlock> blocks;
+    v1::QZdata_GetBlockInfoWithType (findRow (sectorTabs, &SectorTab::id, tab.id)->type, blocks);
+    showSectorMenu (blocks, tab.bar.getTabScreenBounds (tab.index).getTopLeft(), [self = SafePointer<StockListComponent> (this)] (const juce::String& code)
+    {
+        if (self != nullptr)
+            self->showSector (code);
+    });
+}
+
+void StockListComponent::showSector (const juce::String& code)
+{
+    if (isShowing())
+        getTable().getView().grabKeyboardFocus();
+    if (tabBar == nullptr)
+        return;
+    if (code.isEmpty())
+    {
+        tabBar->selectTabByName (shownTab);              // nothing chosen: the list is still that one's
+        return;
+    }
+
+    v1::Minimal block;
+    v1::QZdata_GetCNName (block, code.toStdString());
+    tabBar->restoreTabTexts();
+    tabBar->renameCurrentTab (juce::String::fromUTF8 (block.name.c_str()));
+    shownTab = tabBar->getCurrentTabName();
+    setBlock (code);
+}
+
+void StockListComponent::handleMessage (const juce::Message& message)
+{
+    CQuotationViewBase::handleMessage (message);
+    if (! commandValid)
+        return;
+    if (lastCommand.getFunctionNo() == 200)
+        showLinkedStock (lastCommand.getText ("Code"), lastCommand.getText ("SourceLinkage"));
+    else if (lastCommand.getFunctionNo() == 402)
+        showMembers (lastCommand.getText ("BlockPath"));
+}
+
+void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
+{
+    // The page's own security, told when it opens, must not replace the list that the page asks for.
+    if (lastCommand.getSender().isNotEmpty() || model->getBlock().blockId.empty())
+        showMembers (code);
+}
+
+void StockListComponent::showMembers (const juce::String& code)
+{
+    if (code.isNotEmpty() && model->getSecurity (code.toStdString()).isIndex())
+        setBlock (code);
+}
+
+void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceLinkage)
+{
+    if (sourceLinkage.isNotEmpty())
+    {
+        setBlock (sourceLinkage, code);
+        if (tabBar != nullptr)
+            tabBar->selectTabByName (listKeyOfBlockId (findBlockId (sourceLinkage)));
+    }
+    else if (model->rowOfCode (code.toStdString()) >= 0)
+        selectStock (code);
+}
+
+//======================================================================================================================
+CBlockListComponent::CBlockListComponent (const PanelContext& context) : CQuotationViewBase (context) { showsNoData = true; }
+
+void CBlockListComponent::applyLayoutParams (const juce::var& settings)
+{
+    CQuotationViewBase::applyLayoutParams (settings);
+    const int firstRow = selectedRow;
+    setBlock (juce::String::fromUTF8 (model->getBlock().blockId.c_str()), {}, firstRow);
+}
+
+void CBlockListComponent::handleMessage (const juce::Message& message)
+{
+    CQuotationViewBase::handleMessage (message);
+    if (commandValid && lastCommand.getFunctionNo() == 402)
+        if (const auto sector = lastCommand.getText ("BlockPath"); sector.isNotEmpty())
+            selectStock (sector);
+}
+
+//======================================================================================================================
+CStarStockComponent::CStarStockComponent (const PanelContext& context) : CQuotationViewBase (context) { showsNoData = true; }
+
+void CStarStockComponent::applyLayoutParams (const juce::var& settings)
+{
+    CQuotationViewBase::applyLayoutParams (settings);
+    if (! model->getBlock().blockId.empty())
+        restartBlock();
+}
+
+void CStarStockComponent::handleMessage (const juce::Message& message)
+{
+    CQuotationViewBase::handleMessage (message);
+    if (! commandValid)
+        return;
+    if (lastCommand.getFunctionNo() == 200)
+        showMembers (lastCommand.getText ("Code"));
+    else if (lastCommand.getFunctionNo() == 402)
+        showMembers (lastCommand.getText ("BlockPath"));
+}
+
+void CStarStockComponent::showMembers (const juce::String& code)
+{
+    if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
+        setBlock (code);
+}

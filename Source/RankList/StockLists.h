@@ -1,0 +1,54 @@
+// The lists of the market: shares of a board or sector, indices, sectors and the members of the chosen one.
+#pragma once
+
+#include "RankList/QuotationView.h"
+
+class StockListComponent : public CQuotationViewBase     // "ReportList"
+{
+public:
+    using CQuotationViewBase::CQuotationViewBase;
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void handleMessage (const juce::Message& message) override;
+    void tabChanged (const TabEvent& tab) override;
+
+protected:
+    virtual void showLinkedStock (const juce::String& code, const juce::String& sourceLinkage);
+    void showMembers (const juce::String& code);         // of an index or sector; others change nothing
+
+private:
+    void openSectorMenu (const TabEvent& tab);
+    void showSector (const juce::String& code);
+
+    juce::String shownTab;                               // whose list is on show
+};
+
+class HuShenIndexComponent : public StockListComponent   // "HuShenIndexList"
+{
+public:
+    using StockListComponent::StockListComponent;
+
+protected:
+    void showLinkedStock (const juce::String& code, const juce::String& sourceLinkage) override;
+};
+
+class CBlockListComponent : public CQuotationViewBase    // "BlockList": sectors
+{
+public:
+    explicit CBlockListComponent (const PanelContext& context);
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void handleMessage (const juce::Message& message) override;
+};
+
+class CStarStockComponent : public CQuotationViewBase    // "StarStock": members of the sector that another panel chose
+{
+public:
+    explicit CStarStockComponent (const PanelContext& context);
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void handleMessage (const juce::Message& message) override;
+
+private:
+    void showMembers (const juce::String& code);
+};

@@ -1,0 +1,7 @@
+#include "RankList/WatchLists.h"
+
+WatchLists& getWatchLists()
+{
+    static WatchLists watchLists;
+    return watchLists;
+}
