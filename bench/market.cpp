@@ -4,6 +4,7 @@
 
 #include <benchmark/benchmark.h>
 #include <dvex/dvex.h>
+#include <dvex/market/Exchange.h>
 
 namespace {
 
@@ -105,6 +106,58 @@ BENCHMARK_F (Running, subscribeAndRemove) (benchmark::State& state)
     for (auto _ : state)
         quote->removeCallback (quote->addCallback ([] (auto&&...) {}));
 }
+
+// --- the simulated exchange alone
+
+market::Settings standing()
+{
+    market::Settings settings;
+    settings.start = market::parseTime ("2024-05-10 10:30:00");
+    settings.speed = 0;
+    return settings;
+}
+
+void exchangeStart (benchmark::State& state)
+{
+    for (auto _ : state)
+        market::Exchange exchange (standing());
+}
+BENCHMARK (exchangeStart)->Unit (benchmark::kMillisecond);
+
+// All A shares by change, three seconds after the last time.
+void exchangeRanking (benchmark::State& state)
+{
+    market::Exchange exchange (standing());
+    const auto& codes = exchange.findBlock ("qz_1_sec_8")->members;
+    exchange.fieldValues (codes, 199);
+    for (auto _ : state)
+    {
+        exchange.moveClock (exchange.now() + 3);
+        benchmark::DoNotOptimize (exchange.fieldValues (codes, 199));
+    }
+}
+BENCHMARK (exchangeRanking)->Unit (benchmark::kMillisecond)->Iterations (1000);
+
+void exchangeQuote (benchmark::State& state, const char* code)
+{
+    market::Exchange exchange (standing());
+    exchange.moment (code);
+    for (auto _ : state)
+    {
+        exchange.moveClock (exchange.now() + 3);
+        benchmark::DoNotOptimize (exchange.moment (code));
+    }
+}
+BENCHMARK_CAPTURE (exchangeQuote, share, "SH600000")->Unit (benchmark::kMicrosecond)->Iterations (1000);
+BENCHMARK_CAPTURE (exchangeQuote, index, "SH000001")->Unit (benchmark::kMicrosecond)->Iterations (1000);
+
+void exchangeTenYears (benchmark::State& state)
+{
+    const market::Exchange exchange (standing());
+    for (auto _ : state)
+        benchmark::DoNotOptimize (exchange.bars ("SH600000", 5, 100000, 0x7fffffff, market::Adjustment::forward));
+}
+BENCHMARK (exchangeTenYears)->Unit (benchmark::kMicrosecond);
 
 }
 
