@@ -18,7 +18,7 @@ class Library
 {
 public:
     static std::shared_ptr<Library> running();           // null before dvx_init and after dvx_fini
-    static void start (const std::string& settings);
+    static void start (const std::string& settings);    // the text of a dvex.ini; "": the file in the working directory
     static void finish();
 
     explicit Library (Settings chosen);
