@@ -26,7 +26,7 @@ juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std
     auto* box = new CFixDockCallOutBox (std::move (content), options);
     const juce::Component::SafePointer<CFixDockCallOutBox> handle (box);
     box->setVisible (true);
-    box->enterModalState (true, nullptr, true);
+    box->enterModalState (box->isShowing(), nullptr, true);
     box->startTimer (frontCheckInterval);
     return handle;
 }

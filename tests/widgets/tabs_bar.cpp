@@ -23,8 +23,11 @@ struct TabReports : testing::Test, TabBarListener
     bool minimizable = false;
 };
 
-const juce::var fiveTabs = juce::JSON::parse (R"({"height":24,"current":"a","item":[
-    {"id":"a","text":"A"},{"id":"b","text":"B"},{"id":"c","text":"C"},{"id":"d","text":"D","menu":true},{"id":"e","text":"E"}]})");
+juce::var makeFiveTabs()
+{
+    return juce::JSON::parse (R"({"height":24,"current":"a","item":[
+        {"id":"a","text":"A"},{"id":"b","text":"B"},{"id":"c","text":"C"},{"id":"d","text":"D","menu":true},{"id":"e","text":"E"}]})");
+}
 
 juce::Point<int> centreOfTab (CTabBarComponent& bar, int index)
 {
@@ -35,7 +38,7 @@ juce::Point<int> centreOfTab (CTabBarComponent& bar, int index)
 TEST_F (TabReports, GoesBackThroughItsHistory)
 {
     CTabBarComponent bar (this);
-    bar.loadTabs (fiveTabs);
+    bar.loadTabs (makeFiveTabs());
     EXPECT_THAT (take(), ElementsAre()) << "loading reports nothing";
     EXPECT_EQ (bar.height, 24);
 
@@ -55,7 +58,7 @@ TEST_F (TabReports, GoesBackThroughItsHistory)
 TEST_F (TabReports, CaptionsChangeAndComeBack)
 {
     CTabBarComponent bar (this);
-    bar.loadTabs (fiveTabs);
+    bar.loadTabs (makeFiveTabs());
     bar.setTabTexts ({ "1", "", "3", "4", "5", "6", "7" });
     EXPECT_EQ (bar.getCurrentTabText(), "1");
     bar.selectTabByName ("b");
@@ -76,7 +79,7 @@ TEST_F (TabReports, CaptionsChangeAndComeBack)
 TEST_F (TabReports, CurrentTabStaysInView)
 {
     CTabBarComponent bar (this);
-    bar.loadTabs (fiveTabs);
+    bar.loadTabs (makeFiveTabs());
     bar.setSize (120, 24);
     EXPECT_TRUE (bar.getTabScreenBounds (4).isEmpty());
     bar.setCurrentIndex (4);
@@ -92,7 +95,7 @@ TEST_F (TabReports, MenuTabsTellTabFromArrow)
 {
     minimizable = true;
     CTabBarButtonWithPopupMenu bar (this);
-    bar.loadTabs (fiveTabs);
+    bar.loadTabs (makeFiveTabs());
     bar.setSize (500, 24);
 
     bar.setCurrentIndex (3);
