@@ -4,7 +4,6 @@
 #include "formula/FunctionTable.h"
 
 #include <algorithm>
-#include <atomic>
 
 namespace {
 
@@ -328,9 +327,10 @@ Evaluator::Series Evaluator::makeSeries()
         nextInPool = nextInPool + 1 < pool.size() ? nextInPool + 1 : 0;
         if (pool[nextInPool].use_count() == 1)
         {
-            std::atomic_thread_fence (std::memory_order_acquire);        // the last holder may have been another thread
-            pool[nextInPool]->setSize (barCount, -1);
-            return pool[nextInPool];
+            // The last holder may have been another thread: taking it this way waits for what that did.
+            auto series = std::weak_ptr (pool[nextInPool]).lock();
+            series->setSize (barCount, -1);
+            return series;
         }
     }
     chargeMemory (barCount * static_cast<double> (sizeof (double)));

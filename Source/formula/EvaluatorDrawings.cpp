@@ -8,7 +8,7 @@
 namespace {
 
 // Where an argument goes. A text in the place of a series or number goes to the text.
-enum Target : char { series1, series2, series3, series4, number1, number2, number3, text, numberOrSeries2, icon, none };
+enum Target : char { series1, series2, series3, series4, number1, number2, number3, text, numberOrSeries2, icon, decimals };
 
 struct Layout
 {
@@ -29,8 +29,8 @@ constexpr std::array<Layout, 22> layouts { {
     { 53134, { series1, series2, series3, series4, number1 } },              // STICKLINEUD
     { 53135, { series1, series2, series3, series4, number1 } },              // STICKLINEEX
     { 336, { series1, numberOrSeries2, number2, number3, text } },           // DRAWTEXTEX
-    { 53126, { series1, text, series2, number1, number2 } },                 // EXPLAINEX
-    { 53121, { series1, series2, series3, number1 } },                       // DRAWNUMBER
+    { 53126, { series1, text, series2, decimals, number2 } },                // EXPLAINEX
+    { 53121, { series1, series2, series3, decimals } },                      // DRAWNUMBER
     { 53136, { series1, series2, series3, number1 } },                       // PLANELINEEX
     { 53129, { series1, numberOrSeries2, number2, number3 } },               // DRAWGBK
     { 333, { series1, series2 } },                                           // POLYLINE
@@ -65,10 +65,11 @@ Value Evaluator::draw (int id, Arguments arguments)
         }
         if (target == numberOrSeries2)
             target = argument.isSeries() ? series2 : number1;
-        if (target == icon)
+        if (target == icon || target == decimals)
         {
-            target = number1;
-            argument.number = std::clamp (argument.isNumber() ? argument.number : 1, 1.0, 4.0);
+            const double lowest = target == icon ? 1 : 0, highest = target == icon ? 4 : 10;
+            drawing->numbers[0] = argument.isNumber() && argument.number > lowest ? std::min (argument.number, highest) : lowest;
+            continue;
         }
 
         if (target >= number1 && target <= number3)
