@@ -86,7 +86,8 @@ void BlockDays::begin (State& state, int block, int day) const
         state.referenceValue += weight * facts.bar.previousClose;
     }
     // The same levels as those of the days before, without a look at their bars.
-    const auto levelOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (baseOf (block) / size * exponential (then.paid))); };
+    const double base = baseOf (block) / size;
+    const auto levelOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (base * exponential (then.paid))); };
     state.previousClose = std::max (1, levelOf (past[0]));
     state.close3Days = levelOf (past[1]);
     state.close5Days = levelOf (past[2]);
@@ -208,7 +209,8 @@ void BlockDays::addMinutes (State& state, int day, int first, int last, int slot
             minute.high = std::max (minute.high, pointsAt (slot));
             minute.low = std::min (minute.low, pointsAt (slot));
         }
-        const double even = static_cast<double> (sums.even[at]) / evenScale / static_cast<double> (std::max<size_t> (1, members.size()));
+        const double even = static_cast<double> (sums.even[at]) / evenScale
+                          / static_cast<double> (std::max<size_t> (1, members.size()));
         minute.evenLast = static_cast<int> (state.previousClose * even + 0.5);
     }
 }
@@ -278,7 +280,8 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     auto& state = stateOf (block);
     {
         std::lock_guard lock (state.mutex);
-        if (state.day == day && state.outsideTrades == shares.tradesFromOutside() && state.latest != nullptr && state.latestAt == progress && (parts & ~state.latestParts) == 0 && (state.latestWide || ! wide))
+        if (state.day == day && state.outsideTrades == shares.tradesFromOutside() && state.latest != nullptr
+            && state.latestAt == progress && (parts & ~state.latestParts) == 0 && (state.latestWide || ! wide))
             return state.latest;
     }
 
@@ -383,7 +386,8 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     if (b.opened)
     {
         const auto midnight = allTradingDays()[static_cast<size_t> (day)];
-        b.lastTime = progress.slots > 0 ? slotTime (midnight, progress.minute, progress.slots) : slotTime (midnight, progress.minute - 1, slotsPerMinute);
+        b.lastTime = progress.slots > 0 ? slotTime (midnight, progress.minute, progress.slots)
+            : slotTime (midnight, progress.minute - 1, slotsPerMinute);
     }
     if (const auto* rows = fileOf (block))
     {

@@ -187,7 +187,8 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
     auto& state = stateOf (block);
     std::lock_guard lock (state.historyMutex);
     first = std::max (1, first);
-    if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty() || state.history.front().bar.day > first)
+    if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty()
+        || state.history.front().bar.day > first)
     {
         state.history = compute (block, std::max (1, first - 1), present - 1);
         state.historyPresent = present;
@@ -199,7 +200,8 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
                 day.bar.low = std::min ({ seen->second.second, day.bar.open, day.bar.close });
             }
     }
-    const auto from = std::find_if (state.history.begin(), state.history.end(), [&] (const BlockDay& day) { return day.bar.day >= first; });
+    const auto from = std::find_if (state.history.begin(), state.history.end(),
+        [&] (const BlockDay& day) { return day.bar.day >= first; });
     return { from, state.history.end() };
 }
 

@@ -30,7 +30,11 @@ struct BlockDays::State
     std::vector<BlockMinute> minutes;     // that are over
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
-    int pointsOf (int64_t value) const { return static_cast<int> (previousClose * (static_cast<double> (value) / static_cast<double> (std::max<int64_t> (1, referenceValue))) + 0.5); }
+    int pointsOf (int64_t value) const
+    {
+        const double part = static_cast<double> (value) / static_cast<double> (std::max<int64_t> (1, referenceValue));
+        return static_cast<int> (previousClose * part + 0.5);
+    }
 
     Progress latestAt { -1, 0 };
     unsigned latestParts = 0;

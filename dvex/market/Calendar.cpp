@@ -102,7 +102,8 @@ int64_t parseTime (const std::string& text)
         ;
     else if (text.size() == 10 && std::sscanf (text.c_str(), "%4d-%2d-%2d%n", &year, &month, &day, &end) == 3 && whole())
         ;
-    else if (text.size() == 19 && std::sscanf (text.c_str(), "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &end) == 6 && whole())
+    else if (text.size() == 19 && std::sscanf (text.c_str(), "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hour, &minute,
+        &second, &end) == 6 && whole())
         ;
     else
         return 0;
@@ -124,8 +125,10 @@ const std::vector<int64_t>& allTradingDays()
         {
             const auto date = dateOf (time);
             const std::chrono::weekday weekday { std::chrono::sys_days { date } };
-            const auto monthAndDay = static_cast<int> (static_cast<unsigned> (date.month()) * 100 + static_cast<unsigned> (date.day()));
-            if (weekday != std::chrono::Saturday && weekday != std::chrono::Sunday && ! isHoliday (static_cast<int> (date.year()), monthAndDay))
+            const auto monthAndDay = static_cast<int> (static_cast<unsigned> (date.month()) * 100
+                + static_cast<unsigned> (date.day()));
+            if (weekday != std::chrono::Saturday && weekday != std::chrono::Sunday
+                && ! isHoliday (static_cast<int> (date.year()), monthAndDay))
                 list.push_back (time);
         }
         return list;

@@ -12,7 +12,8 @@ namespace
 int tenYearsBefore (int day)
 {
     const auto date = dateText (midnightOf (day));
-    return dayNumber (parseTime (std::to_string (std::stoi (date.substr (0, 4)) - 10) + (date.substr (4) == "-02-29" ? "-02-28" : date.substr (4))) - 1) + 1;
+    return dayNumber (parseTime (std::to_string (std::stoi (date.substr (0, 4)) - 10)
+        + (date.substr (4) == "-02-29" ? "-02-28" : date.substr (4))) - 1) + 1;
 }
 
 // Makes `bar` a longer one by what follows it.
@@ -34,7 +35,8 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
 // The average price of a bar, in the terms of its (perhaps adjusted) prices.
 void setAverage (v1::HisQuote& bar, bool isIndex, double factor)
 {
-    const double average = isIndex || bar.volume == 0 ? (bar.open + bar.high + bar.low + bar.close) / 4 : bar.amount / static_cast<double> (bar.volume) * factor;
+    const double average = isIndex || bar.volume == 0 ? (bar.open + bar.high + bar.low + bar.close) / 4
+        : bar.amount / static_cast<double> (bar.volume) * factor;
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
@@ -166,7 +168,7 @@ std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Presen
         if (! bar.traded)
             continue;
         const double factor = adjuster.factorOf (bar.day);
-        const auto price = [&, &scale = bar.scale] (int steps) { return factor == 1 ? scale.price (steps) : scale.price (steps) * factor; };
+        const auto price = [&, &scale = bar.scale] (int steps) { return scale.price (steps) * factor; };
         auto& quote = bars.emplace_back();
         quote.code = info.code;
         quote.name = info.name;
@@ -187,7 +189,8 @@ std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Presen
     return bars;
 }
 
-std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest, size_t count, int64_t before, const Adjuster& adjuster) const
+std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest,
+    size_t count, int64_t before, const Adjuster& adjuster) const
 {
     std::vector<std::vector<v1::HisQuote>> parts;   // newest day first
     size_t found = 0;
@@ -223,7 +226,8 @@ std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const P
         {
             // A bar that still runs already has the time at which it will end.
             const auto second = bar.time - midnightOf (day);
-            const auto traded = second <= clock_times::noon ? (second - clock_times::open) / 60 : (second - clock_times::afternoon) / 60 + 120;
+            const auto traded = second <= clock_times::noon ? (second - clock_times::open) / 60
+                : (second - clock_times::afternoon) / 60 + 120;
             bar.time = endOfMinute (midnightOf (day), static_cast<int> ((traded + minutesEach - 1) / minutesEach * minutesEach));
             bar.previousClose = previousClose;
             previousClose = bar.close;
@@ -244,7 +248,8 @@ std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const P
     return list;
 }
 
-std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, int period, size_t count, int64_t before, Adjustment adjustment, bool& earlier) const
+std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, int period, size_t count,
+    int64_t before, Adjustment adjustment, bool& earlier) const
 {
     earlier = false;
     if (period < 0 || period > 8)
@@ -255,14 +260,16 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     if (period < 5)
     {
         constexpr int lengths[] = { 1, 5, 15, 30, 60 }, oneMinuteDaysKept = 30;
-        list = intradayBars (info, present, lengths[period], period == 0 ? oneMinuteDaysKept : minuteDaysKept, count, before, adjuster);
+        list = intradayBars (info, present, lengths[period], period == 0 ? oneMinuteDaysKept : minuteDaysKept, count, before,
+            adjuster);
     }
     else
     {
         // Usually a part of the ten years will do: enough for the asked bars, with some days without trade.
         constexpr int daysEach[] = { 1, 5, 23, 66 };
         const int last = std::min (present.day, dayNumber (before - 1));
-        for (int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000)) * daysEach[period - 5] - 70);; first = oldest)
+        for (int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000))
+            * daysEach[period - 5] - 70);; first = oldest)
         {
             list = dayBars (info, present, first, adjuster);
             if (period > 5)

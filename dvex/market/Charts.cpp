@@ -10,7 +10,10 @@ namespace market
 {
 namespace
 {
-bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
+bool isMainIndex (const std::string& code)
+{
+    return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688";
+}
 
 // How far the fast average of the minutes lies above the slow one.
 void fillTrend (std::vector<v1::HisQuote>& minutes)
@@ -31,7 +34,8 @@ Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, con
 {
 }
 
-void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present, std::vector<v1::HisQuote>& out) const
+void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,
+    std::vector<v1::HisQuote>& out) const
 {
     const auto midnight = midnightOf (bar.day);
     const auto& scale = bar.scale;
@@ -59,11 +63,8 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
                 minute.last = trade.price;
                 minute.lots += trade.lots;
                 minute.amount += trade.amount();
-                for (const int price : { trade.price, trade.otherLots > 0 ? trade.otherPrice : trade.price, trade.oddLots > 0 ? trade.oddPrice : trade.price })
-                {
-                    minute.high = std::max (minute.high, price);
-                    minute.low = std::min (minute.low, price);
-                }
+                minute.high = std::max (minute.high, trade.highest());
+                minute.low = std::min (minute.low, trade.lowest());
             }
             if (minute.lots == 0)   // nothing yet: as the minute before ended
                 minute.last = minute.high = minute.low = path[m - 1].last;
@@ -233,7 +234,8 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
         else
         {
             const auto days = blocks.days (block, blocks.fileOf (block) != nullptr ? 0 : day, present.day);
-            const auto found = std::find_if (days.begin(), days.end(), [&] (const BlockDay& d) { return d.bar.day == day || (day == present.day && &d == &days.back()); });
+            const auto found = std::find_if (days.begin(), days.end(),
+                [&] (const BlockDay& d) { return d.bar.day == day || (day == present.day && &d == &days.back()); });
             if (found == days.end() || ! found->bar.traded)
                 return result;
             previousClose = found->bar.scale.price (found->bar.previousClose);

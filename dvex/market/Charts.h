@@ -8,7 +8,8 @@ namespace market
 class Charts
 {
 public:
-    Charts (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks, const Quotes& quotes);
+    Charts (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks,
+        const Quotes& quotes);
 
     MinuteDay minutes (const v1::ObjInfo& info, const Present& present, int day) const;
     std::vector<int> minuteDays (const v1::ObjInfo& info, const Present& present) const;       // newest first
@@ -20,8 +21,10 @@ private:
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first) const;   // the present one as far as it has come
     std::vector<v1::HisQuote> dayBars (const v1::ObjInfo& info, const Present& present, int first, const Adjuster& adjuster) const;
-    std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest, size_t count, int64_t before, const Adjuster& adjuster) const;
-    void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present, std::vector<v1::HisQuote>& out) const;
+    std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest,
+        size_t count, int64_t before, const Adjuster& adjuster) const;
+    void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,
+        std::vector<v1::HisQuote>& out) const;
     void fillBlockMinutes (const v1::ObjInfo& info, int block, const Present& present, std::vector<v1::HisQuote>& out) const;
     void fillPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& out) const;
 

@@ -35,14 +35,16 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
     constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };
     const double profit = yearlyProfit (share), growth = -0.06 + 0.3 * valueOf (share, 5);
-    const double noise = 1 + (share.story == Story::loss ? 0.01 : 0.16) * bellOf (mix (model.mixed (share.key), 0xf2, static_cast<uint64_t> (year * 4 + quarter)));
+    const double noise = 1 + (share.story == Story::loss ? 0.01 : 0.16)
+        * bellOf (mix (model.mixed (share.key), 0xf2, static_cast<uint64_t> (year * 4 + quarter)));
     const double level = exponential ((profit < 0 ? 0.12 : growth) * (year - 2024));   // losses grow too
     return rounded (profit * season[quarter - 1] * level * noise);
 }
 
 int64_t Company::publishedOn (const Share& share, int year, int quarter) const
 {
-    const auto spread = [&] (int days) { return static_cast<int64_t> (valueOf (share, 10 + static_cast<uint64_t> (quarter)) * days) * secondsPerDay; };
+    const double place = valueOf (share, 10 + static_cast<uint64_t> (quarter));
+    const auto spread = [&] (int days) { return static_cast<int64_t> (place * days) * secondsPerDay; };
     switch (quarter)
     {
         case 1:  return timeOfDate (year, 4, 29) + secondsPerDay;
@@ -81,7 +83,8 @@ Report Company::latestReport (const Share& share, int64_t time) const
     report.operatingOfYear = rounded (report.profitOfYear * (1.12 + 0.1 * valueOf (share, 6)));
 
     const double perBook = share.industry == 0 ? 0.5 + 0.4 * valueOf (share, 7) : 1.1 + 4.5 * valueOf (share, 7) * valueOf (share, 8);
-    report.equity = rounded (share.priceLevel * share.total / perBook * (1 + 0.05 * std::clamp (report.year - 2024 + 0.25 * report.quarter, -9.0, 9.0)));
+    report.equity = rounded (share.priceLevel * share.total / perBook
+        * (1 + 0.05 * std::clamp (report.year - 2024 + 0.25 * report.quarter, -9.0, 9.0)));
     return report;
 }
 

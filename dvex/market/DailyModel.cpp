@@ -30,7 +30,8 @@ struct DailyModel::Segment
     std::array<double, segmentDays> unrest;       // how lively the day is, 1 = usual
 };
 
-DailyModel::DailyModel (const Directory& d, const FixedHistory& f, uint64_t s, int anchor_) : directory (d), fixed (f), seed (mix (s, 0x5eed)), anchorDay (anchor_)
+DailyModel::DailyModel (const Directory& d, const FixedHistory& f, uint64_t s, int anchor_)
+    : directory (d), fixed (f), seed (mix (s, 0x5eed)), anchorDay (anchor_)
 {
     marketLog = commonPath (mix (seed, 1), 0.0125, 0.9975);
     industryLogs = std::make_unique<IndustryLog[]> (industryTable().size());
@@ -124,7 +125,11 @@ DailyModel::Capital DailyModel::capital (const Share& share, int day) const
     return day >= reference ? capital : Capital { 1 / capital.shares, -capital.paid };
 }
 
-double DailyModel::circulating (const Share& share, int day) const { return std::floor (share.circulating * capital (share, day).shares); }
+double DailyModel::circulating (const Share& share, int day) const 
+{
+    return std::floor (share.circulating * capital (share, day).shares);
+}
+
 double DailyModel::total (const Share& share, int day) const { return std::floor (share.total * capital (share, day).shares); }
 
 double DailyModel::knot (const Share& share, int segment) const
@@ -165,7 +170,8 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
     {
         const int day = std::min (first + i, days - 1);
         const double part = static_cast<double> (i) / segmentDays;
-        double level = start + (end - start) * part + walk[static_cast<size_t> (i)] - part * walk[segmentDays] + beta * marketLog[static_cast<size_t> (day)];
+        double level = start + (end - start) * part + walk[static_cast<size_t> (i)] - part * walk[segmentDays]
+                     + beta * marketLog[static_cast<size_t> (day)];
         if (industry != nullptr)
             level += gamma * industry[day];
         for (const auto& event : events)
@@ -234,9 +240,11 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, DayBar& bar
     const double mood = 0.35 * bellOf (mix (key, 0xf0, static_cast<uint64_t> (bar.day / 12))) + 0.22 * random.bell();
     const double turnover = std::min (0.35, usualTurnover * (0.45 + 9 * change + 8 * range) * exponential (mood));
     bar.lots = std::max<int64_t> (lively ? 60000 : 12000, static_cast<int64_t> (share.circulating / 100 * turnover));
-    const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.bell(),
+    const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low)
+        * random.bell(),
                                        static_cast<double> (bar.low), static_cast<double> (bar.high));
-    bar.amount = std::clamp (static_cast<int64_t> (average * static_cast<double> (bar.lots)), bar.low * bar.lots, bar.high * bar.lots);
+    bar.amount = std::clamp (static_cast<int64_t> (average * static_cast<double> (bar.lots)), bar.low * bar.lots,
+                             bar.high * bar.lots);
 }
 
 std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) const
@@ -259,7 +267,8 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
     if (anySettled)
     {
         std::shared_lock lock (mutex);
-        for (auto it = settledDays.lower_bound ({ share.number, start }); it != settledDays.end() && it->first.first == share.number; ++it)
+        for (auto it = settledDays.lower_bound ({ share.number, start }); it != settledDays.end()
+            && it->first.first == share.number; ++it)
             settled.emplace (it->first.second, it->second);
     }
 

@@ -97,7 +97,8 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
         visit (range);
     if (bar.low < bottom && lowest > bottom - 0.2 * (bottom - bar.low))
         visit (-2.0 * range);
-    const double up = highest > top ? (bar.high - top) / (highest - top) : 0, down = lowest < bottom ? (bottom - bar.low) / (bottom - lowest) : 0;
+    const double up = highest > top ? (bar.high - top) / (highest - top) : 0;
+    const double down = lowest < bottom ? (bottom - bar.low) / (bottom - lowest) : 0;
     for (auto& value : path)
         value = value > top ? top + (value - top) * up : value < bottom ? bottom - (bottom - value) * down : value;
 
@@ -106,7 +107,8 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
     placeAmounts (bar, kind != Kind::index);
 }
 
-void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path, std::array<double, minutesPerDay>& weights, bool balance)
+void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
+                            std::array<double, minutesPerDay>& weights, bool balance)
 {
     // Minutes in which the price moves see more trade.
     const double range = std::max (1, bar.high - bar.low);
@@ -143,7 +145,8 @@ void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesP
     for (int m = 0; m < minutesPerDay; ++m)
     {
         part += weights[at (m)];
-        int64_t next = m == lastMinute ? bar.lots : std::min (bar.lots, static_cast<int64_t> (static_cast<double> (bar.lots) * (part / sum)));
+        int64_t next = m == lastMinute ? bar.lots : std::min (bar.lots,
+            static_cast<int64_t> (static_cast<double> (bar.lots) * (part / sum)));
         if (m == 0)
             next = std::max (next, std::min<int64_t> (1, bar.lots));
         else if (m < lastMinute)
@@ -171,7 +174,8 @@ void DayPath::placePrices (const DayBar& bar, const std::array<double, minutesPe
             const auto bits = mix (key, static_cast<uint64_t> (m));
             const int reach = minute.lots >= 40 ? 1 + (bar.high - bar.low) / 60 : 0;
             minute.high = std::min (bar.high, std::max (before, last) + static_cast<int> (bits % static_cast<unsigned> (reach + 1)));
-            minute.low = std::max (bar.low, std::min (before, last) - static_cast<int> ((bits >> 20) % static_cast<unsigned> (reach + 1)));
+            minute.low = std::max (bar.low, std::min (before, last)
+                                                - static_cast<int> ((bits >> 20) % static_cast<unsigned> (reach + 1)));
         }
         if (minute.lots >= fewLots && ! isAuction (m))
         {
@@ -183,7 +187,8 @@ void DayPath::placePrices (const DayBar& bar, const std::array<double, minutesPe
     }
     // The extremes are reached, if only for a moment.
     if (highest == 0)
-        highest = lowest = static_cast<int> (std::max_element (minutes.begin() + 1, minutes.end() - 1, [] (const Minute& a, const Minute& b) { return a.lots < b.lots; }) - minutes.begin());
+        highest = lowest = static_cast<int> (std::max_element (minutes.begin() + 1, minutes.end() - 1,
+            [] (const Minute& a, const Minute& b) { return a.lots < b.lots; }) - minutes.begin());
     if (highest > 0 && bar.high > std::max (bar.open, bar.close))
         minutes[at (highest)].high = bar.high;
     if (lowest > 0 && bar.low < std::min (bar.open, bar.close))
@@ -198,7 +203,9 @@ void DayPath::placeAmounts (const DayBar& bar, bool share)
         for (auto& minute : minutes)
         {
             lots += minute.lots;
-            const auto next = lots == bar.lots ? bar.amount : static_cast<int64_t> (static_cast<double> (bar.amount) * (static_cast<double> (lots) / static_cast<double> (bar.lots)));
+            const auto next = lots == bar.lots ? bar.amount
+                : static_cast<int64_t> (static_cast<double> (bar.amount)
+                * (static_cast<double> (lots) / static_cast<double> (bar.lots)));
             minute.amount = next - placed;
             placed = next;
         }
@@ -207,14 +214,16 @@ void DayPath::placeAmounts (const DayBar& bar, bool share)
 
     // What is missing or too much goes to the minutes in proportion to the room their prices leave.
     int64_t rest = 0, room = 0;
-    const auto roomOf = [&] (const Minute& minute) { return rest > 0 ? mostAmount (minute) - minute.amount : minute.amount - leastAmount (minute); };
+    const auto roomOf = [&] (const Minute& minute)
+    { return rest > 0 ? mostAmount (minute) - minute.amount : minute.amount - leastAmount (minute); };
     for (int attempt = 0;; ++attempt)
     {
         rest = bar.amount;
         for (int m = 0; m < minutesPerDay; ++m)
         {
             auto& minute = minutes[at (m)];
-            minute.amount = std::clamp ((int64_t { openOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4, leastAmount (minute), mostAmount (minute));
+            minute.amount = std::clamp ((int64_t { openOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4,
+                leastAmount (minute), mostAmount (minute));
             rest -= minute.amount;
         }
         room = 0;
@@ -231,7 +240,8 @@ void DayPath::placeAmounts (const DayBar& bar, bool share)
         for (auto& minute : minutes)
         {
             const auto free = roomOf (minute);
-            const auto moved = std::min (left, all ? free : std::min (free, static_cast<int64_t> (static_cast<double> (free) * part)));
+            const auto moved = std::min (left, all ? free : std::min (free,
+                static_cast<int64_t> (static_cast<double> (free) * part)));
             minute.amount += sign * moved;
             left -= moved;
         }
@@ -320,11 +330,8 @@ DayPath DayPath::withTrade (Progress when, int price, int64_t lots, DayBar& bar)
         {
             minute.lots += trade.lots;
             minute.amount += trade.amount();
-            for (const int each : { trade.price, trade.otherLots > 0 ? trade.otherPrice : price, trade.oddLots > 0 ? trade.oddPrice : price })
-            {
-                minute.high = std::max (minute.high, each);
-                minute.low = std::min (minute.low, each);
-            }
+            minute.high = std::max (minute.high, trade.highest());
+            minute.low = std::min (minute.low, trade.lowest());
         }
     path.changedMinutes[m] = slots;
 

@@ -2,6 +2,7 @@
 // up to the minute. Everything follows from the bar and a key, for any bar.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <map>
 #include <memory>
@@ -43,8 +44,11 @@ struct SlotTrade
 
     int64_t amount() const
     {
-        return int64_t { price } * (int64_t { lots } - otherLots - oddLots) + int64_t { otherPrice } * otherLots + int64_t { oddPrice } * oddLots;
+        return int64_t { price } * (int64_t { lots } - otherLots - oddLots) + int64_t { otherPrice } * otherLots
+             + int64_t { oddPrice } * oddLots;
     }
+    int highest() const { return std::max ({ price, otherLots > 0 ? otherPrice : price, oddLots > 0 ? oddPrice : price }); }
+    int lowest() const { return std::min ({ price, otherLots > 0 ? otherPrice : price, oddLots > 0 ? oddPrice : price }); }
 };
 using SlotTrades = std::array<SlotTrade, slotsPerMinute>;
 using SlotPrices = std::array<int, slotsPerMinute>;      // 0: no trade
@@ -95,7 +99,8 @@ public:
 
 private:
     void sumUp (DayBar& bar) const;
-    void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path, std::array<double, minutesPerDay>& weights, bool balance);
+    void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
+                       std::array<double, minutesPerDay>& weights, bool balance);
     void placePrices (const DayBar& bar, const std::array<double, minutesPerDay>& path);
     void placeAmounts (const DayBar& bar, bool share);
     void shiftLots (int64_t missing);

@@ -28,7 +28,8 @@ Progress progressAt (int64_t day, int64_t time)
         return {};
     if (second >= clock_times::close)
         return wholeDay;
-    const int traded = second < clock_times::open ? 0 : second < clock_times::noon ? second - clock_times::open : std::max (7200, second - clock_times::afternoon + 7200);
+    const int traded = second < clock_times::open ? 0 : second < clock_times::noon ? second - clock_times::open
+        : std::max (7200, second - clock_times::afternoon + 7200);
     return { 1 + traded / 60, traded % 60 / 3 };
 }
 
@@ -37,7 +38,8 @@ int PathView::openOf (int minute) const
     const auto& m = (*this)[minute];
     if (changed != nullptr)
         if (const auto known = changed->find (minute); known != changed->end())
-            return std::find_if (known->second.begin(), known->second.end(), [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
+            return std::find_if (known->second.begin(), known->second.end(),
+                [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
     return isAuction (minute) || m.lots < fewLots ? m.last : (*this)[minute - 1].last;
 }
 
@@ -84,7 +86,8 @@ void PathView::prices (int minute, SlotPrices& out) const
     const int values[4] = { open, rising ? m.low : m.high, rising ? m.high : m.low, close };
     for (int leg = 0; leg < 3; ++leg)
         for (int i = points[leg]; i < points[leg + 1]; ++i)
-            out[static_cast<size_t> (slots[i])] = values[leg] + (values[leg + 1] - values[leg]) * (i - points[leg]) / (points[leg + 1] - points[leg]);
+            out[static_cast<size_t> (slots[i])] = values[leg] + (values[leg + 1] - values[leg])
+                * (i - points[leg]) / (points[leg + 1] - points[leg]);
     out[static_cast<size_t> (slots[count - 1])] = close;
 }
 
@@ -178,7 +181,8 @@ void FlowCursor::add (const Minute& minute, int firstPrice, uint64_t random)
         const double lean = minute.last > firstPrice ? 0.25 : minute.last < firstPrice ? -0.25 : 0;
         double weights[8], sum = 0;
         for (size_t i = 0; i < 8; ++i)
-            sum += weights[i] = static_cast<double> (rest[i]) * (1 + (i % 2 == 0 ? lean : -lean)) * (128 + static_cast<double> (random >> 8 * i & 0xff));
+            sum += weights[i] = static_cast<double> (rest[i]) * (1 + (i % 2 == 0 ? lean : -lean))
+                * (128 + static_cast<double> (random >> 8 * i & 0xff));
         int64_t left = amount;
         const double part = static_cast<double> (amount) / sum;
         for (size_t i = 0; i < 8; ++i)
@@ -200,7 +204,8 @@ void FlowCursor::add (const Minute& minute, int firstPrice, uint64_t random)
             in += i % 2 == 0 ? last[i] : 0;
         }
         restSum -= amount;
-        lastBought = std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * (static_cast<double> (in) / static_cast<double> (amount)) + 0.5));
+        lastBought = std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots
+            * (static_cast<double> (in) / static_cast<double> (amount)) + 0.5));
     }
     bought += lastBought;
 }

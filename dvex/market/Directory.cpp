@@ -25,7 +25,15 @@ constexpr CodeRange codeRanges[] = {
     { "SZ", 300001, 300999, 90, Board::chiNext, 3.2e8, 2010 }, { "SZ", 301001, 301599, 72, Board::chiNext, 9.0e7, 2021 },
 };
 
-struct Special { const char* code; const char* name; const char* industry; Story story; double price, circulating; bool connect, margin; };
+struct Special
+{
+    const char* code;
+    const char* name;          // null: invented
+    const char* industry;
+    Story  story;
+    double price, circulating;
+    bool   connect, margin;
+};
 constexpr Special specials[] = {
     { "SH600000", "浦发银行", "银行", Story::dividends, 23.5, 2.9352e10, true, true },
     { "SZ000001", "平安银行", "银行", Story::lively, 24.2, 1.9405e10, true, true },
@@ -69,7 +77,8 @@ template <typename Table> int rowOf (const Table& table, std::string_view name)
 
 int pickByWeight (std::span<const Industry> table, Random& random)
 {
-    static const int sum = std::accumulate (table.begin(), table.end(), 0, [] (int total, const Industry& i) { return total + i.weight; });
+    static const int sum = std::accumulate (table.begin(), table.end(), 0,
+        [] (int total, const Industry& i) { return total + i.weight; });
     int rest = random.below (sum);
     int row = 0;
     while (rest >= table[static_cast<size_t> (row)].weight)
@@ -107,7 +116,8 @@ public:
             name += middle;
             if (std::find (std::begin (takenNames), std::end (takenNames), name) != std::end (takenNames))
                 continue;
-            if (const auto word = words[static_cast<size_t> (random.below (static_cast<int> (words.size())))]; word.size() < 9 || random.below (3) == 0)
+            if (const auto word = words[static_cast<size_t> (random.below (static_cast<int> (words.size())))]; word.size() < 9
+                || random.below (3) == 0)
                 name += word;
             else
                 name += words[0];
@@ -139,7 +149,8 @@ void Directory::makeShares()
         for (int number = range.first; number <= range.last; ++number)
         {
             auto code = codeText (range.prefix, number);
-            const auto special = std::find_if (std::begin (specials), std::end (specials), [&] (const Special& s) { return code == s.code; });
+            const auto special = std::find_if (std::begin (specials), std::end (specials),
+                [&] (const Special& s) { return code == s.code; });
             const bool isSpecial = special != std::end (specials);
 
             Random random (mix (directoryKey, hashText (code)));
@@ -152,7 +163,8 @@ void Directory::makeShares()
             share.board = range.board;
             share.shanghai = code[1] == 'H';
 
-            const int industry = isSpecial && special->industry != nullptr ? rowOf (industries, special->industry) : pickByWeight (industries, random);
+            const int industry = isSpecial && special->industry != nullptr ? rowOf (industries, special->industry)
+                : pickByWeight (industries, random);
             const auto& business = industries[static_cast<size_t> (industry)];
             share.st = range.board == Board::main && (code == "SH600950" || (! isSpecial && random.below (100) < 4));
             share.limitPercent = range.board == Board::star || range.board == Board::chiNext ? 20 : share.st ? 5 : 10;
@@ -169,7 +181,8 @@ void Directory::makeShares()
             const auto& days = allTradingDays();
             const int firstYear = range.firstYear + (random.below (100) < 45 ? 0 : random.below (2024 - range.firstYear));
             if (firstYear > 2010)
-                share.listedDay = dayNumber (timeOfDate (firstYear, 1, 1)) + (firstYear == 2019 && range.board == Board::star ? 134 : 1) + random.below (100);
+                share.listedDay = dayNumber (timeOfDate (firstYear, 1, 1))
+                    + (firstYear == 2019 && range.board == Board::star ? 134 : 1) + random.below (100);
             share.listedDay = std::min (share.listedDay, static_cast<int> (days.size()) - 1);
 
             share.connect = ! share.isB() && ! share.st && share.size() > 2.2e9 && random.below (100) < 88;
@@ -182,11 +195,13 @@ void Directory::makeShares()
                 share.connect = special->connect;
                 share.margin = special->margin;
                 if (share.story != Story::newcomer)
-                    share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext ? 2400 : 0);
+                    share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext
+                        ? 2400 : 0);
             }
             share.circulating = static_cast<double> (static_cast<int64_t> (share.circulating / 10000)) * 10000;
             share.total = random.below (100) < 35 ? share.circulating
-                                                  : static_cast<double> (static_cast<int64_t> (share.circulating * (1 + 1.2 * random.unit()) / 10000)) * 10000;
+                                                  : static_cast<double> (static_cast<int64_t> (share.circulating
+                                                      * (1 + 1.2 * random.unit()) / 10000)) * 10000;
 
             auto name = names.make (business, random);
             if (isSpecial && special->name != nullptr)
@@ -406,7 +421,8 @@ void Directory::makeLists()
         addBlock (index.code, index.name, index.code, 0, membersOfIndex (index.code));
     }
 
-    const auto addList = [&] (const char* id, const char* name, const std::vector<int>& shares) { addBlock (id, name, "", 0, shares); };
+    const auto addList = [&] (const char* id, const char* name, const std::vector<int>& shares)
+    { addBlock (id, name, "", 0, shares); };
     addList ("qz_1_sec_8", "沪深A股", everyA);
     addList ("SHind365", "上证A股", shanghaiA);
     addList ("SZI00051", "深证A股", shenzhenA);
@@ -429,7 +445,8 @@ void Directory::makeLists()
     addCodes ("qz_1_sec_3", "概念板块", sectorCodes[0]);
     addCodes ("qz_1_sec_4", "地区板块", sectorCodes[1]);
     addCodes ("qz_1_sec_5", "行业板块", sectorCodes[2]);
-    addCodes ("qz_1_sec_2", "重要指数", { "SH000001", "SZ399001", "SZ399006", "SH000688", "SH000300", "SH000016", "SZ399005", "SZ399106" });
+    addCodes ("qz_1_sec_2", "重要指数", { "SH000001", "SZ399001", "SZ399006", "SH000688", "SH000300", "SH000016", "SZ399005",
+        "SZ399106" });
     addCodes ("qz_1_sec_6", "上证指数", shanghaiIndices);
     addCodes ("qz_1_sec_7", "深证指数", shenzhenIndices);
 

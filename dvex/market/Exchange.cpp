@@ -11,7 +11,8 @@ namespace market
 struct Exchange::Inside
 {
     explicit Inside (const Settings& settings)
-        : clock (settings.start, settings.speed), fixed (settings.folder + "/bars", settings.log), model (directory, fixed, settings.seed, clock.present().day)
+        : clock (settings.start, settings.speed), fixed (settings.folder + "/bars", settings.log),
+            model (directory, fixed, settings.seed, clock.present().day)
     {
         for (const auto& file : fixed.minuteFiles())
             settleMinutes (file, settings);
@@ -78,7 +79,8 @@ std::vector<int64_t> Exchange::tradingDays() const
     const auto& days = allTradingDays();
     const auto present = now();
     const int year = yearOf (present);
-    const auto first = std::lower_bound (days.begin(), days.end(), beijingMidnight (present) - (timeOfDate (year, 1, 1) - timeOfDate (year - 10, 1, 1)));
+    const auto first = std::lower_bound (days.begin(), days.end(),
+        beijingMidnight (present) - (timeOfDate (year, 1, 1) - timeOfDate (year - 10, 1, 1)));
     return { first, std::lower_bound (days.begin(), days.end(), timeOfDate (year + 1, 1, 1)) };
 }
 
@@ -87,7 +89,8 @@ bool Exchange::isTrading (int64_t time) const
     const auto midnight = beijingMidnight (time), second = time - midnight;
     const auto& days = allTradingDays();
     return std::binary_search (days.begin(), days.end(), midnight)
-        && ((second >= clock_times::auction && second < clock_times::noon) || (second >= clock_times::afternoon && second < clock_times::close));
+        && ((second >= clock_times::auction && second < clock_times::noon)
+            || (second >= clock_times::afternoon && second < clock_times::close));
 }
 
 // --- securities and blocks
@@ -100,7 +103,8 @@ const std::vector<std::string>& Exchange::listOf (const std::string& code) const
 
 std::vector<const v1::stBlock*> Exchange::blocksOfType (v1::eBlockType type) const
 {
-    const int kind = type == v1::eBlockType::industry ? 4 : type == v1::eBlockType::conceptBlock ? 2 : type == v1::eBlockType::region ? 3 : 0;
+    const int kind = type == v1::eBlockType::industry ? 4 : type == v1::eBlockType::conceptBlock ? 2
+        : type == v1::eBlockType::region ? 3 : 0;
     return inside->blocksOf (inside->directory.blocksOfKind (kind));
 }
 
@@ -148,7 +152,8 @@ uint64_t Exchange::changeCount (const std::string& code) const
     const auto* share = inside->directory.findShare (info->code);
     const bool sleeps = share != nullptr && inside->shares.sleeps (*share, present.day);
     const int minute = sleeps ? (present.progress.minute > 0 ? 1 : 0)
-                              : present.progress.minute + (share != nullptr && share->board == Board::star ? present.afterHoursMinutes : 0);
+                              : present.progress.minute + (share != nullptr && share->board == Board::star
+                                  ? present.afterHoursMinutes : 0);
     const auto slot = static_cast<uint64_t> ((present.day * 300 + minute) * 32 + (sleeps ? 0 : present.progress.slots));
     return (slot << 16) + inside->shares.tradesFromOutside();
 }
@@ -167,11 +172,13 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
 
 // --- history
 
-std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before, Adjustment adjustment, bool* earlier) const
+std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
+    Adjustment adjustment, bool* earlier) const
 {
     bool more = false;
     const auto* info = find (code);
-    auto list = info == nullptr ? std::vector<v1::HisQuote>() : inside->charts.bars (*info, inside->clock.present(), period, count, before, adjustment, more);
+    auto list = info == nullptr ? std::vector<v1::HisQuote>()
+        : inside->charts.bars (*info, inside->clock.present(), period, count, before, adjustment, more);
     if (earlier != nullptr)
         *earlier = more;
     return list;

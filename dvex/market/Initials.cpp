@@ -72,7 +72,8 @@ std::string initialsOfText (std::string_view text)
             else if (first >= 'a' && first <= 'z')
                 initials += static_cast<char> (first - 32);
         }
-        else if (const auto word = std::find_if (std::begin (words), std::end (words), [&] (const Word& w) { return text.starts_with (w.word); });
+        else if (const auto word = std::find_if (std::begin (words), std::end (words),
+            [&] (const Word& w) { return text.starts_with (w.word); });
                  word != std::end (words))
         {
             initials += word->letter;

@@ -15,7 +15,8 @@ inline size_t at (int minute) { return static_cast<size_t> (minute); }
 constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
 
 // The amounts that a minute's lots can make, each price of its slots being kept by one lot.
-inline int64_t leastAmount (const Minute& m) { return int64_t { m.low } * m.lots + (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
-inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots - (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
+inline int64_t keptAmount (const Minute& m) { return (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
+inline int64_t leastAmount (const Minute& m) { return int64_t { m.low } * m.lots + keptAmount (m); }
+inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots - keptAmount (m); }
 
 } // namespace market

@@ -13,7 +13,8 @@ template <typename Work> void inParts (size_t count, const Work& work)
 {
     std::vector<std::future<void>> parts;
     for (size_t part = 1; part < partsOfWork; ++part)
-        parts.push_back (std::async (std::launch::async, [&work, part, count] { work (part, part * count / partsOfWork, (part + 1) * count / partsOfWork); }));
+        parts.push_back (std::async (std::launch::async, [&work, part, count]
+                                     { work (part, part * count / partsOfWork, (part + 1) * count / partsOfWork); }));
     work (size_t { 0 }, size_t { 0 }, count / partsOfWork);
     for (auto& part : parts)
         part.get();

@@ -91,23 +91,29 @@ int64_t tradeCountOf (const DayBar& bar, int64_t lots)
     return (lots + lotsPerTrade - 1) / lotsPerTrade;
 }
 
-Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b) : directory (d), model (m), shares (s), blocks (b) {}
+Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
+    : directory (d), model (m), shares (s), blocks (b)
+{
+}
 
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
     const auto bits = mix (model.mixed (share.key), 0xa5, static_cast<uint64_t> (bar.day));
     if (share.board != Board::star || ! bar.traded || minutes <= 0 || bits % 10 >= 8)
         return {};
-    const auto total = std::max<int64_t> (26, static_cast<int64_t> (static_cast<double> (bar.lots) * (0.0004 + 0.003 * unitOf (mix (bits)))));
+    const auto total = std::max<int64_t> (26, static_cast<int64_t> (static_cast<double> (bar.lots)
+        * (0.0004 + 0.003 * unitOf (mix (bits)))));
     const double part = minutes >= 26 ? 1 : (minutes - 0.8 * unitOf (mix (bits, static_cast<uint64_t> (minutes)))) / 26;
     const auto lots = static_cast<int64_t> (static_cast<double> (total) * part);
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
 
-void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::FiveOrder& orders) const
+void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present,
+    v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    Random random (mix (model.mixed (share.key), 0x0b, static_cast<uint64_t> (present.day * 8192 + present.progress.minute * 32 + present.progress.slots)));
+    Random random (mix (model.mixed (share.key), 0x0b, static_cast<uint64_t> (present.day * 8192 + present.progress.minute * 32
+        + present.progress.slots)));
     const bool lastWasBuy = moment.last >= moment.minuteAgo ? random.below (10) < 6 : random.below (10) < 4;
     const bool atTop = moment.last >= bar.up, atBottom = moment.last <= bar.down;
     const int gap = std::max (1, moment.last / 4000);
@@ -118,7 +124,11 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareM
     double bids = 0, asks = 0;
     for (int i = 0; i < 5; ++i)
     {
-        const auto volume = [&] (bool queue) { return bar.scale.shares (std::max<int64_t> (1, static_cast<int64_t> (usual * (queue ? 60 : 0.2 + 2.4 * random.unit() * random.unit())))); };
+        const auto volume = [&] (bool queue)
+        {
+            const double lots = usual * (queue ? 60 : 0.2 + 2.4 * random.unit() * random.unit());
+            return bar.scale.shares (std::max<int64_t> (1, static_cast<int64_t> (lots)));
+        };
         if (! atBottom && bid >= bar.down && bid > 0)
         {
             orders.bid[i] = bar.scale.price (bid);
@@ -138,7 +148,8 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareM
     orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
 }
 
-void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& q, v1::FundFlow* flows, v1::FiveOrder* orders) const
+void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& q, v1::FundFlow* flows,
+    v1::FiveOrder* orders) const
 {
     DayFacts facts;
     const auto m = shares.moment (share, present.day, present.progress, parts, &facts);
@@ -289,9 +300,11 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     if (share == nullptr)   // an index has one entry a minute
     {
         const int block = directory.findBlock (info.code);
-        const auto minutes = blocks.fileOf (block) != nullptr ? std::vector<BlockMinute>() : blocks.minutes (block, present.day, { present.progress.minute, 0 });
+        const auto minutes = blocks.fileOf (block) != nullptr ? std::vector<BlockMinute>()
+            : blocks.minutes (block, present.day, { present.progress.minute, 0 });
         for (size_t m = 0; m < minutes.size(); ++m)
-            if (const auto time = slotTime (present.midnight, static_cast<int> (m), slotsPerMinute); time > after && minutes[m].volume > 0)
+            if (const auto time = slotTime (present.midnight, static_cast<int> (m), slotsPerMinute); time > after
+                && minutes[m].volume > 0)
                 list.push_back ({ info.code, time, minutes[m].last / 100.0, minutes[m].volume, 0, m == 0 || m == minutesPerDay - 1 });
         return list;
     }
@@ -320,7 +333,8 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
             const auto before = tradeCountOf (facts.bar, lots);
             lots += trade.lots;
             if (const auto time = slotTime (midnight, m, i + 1); time > after)
-                list.push_back ({ info.code, time, facts.bar.scale.price (trade.price), facts.bar.scale.shares (trade.lots), tradeCountOf (facts.bar, lots) - before,
+                list.push_back ({ info.code, time, facts.bar.scale.price (trade.price), facts.bar.scale.shares (trade.lots),
+                    tradeCountOf (facts.bar, lots) - before,
                                   m == 0 || m == minutesPerDay - 1 });
         }
     }
@@ -375,7 +389,8 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
         }
     }
     for (const auto& [price, volume] : prices)
-        list.push_back ({ facts.bar.scale.price (price), facts.bar.scale.shares (volume.buy), facts.bar.scale.shares (volume.sell), 0 });
+        list.push_back ({ facts.bar.scale.price (price), facts.bar.scale.shares (volume.buy),
+            facts.bar.scale.shares (volume.sell), 0 });
     return list;
 }
 

@@ -31,9 +31,11 @@ public:
     AfterHours afterHours (const Share& share, const DayBar& bar, int minutes) const;
 
 private:
-    void fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& quote, v1::FundFlow* flows, v1::FiveOrder* orders) const;
+    void fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& quote, v1::FundFlow* flows,
+        v1::FiveOrder* orders) const;
     void fillBlock (int block, const Present& present, unsigned parts, bool wide, v1::Dyna& quote, v1::FundFlow* flows) const;
-    void fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present, v1::FiveOrder& orders) const;
+    void fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present,
+        v1::FiveOrder& orders) const;
 
     const Directory& directory;
     const DailyModel& model;

@@ -63,7 +63,8 @@ constexpr double exponential (double x)
         x = 700;
     const auto n = static_cast<int64_t> (x * (1 / ln2) + (x < 0 ? -0.5 : 0.5));
     const double r = x - static_cast<double> (n) * ln2, square = r * r;
-    const double sum = 1 + r + square * (1.0 / 2 + r * (1.0 / 6)) + square * square * ((1.0 / 24 + r * (1.0 / 120)) + square * (1.0 / 720 + r * (1.0 / 5040)));
+    const double sum = 1 + r + square * (1.0 / 2 + r * (1.0 / 6)) + square * square
+        * ((1.0 / 24 + r * (1.0 / 120)) + square * (1.0 / 720 + r * (1.0 / 5040)));
     return sum * std::bit_cast<double> (static_cast<uint64_t> (n + 1023) << 52);
 }
 

@@ -94,7 +94,8 @@ std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar
 DayPath ShareDays::make (const Share& share, const DayBar& bar) const
 {
     const bool early = share.story != Story::none && share.story != Story::limitRun;
-    return DayPath (bar, mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (bar.day)), shape (bar.day), early ? DayPath::Kind::early : DayPath::Kind::share);
+    return DayPath (bar, mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (bar.day)), shape (bar.day),
+                    early ? DayPath::Kind::early : DayPath::Kind::share);
 }
 
 // A view that has the minutes from `first` to `last`, and the one before.
@@ -264,7 +265,8 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         state.flowMinute = 0;
     }
     DayPath scratch;
-    const auto path = viewOf (state, share, std::min ({ state.minute, running - 4, withFlows ? state.flowMinute : running }), running, scratch);
+    const auto path = viewOf (state, share, std::min ({ state.minute, running - 4, withFlows ? state.flowMinute : running }),
+        running, scratch);
     for (; state.minute < progress.minute; ++state.minute)
     {
         const auto& minute = path[state.minute];
@@ -302,11 +304,8 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
             moment.lastTime = i;
             partLots += trade.lots;
             partAmount += trade.amount();
-            for (const int price : { trade.price, trade.otherLots > 0 ? trade.otherPrice : trade.price, trade.oddLots > 0 ? trade.oddPrice : trade.price })
-            {
-                moment.high = std::max (moment.high, price);
-                moment.low = moment.low == 0 ? price : std::min (moment.low, price);
-            }
+            moment.high = std::max (moment.high, trade.highest());
+            moment.low = moment.low == 0 ? trade.lowest() : std::min (moment.low, trade.lowest());
         }
         moment.lots += partLots;
         moment.amount += partAmount;
@@ -321,7 +320,8 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     if (withFlows)
     {
         for (; state.flowMinute < progress.minute; ++state.flowMinute)
-            state.flows.add (path[state.flowMinute], path.openOf (state.flowMinute), mix (state.key, static_cast<uint64_t> (state.flowMinute)));
+            state.flows.add (path[state.flowMinute], path.openOf (state.flowMinute),
+                mix (state.key, static_cast<uint64_t> (state.flowMinute)));
         moment.flows = state.flows.soFar();
         moment.bought = state.flows.boughtLots();
         if (partLots > 0)
@@ -375,7 +375,8 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
     const auto& scale = facts.bar.scale;
     const double inSteps = std::floor (price * scale.steps + 0.5);
     const auto lots = std::max<int64_t> (1, volume / scale.lot);
-    if (! facts.bar.traded || facts.fixed || ! (inSteps >= facts.bar.down && inSteps <= facts.bar.up) || volume <= 0 || lots > 100000000)
+    if (! facts.bar.traded || facts.fixed || ! (inSteps >= facts.bar.down && inSteps <= facts.bar.up) || volume <= 0
+        || lots > 100000000)
         return false;
 
     const auto flows = model.flowsOf (share, facts.bar);
@@ -414,7 +415,8 @@ Flows partOf (const Flows& flows, int64_t amount, int64_t whole)
     for (size_t i = 0; i < flows.size(); ++i)
     {
         sum += flows[i];
-        const auto next = sum == whole ? amount : static_cast<int64_t> (static_cast<double> (sum) * (static_cast<double> (amount) / static_cast<double> (whole)));
+        const auto next = sum == whole ? amount : static_cast<int64_t> (static_cast<double> (sum)
+            * (static_cast<double> (amount) / static_cast<double> (whole)));
         part[i] = next - placed;
         placed = next;
     }

@@ -14,7 +14,8 @@ protected:
 
 TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
 {
-    for (const auto* code : { "SH000300", "SZ399006", "SH000016", "QZ881101", "QZ881140", "QZ882005", "QZ885301", "QZ885320", "QZ885401" })
+    for (const auto* code : { "SH000300", "SZ399006", "SH000016", "QZ881101", "QZ881140", "QZ882005", "QZ885301", "QZ885320",
+        "QZ885401" })
     {
         SCOPED_TRACE (code);
         const auto moment = exchange.moment (code);

@@ -13,7 +13,8 @@ using namespace market_test;
 
 namespace
 {
-std::vector<v1::HisQuote> barsOf (const Exchange& exchange, const std::string& code, int period, size_t count, Adjustment adjustment = Adjustment::none)
+std::vector<v1::HisQuote> barsOf (const Exchange& exchange, const std::string& code, int period, size_t count,
+    Adjustment adjustment = Adjustment::none)
 {
     return exchange.bars (code, period, count, newest, adjustment);
 }
@@ -87,7 +88,8 @@ TEST (MarketHistory, LongerPeriodsAreMadeOfShorterOnes)
         }
         for (auto day = days.end() - 10; day != days.end(); ++day)
         {
-            EXPECT_NEAR (static_cast<double> (volumes[day->time]), static_cast<double> (day->volume), exchange.find (code)->isIndex() ? 100 : 0);
+            EXPECT_NEAR (static_cast<double> (volumes[day->time]), static_cast<double> (day->volume),
+                exchange.find (code)->isIndex() ? 100 : 0);
             EXPECT_EQ (counts[day->time], day->time == exchange.currentDay() ? 163 : 240);
         }
         for (const int period : { 6, 7, 8 })
@@ -118,7 +120,8 @@ TEST (MarketHistory, IsReadInPieces)
         const auto before = exchange.bars ("SZ000002", period, 100, last.front().time, Adjustment::none, &earlier);
         ASSERT_EQ (before.size(), 100u);
         for (size_t i = 0; i < 400; ++i)
-            EXPECT_EQ (std::memcmp (&all[all.size() - 400 + i], i < 100 ? &before[i] : &last[i - 100], sizeof (v1::HisQuote)), 0) << period << " " << i;
+            EXPECT_EQ (std::memcmp (&all[all.size() - 400 + i], i < 100 ? &before[i] : &last[i - 100], sizeof (v1::HisQuote)),
+                0) << period << " " << i;
         exchange.bars ("SZ000002", period, all.size(), newest, Adjustment::none, &earlier);
         EXPECT_FALSE (earlier);
         EXPECT_TRUE (exchange.bars ("SZ000002", period, 10, all.front().time, Adjustment::none, &earlier).empty());
@@ -131,7 +134,8 @@ TEST (MarketHistory, IsReadInPieces)
 TEST (MarketHistory, AdjustedPricesHaveNoJump)
 {
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
-    const auto plain = barsOf (exchange, "SH600000", 5, 100000), forward = barsOf (exchange, "SH600000", 5, 100000, Adjustment::forward),
+    const auto plain = barsOf (exchange, "SH600000", 5, 100000),
+        forward = barsOf (exchange, "SH600000", 5, 100000, Adjustment::forward),
                backward = barsOf (exchange, "SH600000", 5, 100000, Adjustment::backward);
     ASSERT_EQ (plain.size(), forward.size());
     EXPECT_EQ (plain.back().close, forward.back().close);
@@ -158,7 +162,8 @@ TEST (MarketHistory, AdjustedPricesHaveNoJump)
     EXPECT_NEAR (at (300) / at (301), 1.3, 1e-6);
     EXPECT_EQ (at (301), at (320));
 
-    const auto hours = barsOf (exchange, "SH600000", 4, 100000, Adjustment::forward), plainHours = barsOf (exchange, "SH600000", 4, 100000);
+    const auto hours = barsOf (exchange, "SH600000", 4, 100000, Adjustment::forward),
+        plainHours = barsOf (exchange, "SH600000", 4, 100000);
     EXPECT_EQ (hours.back().close, plainHours.back().close);
     EXPECT_LT (hours.front().close, plainHours.front().close);
 }
@@ -198,7 +203,8 @@ TEST_P (MarketStories, HoldForEverySeed)
     EXPECT_EQ (barsOf (exchange, "SH600951", 5, 10).back().time, *(today - 10));
 
     const auto locked = barsOf (exchange, "SH600952", 5, 4);
-    const auto atLimit = [] (const v1::HisQuote& bar) { return std::abs (bar.close - std::floor (bar.previousClose * 110 + 0.5 + 1e-6) / 100) < 1e-6; };
+    const auto atLimit = [] (const v1::HisQuote& bar) { return std::abs (bar.close - std::floor (bar.previousClose * 110 + 0.5
+        + 1e-6) / 100) < 1e-6; };
     EXPECT_TRUE (! atLimit (locked[0]) && atLimit (locked[1]) && atLimit (locked[2]) && atLimit (locked[3]));
     EXPECT_EQ (locked[3].low, locked[3].high);
     EXPECT_EQ (exchange.moment ("SH600952").orders.ask[0], 0);
@@ -302,7 +308,8 @@ TEST_F (MarketFiles, ReplaceAllDays)
 
 TEST_F (MarketFiles, GiveTheMinutesOfADay)
 {
-    write ("SZ000001-20240509.csv", "time,price,volume,amount\n09:31,17.50,10000,175000\n09:32,17.62,5000,87900\n14:10,17.40,2000,34810\n");
+    write ("SZ000001-20240509.csv",
+        "time,price,volume,amount\n09:31,17.50,10000,175000\n09:32,17.62,5000,87900\n14:10,17.40,2000,34810\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     const auto bars = barsOf (exchange, "SZ000001", 5, 2);
     EXPECT_EQ (bars[0].volume, 17000);
@@ -390,7 +397,8 @@ TEST (MarketClock, ShowsTheDayChange)
 TEST (MarketClock, TheSameSeedAndTimeGiveTheSameMarket)
 {
     // Whatever was asked before, and on whichever day the exchange was started.
-    const Exchange early (settingsAt ("2024-05-10 10:30:00", 9)), late (settingsAt ("2024-05-10 10:30:00", 9)), other (settingsAt ("2024-05-10 10:30:00", 10));
+    const Exchange early (settingsAt ("2024-05-10 10:30:00", 9)), late (settingsAt ("2024-05-10 10:30:00", 9)),
+        other (settingsAt ("2024-05-10 10:30:00", 10));
     const auto& codes = early.findBlock ("qz_1_sec_8")->members;
     late.fieldValues (codes, 1003);
     late.moment ("SH000001");
@@ -405,7 +413,8 @@ TEST (MarketClock, TheSameSeedAndTimeGiveTheSameMarket)
     EXPECT_NE (std::memcmp (a.data(), c.data(), a.size() * sizeof (double)), 0);
 
     const Exchange nextWeek (settingsAt ("2024-05-17 10:30:00", 9));
-    const auto before = early.bars ("SZ002500", 5, 300, parseTime ("2024-05-10"), Adjustment::none), after = nextWeek.bars ("SZ002500", 5, 300, parseTime ("2024-05-10"), Adjustment::none);
+    const auto before = early.bars ("SZ002500", 5, 300, parseTime ("2024-05-10"), Adjustment::none),
+        after = nextWeek.bars ("SZ002500", 5, 300, parseTime ("2024-05-10"), Adjustment::none);
     ASSERT_EQ (before.size(), 300u);
     ASSERT_EQ (after.size(), 300u);
     for (size_t i = 0; i < before.size(); ++i)

@@ -21,7 +21,8 @@ inline market::Settings settingsAt (const std::string& time, uint64_t seed = 1)
     return settings;
 }
 
-inline const std::vector<std::string> namedShares { "SH600000", "SZ000001", "SZ000002", "SH600519", "SH688100", "SZ300800", "SH900950",
+inline const std::vector<std::string> namedShares { "SH600000", "SZ000001", "SZ000002", "SH600519", "SH688100", "SZ300800",
+    "SH900950",
                                                     "SZ200950", "SH600950", "SH600952", "SH600953", "SZ002950", "SZ000950" };
 
 // The named shares and some of all others.

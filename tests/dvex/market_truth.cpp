@@ -121,7 +121,8 @@ TEST_P (OneTruth, TicksAndPricesMakeTheQuote)
         const auto from = std::find_if (all.begin(), all.end(), [&] (const v1::Tick& t) { return t.time > middle; });
         ASSERT_EQ (late.size(), static_cast<size_t> (all.end() - from));
         EXPECT_TRUE (std::equal (late.begin(), late.end(), from, [] (const v1::Tick& a, const v1::Tick& b)
-                                 { return a.time == b.time && a.price == b.price && a.volume == b.volume && a.tradeCount == b.tradeCount; }));
+                                 { return a.time == b.time && a.price == b.price && a.volume == b.volume
+                                     && a.tradeCount == b.tradeCount; }));
     }
 }
 
@@ -188,7 +189,8 @@ TEST_P (OneTruth, QuotesFollowFromTheirFigures)
         EXPECT_EQ (f.mainNet, f.mainIn - f.mainOut);
         if (info->type == 9)
         {
-            EXPECT_EQ (static_cast<double> (f.superLarge.total() + f.large.total() + f.medium.total() + f.small.total()), std::floor (q.amount));
+            EXPECT_EQ (static_cast<double> (f.superLarge.total() + f.large.total() + f.medium.total() + f.small.total()),
+                std::floor (q.amount));
         }
         else
             EXPECT_EQ (f.mainIn + f.mainOut, 0);
@@ -251,6 +253,8 @@ TEST_P (OneTruth, PastDaysAddUp)
 }
 
 INSTANTIATE_TEST_SUITE_P (Market, OneTruth,
-                          ::testing::Values (Moment_ { "2024-05-10 10:30:00", 1 }, Moment_ { "2024-05-10 10:47:32", 2 }, Moment_ { "2025-07-22 09:27:00", 3 },
-                                             Moment_ { "2023-11-01 14:58:10", 4 }, Moment_ { "2026-12-24 15:12:00", 99 }, Moment_ { "2024-02-19 08:00:00", 5 }),
+                          ::testing::Values (Moment_ { "2024-05-10 10:30:00", 1 }, Moment_ { "2024-05-10 10:47:32", 2 },
+                              Moment_ { "2025-07-22 09:27:00", 3 },
+                                             Moment_ { "2023-11-01 14:58:10", 4 }, Moment_ { "2026-12-24 15:12:00", 99 },
+                                                 Moment_ { "2024-02-19 08:00:00", 5 }),
                           [] (const auto& place) { return "Seed" + std::to_string (place.param.seed); });
