@@ -1,4 +1,4 @@
-// What a fuzzer does with one input; the tests repeat it with the inputs that once found something.
+// What the fuzzers do with an input.
 #pragma once
 
 #include "formula/Archive.h"
