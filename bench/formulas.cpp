@@ -12,6 +12,7 @@ namespace {
 
 using Bars = std::vector<v1::HisQuote>;
 using Line = std::vector<double>;
+using Lines = std::array<Line, 3>;
 
 Bars makeBars (int count, int seed = 0)
 {
@@ -30,36 +31,31 @@ Bars makeBars (int count, int seed = 0)
     return bars;
 }
 
-// By hand: one pass over the bars wherever the indicator allows it.
+// By hand: one pass over the bars wherever the indicator allows it, into lines that are there already.
 namespace hand {
 
-Line ma (const Bars& bars)
+void ma (const Bars& bars, Lines& out)
 {
     constexpr size_t n = 20;
-    Line out (bars.size());
     double sum = 0;
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sum += bars[i].close;
         if (i >= n)
             sum -= bars[i - n].close;
-        out[i] = sum / n;
+        out[0][i] = sum / n;
     }
-    return out;
 }
 
-Line ema (const Bars& bars)
+void ema (const Bars& bars, Lines& out)
 {
-    Line out (bars.size());
     double value = bars[0].close;
     for (size_t i = 0; i < bars.size(); ++i)
-        out[i] = value = (2 * bars[i].close + 11 * value) / 13;
-    return out;
+        out[0][i] = value = (2 * bars[i].close + 11 * value) / 13;
 }
 
-std::array<Line, 3> macd (const Bars& bars)
+void macd (const Bars& bars, Lines& out)
 {
-    std::array<Line, 3> out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
     double fast = bars[0].close, slow = fast, dea = 0;
     for (size_t i = 0; i < bars.size(); ++i)
     {
@@ -71,13 +67,11 @@ std::array<Line, 3> macd (const Bars& bars)
         out[1][i] = dea;
         out[2][i] = 2 * (diff - dea);
     }
-    return out;
 }
 
-std::array<Line, 3> kdj (const Bars& bars)
+void kdj (const Bars& bars, Lines& out)
 {
     constexpr size_t n = 9;
-    std::array<Line, 3> out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
     double k = 50, d = 50;
     for (size_t i = 0; i < bars.size(); ++i)
     {
@@ -93,13 +87,11 @@ std::array<Line, 3> kdj (const Bars& bars)
         out[1][i] = d;
         out[2][i] = 3 * k - 2 * d;
     }
-    return out;
 }
 
-std::array<Line, 3> rsi (const Bars& bars)
+void rsi (const Bars& bars, Lines& out)
 {
     constexpr double periods[] { 6, 12, 24 };
-    std::array<Line, 3> out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
     double up[3] {}, all[3] {};
     for (size_t i = 1; i < bars.size(); ++i)
     {
@@ -111,13 +103,11 @@ std::array<Line, 3> rsi (const Bars& bars)
             out[k][i] = up[k] / all[k] * 100;
         }
     }
-    return out;
 }
 
-std::array<Line, 3> boll (const Bars& bars)
+void boll (const Bars& bars, Lines& out)
 {
     constexpr size_t n = 20;
-    std::array<Line, 3> out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
     double sum = 0, squares = 0;
     for (size_t i = 0; i < bars.size(); ++i)
     {
@@ -129,7 +119,6 @@ std::array<Line, 3> boll (const Bars& bars)
         out[1][i] = mean + 2 * deviation;
         out[2][i] = mean - 2 * deviation;
     }
-    return out;
 }
 
 }
@@ -163,8 +152,13 @@ constexpr int manyBars = 1000000;
 template <auto function> void byHand (benchmark::State& state)
 {
     const auto bars = makeBars (manyBars);
+    Lines out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
     for (auto _ : state)
-        benchmark::DoNotOptimize (function (bars));
+    {
+        function (bars, out);
+        benchmark::DoNotOptimize (out);
+        benchmark::ClobberMemory();
+    }
 }
 
 void byFormula (benchmark::State& state, const Indicator& indicator)
@@ -172,6 +166,7 @@ void byFormula (benchmark::State& state, const Indicator& indicator)
     const auto formula = compile (indicator.source);
     CFormulaRunner runner;
     runner.setBars (makeBars (manyBars));
+    runner.runFormula (*formula);                     // takes its memory once
     for (auto _ : state)
         benchmark::DoNotOptimize (runner.runFormula (*formula));
 }
