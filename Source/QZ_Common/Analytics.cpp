@@ -3,8 +3,9 @@
 #include <deque>
 #include <mutex>
 
+#include <csignal>
+
 #include "QZ_Common/Files.h"
-#include "QZ_Common/Log.h"
 #include "QZ_Common/Text.h"
 
 JUCE_IMPLEMENT_SINGLETON (Analytics)
@@ -72,6 +73,12 @@ public:
 private:
     void run() override
     {
+        // A server that hangs up while we write would end the program.
+        sigset_t signals;
+        sigemptyset (&signals);
+        sigaddset (&signals, SIGPIPE);
+        pthread_sigmask (SIG_BLOCK, &signals, nullptr);
+
         while (! threadShouldExit())
         {
             wait (flushInterval);

@@ -6,9 +6,15 @@
 namespace
 {
 // Other threads may still log while the program ends, so loggers are never destroyed.
+spdlog::logger* keepLogger (const juce::String& name, spdlog::sink_ptr sink)
+{
+    static auto& loggers = *new std::vector<std::unique_ptr<spdlog::logger>>;
+    return loggers.emplace_back (std::make_unique<spdlog::logger> (name.toStdString(), std::move (sink))).get();
+}
+
 std::atomic<spdlog::logger*>& currentLogger()
 {
-    static std::atomic<spdlog::logger*> logger { new spdlog::logger ("silent", std::make_shared<spdlog::sinks::null_sink_mt>()) };
+    static std::atomic<spdlog::logger*> logger { keepLogger ("silent", std::make_shared<spdlog::sinks::null_sink_mt>()) };
     return logger;
 }
 }
@@ -20,8 +26,7 @@ void createLogger (const juce::String& name, const juce::File& file, int level)
 
     try
     {
-        auto sink = std::make_shared<spdlog::sinks::daily_file_sink_mt> (file.getFullPathName().toStdString(), 2, 30);
-        auto* logger = new spdlog::logger (name.toStdString(), std::move (sink));
+        auto* logger = keepLogger (name, std::make_shared<spdlog::sinks::daily_file_sink_mt> (file.getFullPathName().toStdString(), 2, 30));
         logger->set_pattern ("[%Y-%m-%d %H:%M:%S.%e] [%t] [%l] %v");
         logger->set_level ((spdlog::level::level_enum) level);
         logger->flush_on (spdlog::level::info);

@@ -170,7 +170,7 @@ void CUserMgr::resumeLogin (std::function<void (bool, const UserRecord&)> onAnsw
 {
     auto answer = toMessageThread (*this, [onAnswer] (CUserMgr&, bool accepted, const UserRecord& user) { onAnswer (accepted, user); });
     if (users.empty() || ! users.front().autoLogin || lastLoginType == LoginType::visitor)
-        return answer (false, UserRecord());
+        return answer (false, users.empty() ? UserRecord() : users.front());
 
     readSecret (users.front().userName, [answer, user = users.front()] (const juce::String& token) mutable
     {

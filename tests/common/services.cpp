@@ -24,13 +24,15 @@ namespace
 {
 juce::File getFile (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
 
+constexpr int accountTime = 30000;                       // the server makes its accounts first, with slow password hashes
+
 AccountAnswer ask (int id, const RequestFields& fields)
 {
-    std::optional<AccountAnswer> answer;
-    sendAccountRequest (id, fields, [&] (const AccountAnswer& arrived) { answer = arrived; });
-    EXPECT_FALSE (answer.has_value()) << "answered inside the call";
-    EXPECT_TRUE (waitUntil ([&] { return answer.has_value(); }));
-    return answer.value_or (AccountAnswer());
+    const auto answers = std::make_shared<std::vector<AccountAnswer>>();
+    sendAccountRequest (id, fields, [answers] (const AccountAnswer& answer) { answers->push_back (answer); });
+    EXPECT_TRUE (answers->empty()) << "answered inside the call";
+    EXPECT_TRUE (waitUntil ([&] { return ! answers->empty(); }, accountTime));
+    return answers->empty() ? AccountAnswer() : answers->front();
 }
 
 class Services : public testing::Test
@@ -43,6 +45,7 @@ public:
         const auto servers = juce::File (juce::String (DATA_FOLDER) + "/system/servers.ini").loadFileAsString();
         getFile ("system/servers.ini").replaceWithText (servers.replace ("analytics=", "analytics=127.0.0.1"));
         dvx_init ("");
+        users();
     }
 
     static void TearDownTestSuite()
@@ -63,7 +66,7 @@ public:
     {
         const auto phone = juce::String (19900000000 + level);
         const auto samples = getFile ("market/accounts/samples.txt");
-        EXPECT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }));
+        EXPECT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }, accountTime));
         const auto line = samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false);
         const auto answer = ask (10001, { { "username", phone }, { "password", line.fromLastOccurrenceOf (" ", false, false) } });
         EXPECT_TRUE (answer.ok) << answer.message;
@@ -305,7 +308,7 @@ TEST_F (Services, EventsSurviveAMissingCollectionServer)
                                                     < request.fromFirstOccurrenceOf ("Content-Length: ", false, true).getIntValue())
     {
         char buffer[4096];
-        const int bytes = connection->read (buffer, sizeof (buffer), false);
+        const int bytes = connection->waitUntilReady (true, 5000) != 1 ? 0 : connection->read (buffer, sizeof (buffer), false);
         if (bytes <= 0)
             break;
         request += juce::String (buffer, (size_t) bytes);
