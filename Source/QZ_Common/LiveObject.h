@@ -54,12 +54,12 @@ private:
 
     void arrived (const Message& message, dvex::getter_indicator status)
     {
-        if (status == dvex::getter_indicator::ended)
+        if (status == dvex::getter_indicator::ended || status == dvex::getter_indicator::failed)
         {
-            unsubscribe();
+            unsubscribe();                               // after a failed snapshot no changes would come either
             renewal.ended();
         }
-        else if (status != dvex::getter_indicator::failed)
+        else
         {
             renewal.dataArrived();
             const auto function = received;              // outlives this object if the function destroys it

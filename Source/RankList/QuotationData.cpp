@@ -77,6 +77,8 @@ void CQuotationData::showMembers()
 
 void CQuotationData::setSort (int field, bool descending)
 {
+    if (! isBlock && ! rows.empty())
+        return sortRows (field, descending);
     auto next = block;
     next.sortField = field;
     next.descending = descending;

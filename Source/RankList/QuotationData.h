@@ -50,7 +50,7 @@ public:
 
     // What is listed
     virtual void request (const BlockRequest& block);                            // members of a block, sorted by the library
-    virtual void setSort (int field, bool descending);                           // asks anew; the rows stay until the answer
+    virtual void setSort (int field, bool descending);                           // a block is asked for anew; its rows stay until the answer
     virtual void setRange (int start, int count);                                // rows on show
     void setStockList (const std::vector<std::string>& codes);                   // exactly these, in this order
     void setStockListSorted (const std::vector<std::string>& codes, int field, bool descending);

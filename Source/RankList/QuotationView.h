@@ -1,8 +1,8 @@
 // The base of all quotation lists: a table of live quotes with its columns, selection, menu and keys.
 #pragma once
 
+#include "RankList/CellValues.h"
 #include "RankList/Placeholders.h"
-#include "RankList/QuotationData.h"
 #include "RankList/WatchLists.h"
 #include "shell/framework/BaseComponent.h"
 #include "widgets/Placeholders.h"
@@ -122,12 +122,9 @@ private:
 
     std::shared_ptr<CCellBase> createMaskedCell (const std::string& code, const juce::String& columnKey, int row) const;
     void fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const;
-    void fillQuoteCell (CCellBase& cell, const std::string& code, const juce::String& columnKey) const;
-    void fillFinancialCell (CCellBase& cell, const std::string& code, const juce::String& columnKey) const;
-    void fillFundFlowCell (CCellBase& cell, const std::string& code, const juce::String& columnKey) const;
+    std::optional<CellValue> findValue (const std::string& code, const juce::String& columnKey, int category) const;
     std::shared_ptr<CCellBase> createExtraCell (const std::string& code, const juce::String& columnKey) const;
-    juce::Colour signColour (double value) const;
-    juce::Colour priceColour (const v1::Dyna& quote) const;
+    juce::Colour getColour (CellTone tone) const;
 
     CTableController table { this };
     juce::Range<int> shownRows;

@@ -45,10 +45,10 @@ void CQuotationViewComponent::cellClicked (int, int)     // the user may want th
 //======================================================================================================================
 CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : CQuotationViewBase (context)
 {
-    browseCallback = CRecentBrowseDataMgr::getInstance()->addCallback ([this] { loadRecentList(); });
+    browseCallback = CRecentBrowseDataMgr::getInstance()->addCallback ([this] { showChanges(); });
     setSortField (0);
     setTableType (3);
-    loadRecentList();
+    showRows (getRecentRows());
 }
 
 CRecentBrowseComponent::~CRecentBrowseComponent()
@@ -65,26 +65,29 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 }
 
 // What the library does not know yet is kept in the list and shown once it is known.
-void CRecentBrowseComponent::loadRecentList()
+std::vector<v1::Minimal> CRecentBrowseComponent::getRecentRows()
 {
     std::vector<v1::Minimal> rows;
     for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
         if (! model->getSecurity (security.code).shortCode.empty())
             rows.push_back ({ security.code, security.name });
+    return rows;
+}
+
+// The user looked at something, perhaps through this list: the selection stays where it is.
+void CRecentBrowseComponent::showChanges()
+{
+    std::vector<std::string> codes;
+    for (const auto& row : getRecentRows())
+        codes.push_back (row.code);
     setSortField (0);
-    showRows (rows);
+    model->setStockList (codes);
 }
 
 void CRecentBrowseComponent::reloadData()
 {
     CQuotationViewBase::reloadData();
-    loadRecentList();
-}
-
-void CRecentBrowseComponent::sortByColumn (int columnId, bool forwards)
-{
-    if (const int field = getColumnFieldId (columnId); field != 0)
-        model->sortRows (field, forwards);
+    showChanges();
 }
 
 const ComponentParams& CRecentBrowseComponent::getComponentParams()

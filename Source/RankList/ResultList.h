@@ -29,13 +29,13 @@ public:
     void reloadData() override;
     const ComponentParams& getComponentParams() override;
     void openStock (const juce::String& code) override;
-    void sortByColumn (int columnId, bool forwards) override;
 
 protected:
     void rowSelected (int row) override;
 
 private:
-    void loadRecentList();
+    std::vector<v1::Minimal> getRecentRows();
+    void showChanges();
 
     int browseCallback = -1;
 };

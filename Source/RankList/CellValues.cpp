@@ -1,0 +1,244 @@
+#include "RankList/CellValues.h"
+
+#include <cmath>
+#include <unordered_map>
+
+#include "QZ_Common/Text.h"
+#include "constants/Columns.h"
+
+namespace
+{
+enum class Form
+{
+    tradedPrice,                                         // in the security's decimals; nothing unless above 0
+    price, percent, hands, amount, count
+};
+enum class Colouring
+{
+    text, special, rise, fall,
+    sign,                                                // by the value
+    price,                                               // by the last price against yesterday's
+    comparison                                           // by the value against yesterday's price
+};
+
+struct QuoteCell
+{
+    ConstantText key;
+    Form form;
+    Colouring colouring;
+    double (*value) (const v1::Dyna&);
+};
+
+// clang-format off
+constexpr double lastPrice (const v1::Dyna& q) { return q.last; }
+constexpr double open (const v1::Dyna& q) { return q.open; }
+constexpr double high (const v1::Dyna& q) { return q.high; }
+constexpr double low (const v1::Dyna& q) { return q.low; }
+constexpr double changePercent (const v1::Dyna& q) { return q.changePercent; }
+constexpr double oneMinute (const v1::Dyna& q) { return q.change1Minute * 100; }
+constexpr double fiveMinutes (const v1::Dyna& q) { return q.change5Minutes * 100; }
+constexpr double speed (const v1::Dyna& q) { return q.speed * 100; }
+constexpr double volume (const v1::Dyna& q) { return (double) (q.volume / 100); }
+constexpr double amount (const v1::Dyna& q) { return q.amount; }
+constexpr double volumeRatio (const v1::Dyna& q) { return q.volumeRatio; }
+constexpr double amplitude (const v1::Dyna& q) { return q.amplitude; }
+
+constexpr QuoteCell quoteCells[] =
+{
+    { "ZuiXin", Form::tradedPrice, Colouring::price, lastPrice },
+    { "XianJia", Form::tradedPrice, Colouring::price, lastPrice },
+    { "ZuoShou", Form::tradedPrice, Colouring::text, [] (const v1::Dyna& q) { return q.previousClose; } },
+    { "KaiPanJai", Form::tradedPrice, Colouring::comparison, open },
+    { "JinKai", Form::tradedPrice, Colouring::comparison, open },
+    { "ZuiGaoJia", Form::tradedPrice, Colouring::comparison, high },
+    { "ZuiGao", Form::tradedPrice, Colouring::comparison, high },
+    { "ZuiDiJia", Form::tradedPrice, Colouring::comparison, low },
+    { "ZuiDi", Form::tradedPrice, Colouring::comparison, low },
+    { "JunJia", Form::tradedPrice, Colouring::text, [] (const v1::Dyna& q) { return q.averagePrice; } },
+    { "ZhangDie", Form::price, Colouring::sign, [] (const v1::Dyna& q) { return q.change; } },
+    { "ZhangFu", Form::percent, Colouring::sign, changePercent },
+    { "ZhangFu%", Form::percent, Colouring::sign, changePercent },
+    { "DieFu%", Form::percent, Colouring::sign, changePercent },
+    { "QiangDu", Form::percent, Colouring::sign, changePercent },
+    { "ZhangFu_1_min%", Form::percent, Colouring::sign, oneMinute },
+    { "DieFu_1_min%", Form::percent, Colouring::sign, oneMinute },
+    { "ZhangFu_5_min%", Form::percent, Colouring::sign, fiveMinutes },
+    { "DieFu_5_min%", Form::percent, Colouring::sign, fiveMinutes },
+    { "ZhangSu%", Form::percent, Colouring::sign, fiveMinutes },
+    { "ZhangFu_3", Form::price, Colouring::sign, [] (const v1::Dyna& q) { return q.change3Days * 100; } },
+    { "ZhangFu_5", Form::price, Colouring::sign, [] (const v1::Dyna& q) { return q.change5Days * 100; } },
+    { "ZhangSu", Form::percent, Colouring::sign, speed },
+    { "SuDu%", Form::percent, Colouring::sign, speed },
+    { "DieSu", Form::percent, Colouring::sign, speed },
+    { "DieSu%", Form::percent, Colouring::sign, speed },
+    { RiseSpeedOneMinuteKey, Form::percent, Colouring::sign, speed },
+    { RiseSpeedFiveMinutesKey, Form::percent, Colouring::sign, speed },
+    { FallSpeedOneMinuteKey, Form::percent, Colouring::sign, speed },
+    { FallSpeedFiveMinutesKey, Form::percent, Colouring::sign, speed },
+    { "ChengJiaoLiang", Form::hands, Colouring::text, volume },
+    { "ZongShou", Form::hands, Colouring::text, volume },
+    { "XianShou", Form::hands, Colouring::text, [] (const v1::Dyna& q) { return (double) (q.lastVolume / 100); } },
+    { "ZongE", Form::amount, Colouring::special, amount },
+    { "JinE", Form::amount, Colouring::special, amount },
+    { "ZongJinE", Form::amount, Colouring::special, amount },
+    { "ChengJiaoE", Form::amount, Colouring::text, amount },
+    { "LiangBi", Form::price, Colouring::text, volumeRatio },
+    { "LiangBi%", Form::price, Colouring::text, volumeRatio },
+    { "LiDu", Form::price, Colouring::text, volumeRatio },
+    { "ZhenFu", Form::price, Colouring::text, amplitude },
+    { "ZhenFu%", Form::price, Colouring::text, amplitude },
+    { "ZhangTing", Form::price, Colouring::rise, [] (const v1::Dyna& q) { return q.limitUp; } },
+    { "DieTing", Form::price, Colouring::fall, [] (const v1::Dyna& q) { return q.limitDown; } },
+    { "WaiPan", Form::amount, Colouring::text, [] (const v1::Dyna& q) { return q.outer; } },
+    { "NeiPan", Form::amount, Colouring::text, [] (const v1::Dyna& q) { return q.inner; } },
+    { "ShiYingLv", Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.pe; } },
+    { "ShiJingLv", Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.pb; } },
+    { "ZongShiZhi", Form::amount, Colouring::text, [] (const v1::Dyna& q) { return q.totalValue; } },
+    { "LiuTongShiZhi", Form::amount, Colouring::text, [] (const v1::Dyna& q) { return q.circulatingValue; } },
+    { "ZhangJiaShu", Form::count, Colouring::text, [] (const v1::Dyna& q) { return (double) q.rising; } },
+    { "DieJiaShu", Form::count, Colouring::text, [] (const v1::Dyna& q) { return (double) q.falling; } },
+    { "WeiBi", Form::percent, Colouring::price, [] (const v1::Dyna& q) { return q.orderRatio; } },
+    { "HuanShouLv", Form::percent, Colouring::text, [] (const v1::Dyna& q) { return q.turnover; } },
+};
+
+struct FinancialCell
+{
+    ConstantText key;
+    Form form;
+    double (*value) (const v1::Financial&);
+};
+
+constexpr FinancialCell financialCells[] =
+{
+    { "MeiGuShouYi", Form::price, [] (const v1::Financial& f) { return f.basicEps; } },
+    { "ZhuYingShouRu", Form::amount, [] (const v1::Financial& f) { return f.MainIncome(); } },
+    { "JingZiChanShouYiLv", Form::percent, [] (const v1::Financial& f) { return f.roe; } },
+    { "XiaoShouMaoLiLv", Form::percent, [] (const v1::Financial& f) { return f.grossMargin; } },
+    { "JingLiRunLv", Form::percent, [] (const v1::Financial& f) { return f.jlr(); } },
+    { "YingYeShouRuZengZhangLv", Form::percent, [] (const v1::Financial& f) { return f.incomeGrowth; } },
+    { "YingYeLiRunZengZhangLv", Form::percent, [] (const v1::Financial& f) { return f.profitGrowth; } },
+    { "YingYeLiRunLv", Form::percent, [] (const v1::Financial& f) { return f.operatingMargin; } },
+};
+
+struct FlowCell
+{
+    ConstantText key;
+    int64_t v1::FundFlow::* value;
+};
+
+constexpr FlowCell flowCells[] =
+{
+    { "ZiJinJingE", &v1::FundFlow::mainNet }, { "ZiJinJingLiuRu", &v1::FundFlow::mainNet },
+    { "ZhuLiJingE_3_Day", &v1::FundFlow::mainNet3Days }, { "ZhuLiJingE_5_Day", &v1::FundFlow::mainNet5Days },
+    { "ZhuLiJingE_10_Day", &v1::FundFlow::mainNet10Days },
+};
+
+struct OrderSize                                         // the other keys of money flows begin with it
+{
+    const char* prefix;
+    v1::FlowBySize v1::FundFlow::* flow;
+    bool ratioFollowsPrice;
+};
+
+constexpr OrderSize orderSizes[] =
+{
+    { "ChaoDaDan", &v1::FundFlow::superLarge, true }, { "DaDan", &v1::FundFlow::large, true },
+    { "ZhongDan", &v1::FundFlow::medium, false }, { "XiaoDan", &v1::FundFlow::small, false },
+};
+
+// clang-format on
+
+template <typename Cell, size_t size> const Cell* findCell (const Cell (&cells)[size], const juce::String& key)
+{
+    static const auto byKey = [&cells]
+    {
+        std::unordered_map<juce::String, const Cell*> result;
+        for (const auto& cell : cells)
+            result.emplace (cell.key, &cell);
+        return result;
+    }();
+    const auto found = byKey.find (key);
+    return found != byKey.end() ? found->second : nullptr;
+}
+
+// Empty: nothing to show.
+juce::String format (Form form, double value, int decimals)
+{
+    switch (form)
+    {
+        case Form::tradedPrice: return value > 0 ? formatFixed (value, decimals) : juce::String();
+        case Form::price: return formatFixed (value, decimals);
+        case Form::percent: return formatFixed (value, 2);
+        case Form::hands: return value <= 10000 ? formatFixed (value, 0) : formatAmount (value);
+        case Form::amount: return formatAmount (value);
+        case Form::count: return formatFixed (value, 0);
+    }
+    return {};
+}
+
+CellTone priceTone (const v1::Dyna& quote) { return toneOf (quote.last - quote.previousClose); }
+
+CellTone getTone (Colouring colouring, double value, const juce::String& text, const v1::Dyna& quote)
+{
+    switch (colouring)
+    {
+        case Colouring::text: return CellTone::text;
+        case Colouring::special: return CellTone::special;
+        case Colouring::rise: return CellTone::rise;
+        case Colouring::fall: return CellTone::fall;
+        case Colouring::sign: return text.containsAnyOf ("123456789") ? toneOf (value) : CellTone::flat;    // 0.00 is neither
+        case Colouring::price: return priceTone (quote);
+        case Colouring::comparison: return toneOf (value - quote.previousClose);
+    }
+    return CellTone::text;
+}
+}
+
+CellTone toneOf (double value) { return value > 0 ? CellTone::rise : value < 0 ? CellTone::fall : CellTone::flat; }
+
+std::optional<CellValue> getQuoteValue (const juce::String& columnKey, const v1::Dyna& quote, int decimals)
+{
+    const auto* rule = findCell (quoteCells, columnKey);
+    if (rule == nullptr)
+        return std::nullopt;
+    const double value = rule->value (quote);
+    const auto text = format (rule->form, value, decimals);
+    return text.isNotEmpty() ? std::optional (CellValue { text, getTone (rule->colouring, value, text, quote) }) : std::nullopt;
+}
+
+std::optional<CellValue> getFinancialValue (const juce::String& columnKey, const v1::Financial& record, int decimals)
+{
+    const auto* rule = findCell (financialCells, columnKey);
+    const double value = rule != nullptr ? rule->value (record) : std::nan ("");
+    return std::isnan (value) ? std::nullopt : std::optional (CellValue { format (rule->form, value, decimals) });
+}
+
+std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const quote_data::stFullQuote& quote)
+{
+    if (const auto* rule = findCell (flowCells, columnKey))
+    {
+        const auto value = static_cast<double> (quote.flow.*rule->value);
+        return CellValue { formatAmount (value), toneOf (value) };
+    }
+
+    const auto size = std::ranges::find_if (orderSizes, [&] (const OrderSize& candidate) { return columnKey.startsWith (candidate.prefix); });
+    if (size == std::end (orderSizes))
+        return std::nullopt;
+
+    const auto& flow = quote.flow.*size->flow;
+    const auto net = static_cast<double> (flow.net()), total = static_cast<double> (flow.total());
+    const auto what = columnKey.substring (static_cast<int> (std::strlen (size->prefix)));
+    if (what == "LiuRu")
+        return CellValue { formatAmount (static_cast<double> (flow.in)), CellTone::rise };
+    if (what == "LiuChu")
+        return CellValue { formatAmount (static_cast<double> (flow.out)), CellTone::fall };
+    if (what == "JingE")
+        return CellValue { formatAmount (net), toneOf (net) };
+    if (what == "JingEZhanBi%" && total != 0)
+        return CellValue { formatFixed (net / total * 100, 2), size->ratioFollowsPrice ? priceTone (quote.dyna) : toneOf (net) };
+    if (what == "ZongE")
+        return CellValue { formatAmount (total) };
+    if (what == "ZongEZhanBi%" && quote.dyna.amount > 0)
+        return CellValue { formatFixed (total / quote.dyna.amount * 100, 2) };
+    return std::nullopt;
+}

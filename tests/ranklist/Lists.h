@@ -1,0 +1,69 @@
+// The library with a market of its own, and lists whose commands to the main content are recorded.
+#pragma once
+
+#include "QZ_Common/LookAndFeelManager.h"
+#include "RankList/QuotationView.h"
+#include "tests/dvex/library_support.h"
+#include "tests/framework/Probe.h"
+
+class ListTest : public testing::Test
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        CLookAndFeelMgr::getInstance();
+        juce::File (DATA_FOLDER).getChildFile ("system").copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("system"));
+        dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+    }
+    static void TearDownTestSuite() { dvx_fini(); }
+
+    // As a page would hold it. 30 rows fit.
+    template <typename Panel> std::unique_ptr<Panel> makePanel (const juce::String& settings = {})
+    {
+        auto panel = std::make_unique<Panel> (PanelContext { .componentName = "List", .groupName = "Page" });
+        panel->setVisible (true);
+        panel->setSize (1280, 26 + 30 * 26 + 3);
+        if (settings.isNotEmpty())
+            panel->applyLayoutParams (juce::JSON::parse (settings));
+        return panel;
+    }
+
+    // Quotes that the library keeps sending.
+    static int countQuotes() { return countRegistrations ("IFullQuoteStock"); }
+    static int countOrders() { return countRegistrations ("IBlockSort"); }
+    static int countRegistrations (const char* kind)
+    {
+        int count = 0;
+        const auto status = library_test::parsed (library_test::control ("status").output);
+        if (auto* labels = status["registrations"][kind].getDynamicObject())
+            for (const auto& [label, number] : labels->getProperties())
+                count += static_cast<int> (number);
+        return count;
+    }
+
+    static juce::String textAt (CQuotationViewBase& view, int row, const juce::String& columnKey)
+    {
+        const auto* content = view.getTable().getRow (row);
+        for (const auto& column : view.getTable().getView().getColumnLayout().getAll())
+            if (const size_t index = static_cast<size_t> (column.id - 1); column.record.key == columnKey && content != nullptr && index < content->cells.size())
+                return content->cells[index] != nullptr ? content->cells[index]->text : juce::String();
+        return {};
+    }
+
+    static juce::String codeAt (CQuotationViewBase& view, int row)
+    {
+        const auto* content = view.getTable().getRow (row);
+        return content != nullptr ? content->code : juce::String();
+    }
+
+    juce::StringArray announced() const                  // codes of the commands 200
+    {
+        juce::StringArray codes;
+        for (const auto& command : mainContent.commands)
+            if (command.getFunctionNo() == 200)
+                codes.add (command.getText ("Code"));
+        return codes;
+    }
+
+    Probe mainContent { PanelContext { .componentName = "MAINCOMPONENT" } };
+};

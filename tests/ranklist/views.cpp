@@ -1,0 +1,300 @@
+// Lists on a page: rows, selection, columns and what the linked panels are told.
+#include "Lists.h"
+
+#include "RankList/RecentBrowse.h"
+#include "RankList/ResultList.h"
+#include "RankList/SectorMenu.h"
+#include "RankList/StockLists.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/TabBars.h"
+
+class Views : public ListTest
+{
+protected:
+    std::unique_ptr<StockListComponent> makeStockList (const juce::String& block = "HS_A")
+    {
+        auto list = makePanel<StockListComponent> (R"({"defaultBlock":")" + block + R"(","QuotationViewType":27,"sortTitleId":199,
+            "TabBar":{"position":2,"height":24,"item":[{"id":"HS_A","text":"A"},{"id":"SH_B","text":"B"},{"id":"hangye","text":"Industries"}]}})");
+        EXPECT_TRUE (waitUntil ([&] { return hasPrices (*list, 0); }));
+        return list;
+    }
+
+    static bool hasPrices (CQuotationViewBase& list, int row) { return textAt (list, row, "ZhangFu%").containsAnyOf ("0123456789"); }
+    static int columnOf (CQuotationViewBase& list, const juce::String& key)
+    {
+        for (const auto& column : list.getTable().getView().getColumnLayout().getAll())
+            if (column.record.key == key)
+                return column.id;
+        return 0;
+    }
+    static void clickHeader (CQuotationViewBase& list, const juce::String& key)
+    {
+        static_cast<CTableView::Listener&> (list).sortOrderChanged (columnOf (list, key), true);
+    }
+    static void openTab (CQuotationViewBase& list, const char* id) { list.tabBar->setCurrentIndex (list.tabBar->findTab (id)); }
+};
+
+TEST_F (Views, MarketOfThousandsWithThirtyQuotes)
+{
+    auto list = makeStockList();
+    EXPECT_LE (countQuotes(), 32);
+    EXPECT_GE (countQuotes(), 30);
+    EXPECT_GE (textAt (*list, 0, "ZhangFu%").getDoubleValue(), textAt (*list, 20, "ZhangFu%").getDoubleValue());
+    EXPECT_EQ (textAt (*list, 0, "XuHao"), "1");
+    EXPECT_EQ (list->getTable().getView().getSelectedRow(), 0);
+    runMessageLoop (20);
+    EXPECT_EQ (announced().size(), 1) << "the first row";
+
+    // Hidden, it costs nothing; shown again, it is up to date.
+    list->getTable().getView().scrollToRow (1000);
+    list->setVisible (false);
+    runMessageLoop (20);
+    EXPECT_EQ (countQuotes() + countOrders(), 0);
+    list->setVisible (true);
+    EXPECT_TRUE (waitUntil ([&] { return hasPrices (*list, 1000); }));
+    EXPECT_LE (countQuotes(), 32);
+    EXPECT_EQ (announced().size(), 1);
+
+    list = nullptr;
+    EXPECT_EQ (countQuotes() + countOrders(), 0);
+}
+
+TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
+{
+    auto list = makeStockList ("SH_B");
+    auto& view = list->getTable().getView();
+    const auto second = codeAt (*list, 1);
+    view.selectRow (1, true);                            // as a click does
+    runMessageLoop (20);
+    const int commands = announced().size();
+    EXPECT_EQ (announced()[commands - 1], second);
+
+    // It falls to the end of the list; the scroll position is the user's.
+    v1::ObjInfo info;
+    const auto quote = list->getModel().getQuote (second.toStdString());
+    library_test::control (("trade " + second + " " + juce::String (quote->limitDown, 3)).toStdString());
+    ASSERT_TRUE (waitUntil ([&] { return list->getModel().rowOfCode (second.toStdString()) > 20; }, 8000));
+    EXPECT_EQ (list->getSelectedCodes().joinIntoString (","), second);
+    EXPECT_EQ (view.getVisibleRange().getStart(), 0);
+    EXPECT_EQ (announced().size(), commands);
+}
+
+TEST_F (Views, HeaderClickStartsAtTheTop)
+{
+    auto list = makeStockList();
+    auto& view = list->getTable().getView();
+    view.scrollToRow (500);
+    runMessageLoop (50);
+    const int commands = announced().size();
+    clickHeader (*list, "ZongE");
+    ASSERT_TRUE (waitUntil ([&] { return announced().size() > commands; }));
+    runMessageLoop (50);
+    EXPECT_EQ (announced().size(), commands + 1);
+    EXPECT_EQ (announced()[commands], codeAt (*list, 0));
+    EXPECT_EQ (view.getVisibleRange().getStart(), 0);
+    EXPECT_EQ (view.getSelectedRow(), 0);
+
+    // A column that the library cannot rank leaves the list alone.
+    clickHeader (*list, "MeiGuShouYi");
+    EXPECT_EQ (list->getModel().getBlock().sortField, 43);
+}
+
+TEST_F (Views, OneColumnShowsTheOrder)
+{
+    const auto marked = [] (CQuotationViewBase& list)
+    {
+        juce::StringArray keys;
+        for (const auto& column : list.getTable().getView().getColumnLayout().getAll())
+            if (column.has (TableColumns::sortedDown) || column.has (TableColumns::sortedUp))
+                keys.add (column.record.key);
+        return keys.joinIntoString (",");
+    };
+    auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":1,"sortTitleId":205})");
+    EXPECT_EQ (marked (*list), "LiangBi") << "the leading stock has the same field, but cannot be sorted by";
+    EXPECT_EQ (list->getColumnFieldId (columnOf (*list, "ZhangSu%")), 231);
+}
+
+TEST_F (Views, OnlyTheLastTabsRowsEverShow)
+{
+    auto list = makeStockList();
+    library_test::control ("next IBlockSort::addCallback delay=200 times=9");
+    for (int i = 0; i < 5; ++i)
+        for (const auto* tab : { "SH_B", "HS_A" })
+            openTab (*list, tab);
+    EXPECT_EQ (codeAt (*list, 0), "") << "no row of another list";
+    runMessageLoop (400);
+    EXPECT_GT (list->getModel().getNumRows(), 4000);
+    EXPECT_EQ (countOrders(), 1);
+    EXPECT_FALSE (codeAt (*list, 0).startsWith ("SH9"));
+}
+
+TEST_F (Views, SectorTabShowsTheChosenSector)
+{
+    std::vector<v1::stBlock> industries;
+    v1::QZdata_GetBlockInfoWithType (v1::eBlockType::industry, industries);
+    auto list = makeStockList();
+    const auto openMenu = [&]
+    {
+        openTab (*list, "hangye");
+        return dynamic_cast<SectorMenu*> (juce::Component::getCurrentlyModalComponent());
+    };
+
+    ASSERT_NE (openMenu(), nullptr);
+    openMenu()->close (juce::String (industries[3].code));
+    EXPECT_EQ (list->tabBar->getCurrentTabText(), juce::String::fromUTF8 (industries[3].name.c_str()));
+    EXPECT_TRUE (waitUntil ([&] { return list->getModel().getNumRows() == static_cast<int> (industries[3].members.size()) && hasPrices (*list, 0); }));
+
+    // Nothing chosen: the tab goes back to what is listed.
+    openTab (*list, "HS_A");
+    EXPECT_EQ (list->tabBar->findTab ("hangye"), 2);
+    openMenu()->close();
+    EXPECT_EQ (list->tabBar->getCurrentTabName(), "HS_A");
+
+    auto* menu = openMenu();
+    list = nullptr;
+    menu->close (juce::String (industries[0].code));     // whose list is gone
+}
+
+TEST (SectorMenus, PagesAndLetters)
+{
+    const auto makeBlocks = [] (int count)
+    {
+        std::vector<v1::stBlock> blocks;
+        for (int i = 0; i < count; ++i)
+            blocks.push_back ({ .id = {}, .name = std::string (1, static_cast<char> ('A' + i * 26 / count)) + std::to_string (i), .code = std::to_string (i) });
+        return blocks;
+    };
+    SectorMenu menu;
+    const struct { int count, width, pages; } cases[] { { 0, 122, 0 }, { 30, 243, 1 }, { 69, 364, 1 }, { 70, 424, 2 }, { 250, 424, 4 } };
+    for (const auto& [count, width, pages] : cases)
+    {
+        menu.setItems (makeBlocks (count));
+        EXPECT_EQ (menu.getWidth(), width) << count;
+        EXPECT_EQ (menu.getNumPages(), pages) << count;
+    }
+    menu.chooseLetter ("Z");
+    EXPECT_EQ (menu.getPage(), 3);
+    menu.setPage (4);
+    EXPECT_EQ (menu.getPage(), 3);
+    menu.chooseLetter ("B");
+    EXPECT_EQ (menu.getPage(), 0);
+}
+
+TEST_F (Views, MemberListsFollowSectorsAndIndices)
+{
+    auto members = makePanel<CStarStockComponent> (R"({"QuotationViewType":7})");
+    const auto choose = [&] (const char* code) { members->postToSelf (ComponentCommand (200).from ("BlockList").set ("Code", code)); runMessageLoop (20); };
+    choose ("SH000016");
+    EXPECT_EQ (members->getModel().getNumRows(), 50);
+    choose ("SH600000");
+    EXPECT_EQ (members->getModel().getNumRows(), 50);
+    choose ("");
+    EXPECT_EQ (members->getModel().getNumRows(), 0);
+
+    // The security a page opens with does not replace the page's own list.
+    auto list = makeStockList();
+    list->postToSelf (ComponentCommand (200).set ("Code", "SH000016"));
+    runMessageLoop (20);
+    EXPECT_GT (list->getModel().getNumRows(), 4000);
+
+    auto indices = makePanel<HuShenIndexComponent> (R"({"defaultBlock":"ZS_ZH","QuotationViewType":2})");
+    indices->postToSelf (ComponentCommand (200).from ("Other").set ("Code", "SH000001").set ("SourceLinkage", "ZS_SH"));
+    EXPECT_TRUE (waitUntil ([&] { return indices->getSelectedCodes().joinIntoString (",") == "SH000001"; }));
+    EXPECT_EQ (indices->getModel().getBlock().blockId, "qz_1_sec_6");
+}
+
+TEST_F (Views, ResultsStandInTheMarketsOrder)
+{
+    auto result = makePanel<CQuotationViewComponent> (R"({"sortTitleId":261})");
+    result->setResultStocks ({ "SH999999", "SH000001", "SZ002950", "SH600519" });
+    ASSERT_TRUE (waitUntil ([&] { return ! result->getSelectedCodes().isEmpty(); }));
+    EXPECT_EQ (result->getSelectedCodes()[0], "SH600519") << "the largest, chosen once the order is known";
+    EXPECT_EQ (codeAt (*result, 1), "SZ002950");
+    EXPECT_EQ (codeAt (*result, 2), "SH000001") << "an index is no share of the market";
+    EXPECT_EQ (textAt (*result, 3, "DaiMa"), "999999");
+    EXPECT_EQ (textAt (*result, 3, "ZuiXin"), juce::String::fromUTF8 ("一"));
+
+    result->getModel().removeRow ("SZ002950");
+    runMessageLoop (20);
+    EXPECT_EQ (result->getTable().getRowCount(), 3);
+    EXPECT_EQ (codeAt (*result, 1), "SH000001");
+
+    result->setResultStocks ({});
+    EXPECT_EQ (result->getTable().getRowCount(), 0);
+}
+
+TEST_F (Views, EveryRecentListHearsOfChanges)
+{
+    auto& recent = *CRecentBrowseDataMgr::getInstance();
+    const auto look = [&] (const std::string& code)
+    {
+        v1::ObjInfo info;
+        v1::QZdata_GetGoodsinfo (info, code, 0);
+        info.code = code;
+        recent.addRecentBrowse (info);
+    };
+    auto first = makePanel<CRecentBrowseComponent>();
+    {
+        auto second = makePanel<CRecentBrowseComponent>();
+        look ("SH600000");
+        EXPECT_EQ (second->getTable().getRowCount(), 1);
+    }
+    look ("SZ000001");
+    EXPECT_EQ (first->getTable().getRowCount(), 2);
+    EXPECT_EQ (codeAt (*first, 0), "SZ000001");
+    look ("SH600000");
+    EXPECT_EQ (codeAt (*first, 0), "SZ000001") << "among the first twenty: stays";
+    look ("SH999999");                                   // not known yet: kept, but not shown
+    EXPECT_EQ (first->getTable().getRowCount(), 2);
+    EXPECT_EQ (recent.getRecentBrowse().size(), 3u);
+
+    std::vector<v1::ObjInfo> stored;
+    v1::QZdata_getRecentBrowse (stored, 100);
+    EXPECT_EQ (stored.size(), 3u) << "stored at once";
+
+    v1::stBlock block;
+    v1::QZdata_GetBlockInfo ("SH000300", block);
+    for (size_t i = 0; i < 101; ++i)
+        recent.addRecentBrowse ({ .code = block.members[i] });
+    EXPECT_EQ (recent.getRecentBrowse().size(), 100u);
+}
+
+TEST_F (Views, WatchListGroupsForTheSelectedRows)
+{
+    struct Panel : CQuotationViewBase
+    {
+        using CQuotationViewBase::CQuotationViewBase;
+        using CQuotationViewBase::getOfferedGroups;
+    };
+    auto list = makePanel<Panel> (R"({"QuotationViewType":0})");
+    list->showRows ({ { "SH600000", {} }, { "SZ000001", {} } });
+    EXPECT_TRUE (list->getOfferedGroups (false).empty()) << "no watch lists in this program";
+    EXPECT_FALSE (list->keyPressed (juce::KeyPress (juce::KeyPress::insertKey)));
+
+    std::set<juce::String> members { "one SH600000", "two SH600000" };
+    getWatchLists().getGroups = [] { return std::vector { GroupName ("one"), GroupName ("two") }; };
+    getWatchLists().isInGroup = [&] (const juce::String& code, const GroupName& group) { return members.contains (group.text + " " + code); };
+    list->selectStock ("SH600000");
+    EXPECT_TRUE (list->getOfferedGroups (false).empty());
+    EXPECT_EQ (list->getOfferedGroups (true).size(), 2u);
+
+    juce::SparseSet<int> both;
+    both.addRange ({ 0, 2 });
+    list->getTable().getView().restoreSelection (both, 0);
+    EXPECT_EQ (list->getOfferedGroups (false).size(), 2u);
+    EXPECT_EQ (list->getOfferedGroups (true).size(), 2u);
+    getWatchLists() = {};
+}
+
+TEST_F (Views, ValuesOfMaskedListsStayHidden)
+{
+    auto list = makePanel<CQuotationViewBase> (R"({"QuotationViewType":2})");
+    list->masked = true;
+    list->showRows ({ { "SZ000001", {} } });
+    ASSERT_TRUE (waitUntil ([&] { return textAt (*list, 0, "ZhangFu%").isNotEmpty(); }));
+    EXPECT_EQ (textAt (*list, 0, "MingCheng"), "****");
+    EXPECT_EQ (list->getStockCode(), "SH600000");
+    static_cast<CTableView::Listener&> (*list).cellDoubleClicked (0, 1);
+    runMessageLoop (20);
+    EXPECT_TRUE (std::ranges::none_of (mainContent.commands, [] (const auto& command) { return command.getFunctionNo() == 201; }));
+}
