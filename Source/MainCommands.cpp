@@ -44,7 +44,13 @@ void MainContentComponent::onStockChosen()
     }
     if (CComponentMgr::getInstance()->broadcast (lastCommand))
         pages.setShownCode (code);
-    pageTabs.refreshCurrentTab();
+
+    // The panels get the command on the next turn, and the tab shows the name that they know then.
+    juce::MessageManager::callAsync ([self = SafePointer (this)]
+    {
+        if (self != nullptr)
+            self->pageTabs.refreshCurrentTab();
+    });
 }
 
 void MainContentComponent::openPageOfCommand()

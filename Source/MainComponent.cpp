@@ -4,10 +4,10 @@
 
 #include "Login/LoginDialog.h"
 #include "QZ_Common/Activities.h"
-#include "QZ_Common/AppConfig.h"
 #include "QZ_Common/CustomArchive.h"
-#include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Network.h"
+#include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
 #include "shell/framework/ComponentMgr.h"
@@ -18,6 +18,12 @@ namespace
 constexpr int menuHeight = 30, navigationHeight = 38, tabsHeight = 20, statusHeight = 46;
 constexpr int usageInterval = 300000, reconnectPause = 300;                      // milliseconds
 constexpr int groundColour = (int) 0xa1011400;
+
+juce::String nameOfCurrentUser()
+{
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    return user != nullptr ? user->userName : juce::String();
+}
 
 // Tells whoever listens to a user's sign-ins on other devices.
 std::unique_ptr<DataFeed<std::string, std::string>> makeSignInFeed (const std::string& userId, const std::string& deviceId)
@@ -33,7 +39,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     setOpaque (true);
     CustomMgr::getInstance()->load();
 
-    connectionMonitor = AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool connected)
+    AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool connected)
     {
         if (connected)
             self.startTimer (reconnectPause);            // several reports in a row refresh the page once
@@ -43,6 +49,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     navigation.setListener (this);
     pages.onPageChanged = [this] { mainMenu.updateBackButton(); };
     statusArea.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
+    statusArea.onIndicatorChosen = [this] (const juce::String& name) { actions.showIndicator (name); };
     premarket.onFinished = [this]
     {
         premarket.setVisible (false);
@@ -70,12 +77,11 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
 
 MainContentComponent::~MainContentComponent()
 {
+    removeUserChangeCallback (UserChangeStep::endSubscriptions, userCallback);
     signInFeed = nullptr;
     loginWindow = nullptr;
     if (auto* users = CUserMgr::getInstance())
         users->removeCallback (levelCallback);
-    if (auto* rights = Function_Mgr::getInstance())
-        rights->removeCallback (rightsCallback);
     if (auto* activities = QZEvent_Mgr::getInstance())
         activities->removeCallback (activityCallback);
     removeKeyListener (this);
@@ -86,12 +92,12 @@ void MainContentComponent::handleAsyncUpdate()
     pages.openFirstPage();
     followSignIns();
 
+    shownUser = nameOfCurrentUser();
+    userCallback = addUserChangeCallback (UserChangeStep::endSubscriptions, [this] { signInFeed = nullptr; });
     levelCallback = CUserMgr::getInstance()->addCallback ([this] (int, int) { onLevelChanged(); });
-    rightsCallback = Function_Mgr::getInstance()->addCallback ([this] { navigation.reloadMenus(); });
     activityCallback = QZEvent_Mgr::getInstance()->addCallback ([this] (const juce::String&, int)
     {
         mainMenu.updateUserState();
-        navigation.reloadMenus();
     });
     premarket.reload();
 }
@@ -116,12 +122,11 @@ void MainContentComponent::minimisationStateChanged (bool isNowMinimised) { page
 //======================================================================================================================
 void MainContentComponent::waitForConnection()
 {
-    const bool backupNetwork = AppConfig::getInstance()->getValue ("net_type_name").toString().getIntValue() != 0;
-    WaitForConnected (CUserMgr::getInstance()->getToken().toStdString(), toMessageThread (*this, [] (MainContentComponent& self, bool connected)
+    waitForMarketConnection ([self = SafePointer (this)] (bool connected)
     {
-        if (connected)
-            self.startTimer (reconnectPause);
-    }), 20, 1, backupNetwork);
+        if (self != nullptr && connected)
+            self->startTimer (reconnectPause);
+    });
 }
 
 void MainContentComponent::timerCallback()
@@ -154,6 +159,14 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
     loginWindow = showLoginDialog (request, *this);
 }
 
+// Somebody may have signed in although the login did not get as far as a market connection.
+void MainContentComponent::loginClosed()
+{
+    getTopLevelComponent()->setVisible (true);
+    if (nameOfCurrentUser() != shownUser)
+        loginSucceeded (true);
+}
+
 void MainContentComponent::loginSucceeded (bool backToHome)
 {
     loginWindow = nullptr;
@@ -164,10 +177,15 @@ void MainContentComponent::loginSucceeded (bool backToHome)
 
 bool MainContentComponent::runLoginDialog (const LoginRequest& request)
 {
-    if (showLoginDialogModal (request) != dialogOk)
+    const SafePointer self (this);
+    const bool signedIn = showLoginDialogModal (request) == dialogOk;
+    if (self == nullptr)
         return false;
-    loginSucceeded (request.backToHome);
-    return true;
+    if (signedIn)
+        loginSucceeded (request.backToHome);
+    else
+        loginClosed();
+    return signedIn;
 }
 
 void MainContentComponent::showRegisterWindow()
@@ -182,6 +200,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 {
     getTopLevelComponent()->setVisible (true);
     CUserMgr::getInstance()->saveUserList();
+    shownUser = nameOfCurrentUser();
     mainMenu.updateUserState();
     navigation.reloadMenus();
     if (closeOtherTabs)
@@ -216,11 +235,19 @@ void MainContentComponent::followSignIns()
 
 void MainContentComponent::onSignedInElsewhere()
 {
+    const SafePointer self (this);
     const bool again = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
+    if (self == nullptr)
+        return;
+
     const auto* current = CUserMgr::getInstance()->getCurrentUser();
     const auto user = again && current != nullptr ? *current : UserRecord { .loginType = LoginType::visitor };
-    if (! runLoginDialog ({ .source = "异地登录"_s, .backToHome = ! again, .record = &user }))
-        runLoginDialog ({ .source = "登录对话框"_s });
+    if (runLoginDialog ({ .source = "异地登录"_s, .backToHome = ! again, .record = &user })
+        || self == nullptr || runLoginDialog ({ .source = "登录对话框"_s }) || self == nullptr)
+        return;
+
+    changeToVisitor();                                   // the account's token is void: he goes on as a visitor
+    loginSucceeded (true);
 }
 
 //======================================================================================================================

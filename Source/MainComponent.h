@@ -52,11 +52,11 @@ private:
     bool searchTakesKey (const juce::KeyPress& key) override { return statusArea.offerKey (key); }
 
     void menuCommand (const stMenuItem& entry, const std::vector<stMenuItem>& path) override { actions.runMenuEntry (entry, path); }
-    bool backButtonIdle() override { return ! pages.hasHistory(); }
+    bool backButtonIdle() override { return ! pages.canGoBack(); }
     void titleButtonClicked (TitleButton button) override { actions.runTitleButton (button); }
     void entryChosen (const stMenuItem& entry, const std::vector<stMenuItem>& path) override { actions.runNavigationEntry (entry, path); }
 
-    void loginClosed() override {}
+    void loginClosed() override;
     void loginSucceeded (bool backToHome) override;
     void onLevelChanged();
     void onSignedInElsewhere();
@@ -84,6 +84,6 @@ private:
     std::shared_ptr<juce::Component> loginWindow;
     std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
-    std::string connectionMonitor;
-    int levelCallback = -1, rightsCallback = -1, activityCallback = -1;
+    juce::String shownUser;                              // for whom menus and panels were loaded
+    int levelCallback = -1, activityCallback = -1, userCallback = -1;
 };

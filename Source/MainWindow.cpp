@@ -73,6 +73,9 @@ MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce
     content = std::make_unique<MainContentComponent>();
     content->onFormulasChanged = giveFormulasToSearch;
     setContentNonOwned (content.get(), false);
+    border.setBorderThickness (juce::BorderSize<int> (4));
+    border.setAlwaysOnTop (true);
+    Component::addChildComponent (border);
     setFullScreen (true);
     setWantsKeyboardFocus (false);
     setFocusContainerType (FocusContainerType::none);
@@ -91,8 +94,12 @@ MainWindow::~MainWindow()
 void MainWindow::resized()
 {
     DocumentWindow::resized();
-    if (content != nullptr)
-        content->setBounds (getLocalBounds());
+    if (content == nullptr)
+        return;
+    content->setBounds (getLocalBounds());
+    content->getMenuBar().updateMaximiseButton();
+    border.setBounds (getLocalBounds());
+    border.setVisible (! isFullScreen());
 }
 
 bool MainWindow::isOnMenuBar (const juce::MouseEvent& event) const { return event.eventComponent == &content->getMenuBar(); }

@@ -48,6 +48,7 @@ private:
 
     juce::ComponentBoundsConstrainer limits;
     juce::ComponentDragger dragger;
+    juce::ResizableBorderComponent border { this, &limits };     // above the content, which fills the window
     std::unique_ptr<MainContentComponent> content;
     std::unique_ptr<TaskbarComponent> trayIcon;
 };

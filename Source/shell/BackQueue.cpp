@@ -25,7 +25,7 @@ juce::String CBackQueue::goBack()
         history.pop_back();
         if (listener == nullptr)
             return {};
-        if (listener->openVisitedPage (page) && page.pageFile != current.pageFile)
+        if (page.pageFile != current.pageFile && listener->openVisitedPage (page))
         {
             current = page;
             return page.pageFile;

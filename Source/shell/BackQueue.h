@@ -21,6 +21,7 @@ public:
     PageRecord getCurrentPage() const;                                           // the first page when empty
     void setCurrentCode (const juce::String& code);
     bool hasCurrentPage() const { return current.pageFile.isNotEmpty(); }
+    bool hasFormerPages() const { return ! history.empty(); }
     void setListener (Listener* newListener) { listener = newListener; }
 
 private:

@@ -152,13 +152,10 @@ bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringA
             continue;
 
         const auto code = view.view == StockView::minute ? entry.page_stock : juce::String();
-        if (const auto shown = pages.getStockView())
+        if (pages.getStockView() && code.isEmpty())
         {
             pages.getContent().changePage (names);
-            if (shown == StockView::minute && view.view == StockView::minute)
-                CComponentMgr::getInstance()->postToComponent (ComponentCommand (200).to ("MinuteView").set ("Code", code));
-            else
-                openStockDetail (view.view, code);
+            openStockDetail (view.view);
         }
         else
         {
@@ -279,6 +276,8 @@ void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& 
         showMinuteIndicator ("STZF", names);
     else if (formulas.isListedFormula (title.toStdString()) || formulas.hasGroup (title.toStdString()))
         showIndicator (title, names);
+    else
+        tellMissing (title);
 }
 
 //======================================================================================================================

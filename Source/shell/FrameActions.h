@@ -25,6 +25,7 @@ public:
     void runTitleButton (TitleButton button);
     void runFunctionKey (const juce::String& code);      // typed: "03", "802"
     bool keyPressed (const juce::KeyPress& key);
+    void showIndicator (const juce::String& name, const juce::StringArray& names = {});          // on the K-line chart
 
 private:
     bool mayOpen (const stMenuItem& entry);
@@ -32,7 +33,6 @@ private:
     bool openStockViewOf (const stMenuItem& entry, const juce::StringArray& names);
     void runEntryAction (const stMenuItem& entry, const MenuPath& path);
     bool showFundIndicator (const juce::String& title, const juce::StringArray& names);
-    void showIndicator (const juce::String& name, const juce::StringArray& names);
     void showMinuteIndicator (const juce::String& formula, const juce::StringArray& names);
     void openKLine (const juce::var& parameters);
     void openRanking (const juce::String& page, size_t board);

@@ -127,7 +127,10 @@ CNavigationData::CNavigationData()
 {
     rightsCallback = Function_Mgr::getInstance()->addCallback ([this]
     {
-        applyFunctionRights();
+        if (areSame (stored, current))
+            loadMenus (level);                           // an entry that comes back stands where the user had put it
+        else
+            applyFunctionRights();
         if (onChanged)
             onChanged();
     });

@@ -207,7 +207,7 @@ void CNavigationMenu::choose (int id)
         listener->entryChosen (path.front(), path);
 }
 
-void CNavigationMenu::editGroup (const stMenuItem& group)
+void CNavigationMenu::editGroup (stMenuItem group)
 {
     const SafePointer<Component> self (this);
     if (showNavigationManager (group) && self != nullptr)

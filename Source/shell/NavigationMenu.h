@@ -27,7 +27,7 @@ private:
     class Item;
 
     void choose (int id);
-    void editGroup (const stMenuItem& group);
+    void editGroup (stMenuItem group);                    // by value: its button may go while the dialog is open
 
     std::vector<std::unique_ptr<Item>> items;
     Listener* listener = nullptr;

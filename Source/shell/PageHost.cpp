@@ -145,6 +145,8 @@ void PageHost::closeOtherPages()
         if (! isHomePage (page.pageFile))
             closed.add (page.pageFile);
     backQueue.remove (closed);
+    CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, {});     // nor does the home page show what it was left with
+    shownFile.clear();
     tabs.closeAllButFirst();
 }
 
@@ -198,8 +200,9 @@ juce::String PageHost::getStockName()
     if (panel != nullptr && panel->getStockName().isNotEmpty())
         return panel->getStockName();
 
+    // A new page's panels hear of their security on the next turn.
     v1::Minimal security;
-    const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : getShownParams().code;
+    const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : CPageMgr::getInstance()->getPage (shownFile).params.code;
     v1::QZdata_GetCNName (security, code.toStdString());
     return juce::String::fromUTF8 (security.name.c_str());
 }

@@ -28,7 +28,7 @@ public:
 
     juce::String getCurrentFile() const { return backQueue.getCurrentPage().pageFile; }
     bool isShowing (const juce::String& file) const { return ! hasFailed && getCurrentFile() == file; }
-    bool hasHistory() const { return backQueue.hasCurrentPage(); }
+    bool canGoBack() const { return backQueue.hasFormerPages() || ! isHomePage (getCurrentFile()); }
     void setShownCode (const juce::String& code);        // the page follows another security: going back finds that one
 
     BaseContent& getContent() { return *content; }

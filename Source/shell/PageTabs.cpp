@@ -182,6 +182,7 @@ bool LabelPageComponent::onPageAdded (const PageRecord& page)
         addTab (page);
         tab = tabs.back().get();
     }
+    tab->setPage (page);
     select (*tab);
     return true;
 }

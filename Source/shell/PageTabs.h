@@ -19,6 +19,7 @@ public:
     ButtonWithCloseComponent (Listener& listener, const PageRecord& record);
 
     const PageRecord& getPage() const { return page; }
+    void setPage (const PageRecord& newPage) { page = newPage; }                 // another one that shares the tab
     void setSelected (bool shouldBeSelected);                                    // fetches a caption that follows the page
     void setCaption (const juce::String& text);
     int getPreferredWidth() const;

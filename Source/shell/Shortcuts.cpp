@@ -130,7 +130,7 @@ void FrameActions::showCompanyData()
     const auto params = panel->getComponentParams();
     v1::ObjInfo security;
     v1::QZdata_GetGoodsinfo (security, params.code.toStdString(), 0);
-    if (security.isIndex())
+    if (params.code.isEmpty() || security.isIndex())
         return;
     if (pages.getStockView())
         openStockDetail (StockView::companyData);

@@ -1,7 +1,5 @@
 #include "shell/StatusArea.h"
 
-#include <dvex/lookups.h>
-
 #include "constants/FunctionKeys.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PageCommands.h"
@@ -11,18 +9,7 @@
 namespace
 {
 constexpr int editorWidth = 175, editorHeight = 20, lastMinute = 10080;
-enum Colours { groundColour = (int) 0xa0000002, textColour = (int) 0xa000000a };
-
-void openSearchResult (const v1::ObjInfo& found)
-{
-    const auto code = juce::String::fromUTF8 (found.code.c_str());
-    if (found.kind == FunctionKeyKind)
-        CComponentMgr::getInstance()->postToComponent (ComponentCommand (203).to ("MAINCOMPONENT").from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
-    else if (found.kind == IndicatorKind)
-        postShowFormulaCommand (juce::String::fromUTF8 (found.name.c_str()));
-    else
-        postOpenStockCommand ({ .sender = "KEYBOARDSPIRIT", .code = code });
-}
+enum Colours { groundColour = (int) 0xa1010400, clockColour = (int) 0xa1010402, fieldColour = (int) 0xa1010403, fieldTextColour = (int) 0xa1010404 };
 }
 
 StatusArea::StatusArea()
@@ -35,10 +22,10 @@ StatusArea::StatusArea()
     editor.onReturnKey = [this] { choose(); };
     editor.onEscapeKey = [this]
     {
-        editor.clear();
+        editor.setText ({}, false);
         editor.giveAwayKeyboardFocus();
     };
-    editor.onFocusLost = [this] { editor.clear(); };
+    editor.onFocusLost = [this] { editor.setText ({}, false); };
     addAndMakeVisible (editor);
     lookAndFeelChanged();
     startTimer (1000);
@@ -46,7 +33,12 @@ StatusArea::StatusArea()
 
 void StatusArea::lookAndFeelChanged()
 {
-    editor.setTextToShowWhenEmpty ("代码/名称/简拼"_s, juce::Colour (0xff999999));
+    const auto textColour = findColour (fieldTextColour);
+    editor.setColour (juce::TextEditor::backgroundColourId, findColour (fieldColour));
+    editor.setColour (juce::TextEditor::textColourId, textColour);
+    editor.setColour (juce::CaretComponent::caretColourId, textColour);
+    editor.applyColourToAllText (textColour);
+    editor.setTextToShowWhenEmpty ("代码/名称/简拼"_s, textColour.withMultipliedAlpha (0.6f));
     editor.applyFontToAllText (makeYaHeiFont (14.0f));
 }
 
@@ -77,9 +69,20 @@ void StatusArea::choose()
         showBubbleOver (*this, "没有找到相关内容"_s);
         return;
     }
-    editor.clear();
+    editor.setText ({}, false);
     editor.giveAwayKeyboardFocus();
-    openSearchResult (*found);
+    open (*found);
+}
+
+void StatusArea::open (const v1::ObjInfo& found) const
+{
+    const auto code = juce::String::fromUTF8 (found.code.c_str());
+    if (found.kind == FunctionKeyKind)
+        CComponentMgr::getInstance()->postToComponent (ComponentCommand (203).to ("MAINCOMPONENT").from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
+    else if (found.kind == IndicatorKind && onIndicatorChosen)
+        onIndicatorChosen (juce::String::fromUTF8 (found.name.c_str()));
+    else
+        postOpenStockCommand ({ .sender = "KEYBOARDSPIRIT", .code = code });
 }
 
 void StatusArea::timerCallback()
@@ -99,7 +102,7 @@ void StatusArea::resized()
 void StatusArea::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (groundColour));
-    g.setColour (findColour (textColour));
+    g.setColour (findColour (clockColour));
     g.setFont (makeYaHeiFont (17.0f));
     g.drawText (juce::Time (dvex::marketTime() * 1000).formatted ("%H:%M:%S"), clockArea, juce::Justification::centredRight);
 }

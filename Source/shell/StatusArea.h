@@ -3,6 +3,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <dvex/lookups.h>
+
 #include "widgets/TextEditors.h"
 
 class StatusArea final : public juce::Component, private juce::Timer
@@ -12,6 +14,7 @@ public:
 
     bool offerKey (const juce::KeyPress& key);           // a letter or digit typed elsewhere goes into the field
     std::function<void (int minute)> onMinuteTick;       // 0 ... 10080, then again
+    std::function<void (const juce::String& name)> onIndicatorChosen;
 
     void resized() override;
     void paint (juce::Graphics& g) override;
@@ -20,6 +23,7 @@ public:
 private:
     void timerCallback() override;
     void choose();
+    void open (const v1::ObjInfo& found) const;
 
     CCustomTextEditor editor;
     juce::Rectangle<int> clockArea;

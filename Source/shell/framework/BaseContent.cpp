@@ -128,7 +128,7 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
                                                    .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
                                                    .eventId = pageParams["eventId"].toString(),
                                                    .pageParams = [pageParams] { return pageParams; },
-                                                   .params = params });
+                                                   .params = panelParams });
     if (panel == nullptr)
         return;
 
@@ -273,7 +273,16 @@ bool BaseContent::showFormula (const std::shared_ptr<CFormula>& formula)
 
 void BaseContent::reloadData()
 {
-    findPanel ([] (auto& each) { each.reloadData(); return false; });
+    if (! isVisible())
+    {
+        needsReload = true;                                                      // once it is looked at
+        return;
+    }
+    for (auto* part : { firstContent.get(), secondContent.get() })
+        if (part != nullptr)
+            part->reloadData();
+    if (panel != nullptr)
+        panel->reloadData();
 }
 
 void BaseContent::onLoginChanged()
@@ -286,6 +295,8 @@ void BaseContent::setVisible (bool shouldBeVisible)
 {
     Component::setVisible (shouldBeVisible);
     tellPanels (shouldBeVisible);
+    if (shouldBeVisible && std::exchange (needsReload, false))
+        reloadData();
 }
 
 // Some panels have windows of their own, so they must hear of it themselves. Parts keep their state: a folded one stays so.

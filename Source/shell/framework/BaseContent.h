@@ -71,6 +71,7 @@ private:
     Part foldingPart = Part::none;                                               // the one that the button folds
     bool isFolded = false;
     SafePointer<BaseContent> keyboardPart;                                       // the part inside that had the keys before folding
+    bool needsReload = false;                                                    // missed reloadData while it was hidden
     bool isPlaceHidden = false;                                                  // the panel wants no room
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (BaseContent)

@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
 #include "widgets/TabBars.h"
 
@@ -65,7 +66,11 @@ void PlaceholderPanel::applyLayoutParams (const juce::var& settings)
 void PlaceholderPanel::handleMessage (const juce::Message& message)
 {
     BaseComponent::handleMessage (message);
-    if (! commandValid || lastCommand.getFunctionNo() != 200)
+    if (! commandValid)
+        return;
+    if (lastCommand.getFunctionNo() == 215)                                      // asked for one of its views
+        showBubble (title + "：当前版本暂未提供"_s);
+    if (lastCommand.getFunctionNo() != 200)
         return;
 
     params.typeLinkage = lastCommand.getInt ("TypeLinkage");

@@ -1,0 +1,19 @@
+// The shipped run folder, the data library, and pages of panels that remember what reached them.
+#pragma once
+
+#include "shell/PageHost.h"
+#include "tests/framework/Probe.h"
+
+juce::File fileInTestFolder (const juce::String& path);
+void control (const juce::String& command);              // dvexctl
+void giveRights (const juce::StringArray& codes);        // the server's whole list; waits until it was read
+
+class ShellTest : public testing::Test
+{
+protected:
+    // A page of one main panel.
+    static void writePage (const juce::String& name)
+    {
+        fileInTestFolder ("Page/" + name + ".json").replaceWithText (R"({"CONTENTNAME":"Probe_)" + name + R"(","Archive":{"mainModule":true}})");
+    }
+};

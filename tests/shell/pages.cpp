@@ -1,0 +1,229 @@
+// Opening pages, their tabs, and the way back.
+#include "Shell.h"
+
+#include "constants/Pages.h"
+
+namespace
+{
+class PageHosts : public ShellTest
+{
+protected:
+    PageHosts()
+    {
+        tabs.setSize (8000, 20);
+        host.setVisible (true);
+        host.setSize (1280, 630);
+        host.openFirstPage();
+    }
+
+    ~PageHosts() override
+    {
+        host.closeOtherPages();
+        runMessageLoop (5);                              // left pages are deleted on the next turn
+    }
+
+    bool open (const juce::String& name, const juce::String& code = "SH600000")
+    {
+        host.openPage ({ .file = name + ".json", .params = { .code = code } });
+        return host.getCurrentFile() == name + ".json";
+    }
+
+    ButtonWithCloseComponent* findTab (const juce::String& name)
+    {
+        for (auto* child : tabs.getChildren())
+            if (auto* tab = dynamic_cast<ButtonWithCloseComponent*> (child); tab != nullptr && tab->getPage().pageFile == name + ".json")
+                return tab;
+        return nullptr;
+    }
+
+    // The tab's caption is its first button, its close mark the last one.
+    void click (const juce::String& name, bool closeMark)
+    {
+        std::vector<juce::Button*> buttons;
+        for (auto* child : findTab (name)->getChildren())
+            if (auto* button = dynamic_cast<juce::Button*> (child))
+                buttons.push_back (button);
+        (closeMark ? buttons.back() : buttons.front())->onClick();
+        runMessageLoop (20);
+    }
+
+    // What a refused page says, closed at once.
+    template <typename Action> bool isRefused (Action action)
+    {
+        bool said = false;
+        juce::MessageManager::callAsync ([&said] { said = juce::ModalComponentManager::getInstance()->cancelAllModalComponents(); });
+        action();
+        runMessageLoop (5);
+        return said;
+    }
+
+    LabelPageComponent tabs;
+    PageHost host { tabs };
+};
+
+// Ordinary pages with a tab of their own.
+juce::StringArray someFiles (int count)
+{
+    juce::StringArray files, titles;
+    for (const auto& row : PageFileTitles)
+        if (const juce::String file = row.page; getPageType (file) == PageType::ordinary && ! isHomePage (file) && titles.addIfNotAlreadyThere (row.title) && files.size() < count)
+            files.add (file.upToFirstOccurrenceOf (".", false, false));
+    return files;
+}
+}
+
+TEST_F (PageHosts, GoBackThroughTwentyPagesAndThenHome)
+{
+    const auto files = someFiles (25);
+    for (const auto& file : files)
+        ASSERT_TRUE (open (file)) << file;
+
+    for (int step = 1; step <= 20; ++step)
+    {
+        EXPECT_TRUE (host.goBack());
+        EXPECT_EQ (host.getCurrentFile(), files[24 - step] + ".json");
+    }
+    EXPECT_TRUE (host.goBack());
+    EXPECT_EQ (host.getCurrentFile(), "home.json");
+    EXPECT_FALSE (host.canGoBack());
+    EXPECT_FALSE (host.goBack());
+}
+
+TEST_F (PageHosts, ComeBackAsTheyWereLeft)
+{
+    class Remembering : public Probe
+    {
+    public:
+        using Probe::Probe;
+        juce::var getPageState() const override { return juce::JSON::parse (R"({"DetailType":1})"); }
+    };
+    PanelFactory::getInstance()->add ("Remembering", [] (const PanelContext& context) { return std::make_unique<Remembering> (context); });
+    fileInTestFolder ("Page/stock_detail.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");
+    writePage ("ranklist");
+
+    ASSERT_TRUE (open ("stock_detail", "SZ000001"));
+    EXPECT_TRUE (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams().isVoid());
+    host.setShownCode ("SH600036");                      // another security was chosen there
+    ASSERT_TRUE (open ("ranklist"));
+
+    const auto expectKept = [&]
+    {
+        runMessageLoop (5);
+        auto* panel = dynamic_cast<Probe*> (host.getMainPanel());
+        ASSERT_EQ (host.getCurrentFile(), "stock_detail.json");
+        EXPECT_EQ (static_cast<int> (panel->context.pageParams()["DetailType"]), 1);
+        ASSERT_FALSE (panel->commands.empty());
+        EXPECT_EQ (panel->commands.front().getText ("Code"), "SH600036");
+    };
+    host.goBack();
+    expectKept();
+    ASSERT_TRUE (open ("ranklist"));
+    click ("stock_detail", false);
+    expectKept();
+
+    // Another user finds nothing of it.
+    host.closeOtherPages();
+    EXPECT_EQ (host.getCurrentFile(), "home.json");
+    EXPECT_FALSE (host.canGoBack());
+    EXPECT_TRUE (CPageMgr::getInstance()->getPage ("stock_detail.json").params.extend.isVoid());
+}
+
+TEST_F (PageHosts, ClosedTabsAreSkipped)
+{
+    for (const auto* name : { "ranklist", "mystock", "blocklist" })
+        ASSERT_TRUE (open (name));
+    click ("mystock", true);
+    EXPECT_EQ (host.getCurrentFile(), "blocklist.json") << "closing another tab changes nothing on show";
+    click ("blocklist", true);
+    EXPECT_EQ (host.getCurrentFile(), "ranklist.json");
+    click ("ranklist", true);
+    EXPECT_EQ (host.getCurrentFile(), "home.json");
+    EXPECT_EQ (tabs.getCurrentPage(), "home.json");
+}
+
+TEST_F (PageHosts, PagesOfOneTitleShareATab)
+{
+    ASSERT_TRUE (open ("min4"));
+    ASSERT_TRUE (open ("min9"));
+    EXPECT_EQ (findTab ("min4"), nullptr);
+    ASSERT_TRUE (open ("ranklist"));
+    click ("min9", false);
+    EXPECT_EQ (host.getCurrentFile(), "min9.json") << "the one that was left";
+}
+
+TEST_F (PageHosts, BrokenPagesSayWhichAndAreReadAgain)
+{
+    const auto file = fileInTestFolder ("Page/lh.json");
+    file.replaceWithText ("{ broken");
+    EXPECT_TRUE (open ("lh"));
+    EXPECT_EQ (host.getMainPanel(), nullptr);
+    EXPECT_FALSE (host.isShowing ("lh.json")) << "so that the next click reads the file again";
+    writePage ("lh");
+    EXPECT_TRUE (open ("lh"));
+    EXPECT_NE (host.getMainPanel(), nullptr);
+    EXPECT_TRUE (host.isShowing ("lh.json"));
+
+    for (const auto* name : { "../system/system_menu.json", "..\\system_menu.json", ".hidden.json", "html/a.json", "" })
+    {
+        host.openPage ({ .file = name });
+        EXPECT_EQ (host.getCurrentFile(), "lh.json") << name;
+    }
+}
+
+TEST_F (PageHosts, APageMayLeaveInItsOwnCode)
+{
+    writePage ("ranklist");
+    ASSERT_TRUE (open ("ranklist"));
+    const juce::Component::SafePointer<BaseComponent> panel (host.getMainPanel());
+    EXPECT_TRUE (open ("mystock"));
+    EXPECT_NE (panel, nullptr);
+    EXPECT_FALSE (panel->isShowing());
+    runMessageLoop (5);
+    EXPECT_EQ (panel, nullptr);
+}
+
+TEST_F (PageHosts, AFullTabBarRefusesNewPagesOnly)
+{
+    const auto files = someFiles (4);
+    ASSERT_TRUE (open (files[0]));
+    ASSERT_TRUE (open (files[1]));
+
+    // Exactly 80 pixels free.
+    int used = 0;
+    for (auto* child : tabs.getChildren())
+        if (child->isVisible() && dynamic_cast<ButtonWithCloseComponent*> (child) != nullptr)
+            used = juce::jmax (used, child->getRight());
+    tabs.setSize (used + 80, 20);
+    EXPECT_TRUE (isRefused ([&] { EXPECT_FALSE (open (files[2])); }));
+    EXPECT_FALSE (isRefused ([&] { EXPECT_TRUE (open (files[0])); }));
+    tabs.setSize (used + 81, 20);
+    EXPECT_FALSE (isRefused ([&] { EXPECT_TRUE (open (files[2])); }));
+
+    // A page whose tab is out of sight brings it along.
+    tabs.setSize (250, 20);
+    for (const auto& file : { files[0], files[2], files[1] })
+    {
+        EXPECT_TRUE (open (file));
+        EXPECT_TRUE (findTab (file)->isVisible()) << file;
+        EXPECT_LE (findTab (file)->getRight(), 250) << file;
+        EXPECT_EQ (tabs.getCurrentPage(), file + ".json");
+    }
+}
+
+TEST (BackQueue, KeepsNoPageTwiceInARow)
+{
+    struct Reopening : CBackQueue::Listener
+    {
+        bool openVisitedPage (const PageRecord& page) override { opened.add (page.pageFile); return page.pageFile != "closed"; }
+        juce::StringArray opened;
+    };
+    Reopening listener;
+    CBackQueue queue;
+    queue.setListener (&listener);
+    for (const auto* file : { "a", "b", "b", "closed", "b", "" })
+        queue.push (file, {});
+    EXPECT_EQ (queue.goBack(), "a") << "b is on show already";
+    EXPECT_EQ (listener.opened, (juce::StringArray { "closed", "a" }));
+    EXPECT_EQ (queue.goBack(), juce::String());
+    EXPECT_EQ (queue.getCurrentPage().pageFile, "home.json");
+}
