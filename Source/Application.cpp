@@ -1,7 +1,5 @@
 #include "Application.h"
 
-#include <bit>
-
 #include <dvex/dvex.h>
 
 #include "QZ_Common/Activities.h"
@@ -13,6 +11,7 @@
 #include "QZ_Common/Images.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/LookAndFeelManager.h"
+#include "QZ_Common/Network.h"
 #include "QZ_Common/Platform.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UsageRecords.h"
@@ -98,18 +97,6 @@ void loadFormulas()
     store.loadFormulas();
 }
 
-// The user's type goes along with all later usage records.
-void recordUserType()
-{
-    const auto index = (size_t) std::bit_width ((unsigned) CUserMgr::getInstance()->getUserLevel()) - 1;
-    if (index < std::size (UserTypeNames))
-    {
-        Analytics::Properties properties;
-        properties.set ("all_user_type", juce::String (UserTypeNames[index]));
-        Analytics::getInstance()->registerProperties (properties);
-    }
-}
-
 void giveFunctionKeysToSearch()
 {
     std::vector<std::string> codes, names;
@@ -148,6 +135,8 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
     // Closing a session or another copy that takes over ends the program as its user would.
     quitRequests = std::make_unique<platform::QuitRequests> ([] { quit(); });
 
+    inputMethod = std::make_unique<platform::InputMethod>();
+
     if (commandLine.contains ("--widgets"))
     {
         CLookAndFeelMgr::getInstance();
@@ -171,13 +160,13 @@ void TarnwickApplication::startServices()
     startUsageRecords();
     loadFormulas();
     registerPanels (*PanelFactory::getInstance());
+    setQuitFunction ([] { postLogout (false); });
     sleepWatch = std::make_unique<platform::SleepWatch> ([this] { suspended(); }, [this] { resumed(); });
 }
 
 void TarnwickApplication::loginSucceeded (bool)
 {
     loginDialog = nullptr;
-    recordUserType();
     CUserMgr::getInstance()->saveUserList();
     giveFunctionKeysToSearch();
     openMainWindow();
@@ -234,5 +223,6 @@ void TarnwickApplication::shutdown()
 
     if (isStarted)
         dvx_fini();
+    inputMethod = nullptr;
     quitRequests = nullptr;
 }

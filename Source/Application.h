@@ -4,6 +4,7 @@
 #include "Login/LoginDialog.h"
 #include "MainWindow.h"
 #include "QZ_Common/Upgrade.h"
+#include "platform/input_method/InputMethod.h"
 #include "platform/single_instance/SingleInstance.h"
 #include "platform/sleep/Sleep.h"
 
@@ -31,6 +32,7 @@ private:
     bool isSuspended = false;
 
     std::unique_ptr<platform::QuitRequests> quitRequests;
+    std::unique_ptr<platform::InputMethod> inputMethod;
     std::unique_ptr<platform::SleepWatch> sleepWatch;
     std::unique_ptr<CCheckDownload> resourceCheck;
     std::shared_ptr<juce::Component> loginDialog;

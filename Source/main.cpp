@@ -1,15 +1,19 @@
 // Entry of the program.
+#include <csignal>
 #include <cstdio>
 
 #include <dvex/records.h>
 
 #include "Application.h"
+#include "platform/display/Display.h"
 #include "platform/paths/Paths.h"
 
 int main (int argc, char* argv[])
 {
     // Day, week and minute are the market's, and numbers are never written in a country's own way.
     setenv ("TZ", "Asia/Shanghai", 1);
+
+    std::signal (SIGPIPE, SIG_IGN);                      // a server that hangs up is no reason to end
 
     if (v1::getSizeOfKline() != sizeof (v1::HisQuote))
     {
@@ -27,6 +31,7 @@ int main (int argc, char* argv[])
         return 1;
     }
 
+    platform::prepareDisplay();
     juce::JUCEApplicationBase::createInstance = [] () -> juce::JUCEApplicationBase* { return new TarnwickApplication; };
     return juce::JUCEApplicationBase::main (argc, (const char**) argv);
 }

@@ -2,17 +2,17 @@
 #include "Login/AccountForm.h"
 #include "Login/LoginDialog.h"
 #include "Login/LoginFlow.h"
+#include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "shell/framework/PageCommands.h"
 #include "widgets/Toggles.h"
 
 namespace
 {
-constexpr int registerRequest = 10013, recoverRequest = 10014, changeRequest = 10022;
+constexpr int registerRequest = 10013, recoverRequest = 10014, bindRequest = 10018, changeRequest = 10022;
 constexpr int wantsLogin = 2;
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014, textOn = 0x0a000015 };
 
 // The dialogs show their form in the middle of a white page.
 class FormPage final : public juce::Component
@@ -36,11 +36,7 @@ public:
     RegisterForm() : AccountForm ("立即注册"_s)
     {
         phone.getEditor().setInputRestrictions (11, "0123456789");
-        for (const int colour : { fill, fillOver, fillOn })
-            haveAccount.setColour (colour, juce::Colours::transparentBlack);
-        for (const int colour : { text, textOver, textOn })
-            haveAccount.setColour (colour, juce::Colour (0xff2289e7));
-        haveAccount.setFont (makeYaHeiFont (16.0f));
+        makeLink (haveAccount);
         haveAccount.onClick = [this] { endDialog (*this, wantsLogin); };
         last.addAndMakeVisible (consent);
         last.addAndMakeVisible (haveAccount);
@@ -53,7 +49,7 @@ public:
     {
         AccountForm::resized();
         auto line = last.getLocalBounds();
-        haveAccount.setBounds (line.removeFromRight (150));
+        haveAccount.setBounds (line.withTrimmedRight (-linkMargin).removeFromRight (haveAccount.getWidth()));
         consent.setBounds (line);
     }
 
@@ -101,12 +97,15 @@ protected:
             if (self == nullptr)
                 return;
             self->setBusy (false);
-            if (answer.ok)
-                endDialog (*self, dialogOk);
-            else
-                self->showError (answer.message);
+            if (! answer.ok)
+                return self->showError (answer.message);
+            self->succeeded (answer.data);
+            endDialog (*self, dialogOk);
         });
     }
+
+private:
+    virtual void succeeded (const juce::var&) {}
 };
 
 class RecoverForm final : public RequestForm
@@ -149,6 +148,48 @@ private:
     FormField old { "原密码"_s, true }, password { "新密码（6到20个字符）"_s, true }, repeated { "再次输入新密码"_s, true };
 };
 
+// Who signed in through WeChat for the first time has no phone yet. The phone may belong to an account, which he then uses.
+class BindForm final : public RequestForm
+{
+public:
+    BindForm() : RequestForm ("绑 定"_s)
+    {
+        phone.getEditor().setInputRestrictions (11, "0123456789");
+        makeLink (skip);
+        skip.onClick = [this] { endDialog (*this, dialogCancel); };
+        last.addAndMakeVisible (skip);
+        addField (phone);
+        addField (code);
+        addRow (last, 24);
+    }
+
+    void resized() override
+    {
+        AccountForm::resized();
+        skip.setBounds (last.getLocalBounds().withTrimmedRight (-linkMargin).removeFromRight (skip.getWidth()));
+    }
+
+private:
+    void submit() override
+    {
+        if (checkPhone (phone) && check (code, code.getText().isNotEmpty(), "请输入验证码"_s))
+            send (bindRequest, { { "token", CUserMgr::getInstance()->getToken() }, { "phone", phone.getText() }, { "code", code.getText() } });
+    }
+
+    void succeeded (const juce::var& data) override
+    {
+        const auto* user = CUserMgr::getInstance()->getCurrentUser();
+        auto bound = readUserRecord (data, user != nullptr ? user->loginType : LoginType::weChat);
+        bound.autoLogin = user != nullptr && user->autoLogin;
+        changeUser (bound);
+    }
+
+    FormField phone { "手机号"_s };
+    CodeField code { phone, CodeField::Purpose::bind };
+    juce::Component last;
+    CHvButton skip { "跳过"_s };
+};
+
 int runForm (AccountForm& form, const juce::String& title, int width, int height)
 {
     FormPage page (form, width, height);
@@ -170,6 +211,12 @@ void showRecoverPasswordDialog()
     RecoverForm form;
     if (runForm (form, "找回密码"_s, 460, 360) == dialogOk)
         showOkTip ("密码修改成功，请重新登录"_s);
+}
+
+void showBindPhoneDialog()
+{
+    BindForm form;
+    runForm (form, "绑定手机号"_s, 460, 260);
 }
 
 void showChangePasswordDialog (const juce::String& source)

@@ -9,18 +9,20 @@
 
 namespace
 {
-constexpr int lineHeight = 34, errorHeight = 20, codeButtonWidth = 110;
+constexpr int lineHeight = 34, linkHeight = 30, errorHeight = 20, hintIndent = 4, codeButtonWidth = 110;
 constexpr int pictureWanted = 410;                       // the server's answer when it wants the picture check
 
-const juce::Colour errorColour { 0xffff2d4b }, accentColour { 0xff2289e7 };
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, text = 0x0a000013, textOver = 0x0a000014 };
+constexpr const char* codeTypes[] { "login", "forget", "bind" };      // by CodeField::Purpose
+
+const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintColour { 0xff999999 };
+enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014, textOn = 0x0a000015 };
 }
 
 //======================================================================================================================
-FormField::FormField (const juce::String& placeholder, bool isPassword) : editor ({}, isPassword ? (juce::juce_wchar) 0x2022 : 0)
+FormField::FormField (const juce::String& placeholder, bool isPassword) : hint (placeholder), editor ({}, isPassword ? (juce::juce_wchar) 0x2022 : 0)
 {
     editor.setFont (makeYaHeiFont (18.0f));
-    editor.setTextToShowWhenEmpty (placeholder, juce::Colour (0xff999999));
+    editor.setTextToShowWhenEmpty (hint, hintColour);
     editor.onTextChange = [this] { setError ({}); };
     error.setFont (makeYaHeiFont (14.0f));
     error.setColour (juce::Label::textColourId, errorColour);
@@ -36,6 +38,16 @@ void FormField::focus()
 {
     if (isShowing())
         editor.grabKeyboardFocus();
+}
+
+// The editor hides its hint as soon as it has the focus, which the first field has from the beginning.
+void FormField::paintOverChildren (juce::Graphics& g)
+{
+    if (! editor.hasKeyboardFocus (false) || ! editor.isEmpty())
+        return;
+    g.setColour (hintColour);
+    g.setFont (editor.getFont());
+    g.drawText (hint, editor.getBounds().withTrimmedLeft (hintIndent).withTrimmedTop (hintIndent), juce::Justification::centredLeft);
 }
 
 void FormField::resized()
@@ -87,7 +99,7 @@ void CodeField::askForCode()
 
     RequestFields fields { { "phone", phone.getText() } };
     if (purpose != Purpose::registration)
-        fields.emplace_back ("type", purpose == Purpose::login ? "login" : "forget");
+        fields.emplace_back ("type", codeTypes[static_cast<size_t> (purpose)]);
     if (needsPicture)
         fields.emplace_back ("picture", getText());
 
@@ -149,6 +161,16 @@ void CodeField::timerCallback()
 }
 
 //======================================================================================================================
+void makeLink (CHvButton& button)
+{
+    for (const int colour : { fill, fillOver, fillOn })
+        button.setColour (colour, juce::Colours::transparentBlack);
+    for (const int colour : { text, textOver, textOn })
+        button.setColour (colour, linkColour);
+    button.setFont (makeYaHeiFont (16.0f));
+    button.setSize (getTextWidth (button.getFont(), button.getButtonText()) + 2 * linkMargin, linkHeight);
+}
+
 AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
 {
     setLookAndFeel (&look);
@@ -165,9 +187,14 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
     status.setMinimumHorizontalScale (0.7f);
     addAndMakeVisible (status);
     addAndMakeVisible (button);
+    juce::Desktop::getInstance().addFocusChangeListener (this);
 }
 
-AccountForm::~AccountForm() { setLookAndFeel (nullptr); }
+AccountForm::~AccountForm()
+{
+    juce::Desktop::getInstance().removeFocusChangeListener (this);
+    setLookAndFeel (nullptr);
+}
 
 void AccountForm::addField (FormField& field)
 {
@@ -194,11 +221,14 @@ void AccountForm::focusFirstEmpty()
 void AccountForm::visibilityChanged()
 {
     if (isShowing())
-        juce::MessageManager::callAsync ([self = SafePointer (this)]             // the window takes the focus first
-        {
-            if (self != nullptr)
-                self->focusFirstEmpty();
-        });
+        focusFirstEmpty();
+}
+
+// A window that opens takes the focus itself and hands it on to nobody.
+void AccountForm::globalFocusChanged (juce::Component* focused)
+{
+    if (focused != nullptr && focused == getTopLevelComponent() && isShowing())
+        focusFirstEmpty();
 }
 
 void AccountForm::setBusy (bool isNowBusy)

@@ -21,11 +21,13 @@ public:
     CCustomTextEditor& getEditor() { return editor; }
 
     void resized() override;
+    void paintOverChildren (juce::Graphics& g) override;
 
 protected:
     virtual juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) { return line; }
 
 private:
+    const juce::String hint;
     CCustomTextEditor editor;
     juce::Label error;
 };
@@ -34,7 +36,7 @@ private:
 class CodeField final : public FormField, private juce::Timer
 {
 public:
-    enum class Purpose { login, recover, registration };
+    enum class Purpose { login, recover, bind, registration };
 
     CodeField (FormField& phone, Purpose purpose);
 
@@ -53,13 +55,15 @@ private:
     int secondsLeft = 0;
 };
 
-class AccountForm : public juce::Component
+void makeLink (CHvButton& button);                       // a text in blue, as wide as it is with a margin at each side
+constexpr int linkMargin = 5;
+
+class AccountForm : public juce::Component, private juce::FocusChangeListener
 {
 public:
     explicit AccountForm (const juce::String& buttonText);
     ~AccountForm() override;
 
-    void focusFirstEmpty();
     void setBusy (bool isBusy);
     bool isBusy() const { return busy; }
     void showError (const juce::String& text) { status.setText (text, juce::dontSendNotification); }
@@ -80,6 +84,9 @@ protected:
     CHvButton button;
 
 private:
+    void globalFocusChanged (juce::Component* focused) override;
+    void focusFirstEmpty();
+
     LoginLookAndFeel look;
     std::vector<FormField*> fields;
     std::vector<std::pair<juce::Component*, int>> rows;

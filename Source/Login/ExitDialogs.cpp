@@ -1,14 +1,16 @@
 // Leaving the program or the account, and notices that belong to it.
+#include "Login/ExitPicture.h"
 #include "Login/LoginDialog.h"
 #include "QZ_Common/AccountRequests.h"
-#include "QZ_Common/Images.h"
+#include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
+#include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 
 namespace
 {
-constexpr int logoutRequest = 10011, exitPicture = 71;
+constexpr int logoutRequest = 10011;
 constexpr int longestLogout = 2000;                      // milliseconds; then the program ends all the same
 enum ExitResult { quitProgram = 1, cancelExit = 2, switchAccount = 4 };
 enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012 };
@@ -36,12 +38,17 @@ public:
         setSize (width, height);
     }
 
-    void setPicture (const juce::Image& newPicture) { picture = newPicture; resized(); }
+    void setPicture (juce::Component& newPicture)        // at the left, as it is
+    {
+        picture = &newPicture;
+        addAndMakeVisible (newPicture);
+        resized();
+    }
 
     void resized() override
     {
-        auto area = getLocalBounds().withTrimmedLeft (picture.getWidth()).reduced (24);
-        if (picture.isValid())                           // one below the other beside the picture
+        auto area = getTextArea();
+        if (picture != nullptr)                          // one below the other beside the picture
         {
             area = area.withTrimmedTop (area.getHeight() / 3);
             for (auto& button : buttons)
@@ -56,31 +63,44 @@ public:
     void paint (juce::Graphics& g) override
     {
         g.fillAll (juce::Colours::white);
-        g.drawImageAt (picture, 0, 0);
         g.setColour (juce::Colour (0xff333333));
         g.setFont (font);
-        auto area = getLocalBounds().withTrimmedLeft (picture.getWidth()).reduced (24);
-        area = picture.isValid() ? area.removeFromTop (area.getHeight() / 3) : area.withTrimmedBottom (40);
+        auto area = getTextArea();
+        area = picture != nullptr ? area.removeFromTop (area.getHeight() / 3) : area.withTrimmedBottom (40);
         drawLines (g, wrapText (font, text, static_cast<float> (area.getWidth())), area, juce::Justification::centred);
     }
 
 private:
+    juce::Rectangle<int> getTextArea() const { return getLocalBounds().withTrimmedLeft (picture != nullptr ? picture->getWidth() : 0).reduced (24); }
+
     const juce::String text;
     const juce::Font font;
-    juce::Image picture;
+    juce::Component* picture = nullptr;
     std::vector<std::unique_ptr<CHvButton>> buttons;
 };
 }
 
-int showExitLoginDialog (juce::Component& owner)
+int showExitLoginDialog (juce::Component&)
 {
     ChoicePage page ("确定要离开吗？"_s, { { "退出程序"_s, quitProgram }, { "切换账户"_s, switchAccount }, { "取消"_s, cancelExit } }, 420, 300);
-    if (const auto images = Image_Mgr::getInstance()->getImages (exitPicture); ! images.empty())
-        page.setPicture (images.front());
-    juce::ignoreUnused (owner);
+    ExitPicture picture;
+    page.setPicture (picture);
+    juce::String chosenLink;
+    picture.onClick = [&] (const juce::String& link)
+    {
+        chosenLink = link;
+        endDialog (page, cancelExit);
+    };
+
+    const CBuriedPoint pageView ({ "活动"_s, "退出营销页"_s });
     const int result = runComponentInDialog (page, "退出登录"_s);
     if (result == quitProgram)
         postLogout (false);
+    else if (chosenLink.isNotEmpty())
+    {
+        trackAdClick ({ .sourcePage = "退出登录"_s, .title = chosenLink, .position = "退出弹框"_s, .type = "图片"_s, .number = 1 });
+        openWebPage ({ .url = chosenLink, .title = "活动详情"_s, .sender = "MainComponent" });
+    }
     return result;
 }
 
@@ -92,6 +112,7 @@ int showSingleLoginNotice (const juce::String& text)
 
 int showRegisterBoot (juce::Rectangle<int> loginButton)
 {
+    const CBuriedPoint pageView ({ "注册引导"_s, "弹框浏览量"_s });
     ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, 402, 294);
     CQZCommonDialog dialog ({}, &page);
     dialog.setTitleBarHeight (0);

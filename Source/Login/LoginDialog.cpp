@@ -6,8 +6,10 @@
 
 namespace
 {
+constexpr int longestSilence = 2000;                     // milliseconds
+
 // The window keeps its page, and goes with its handle.
-class LoginWindow final : public juce::Component
+class LoginWindow final : public juce::Component, private juce::Timer
 {
 public:
     LoginWindow (const LoginRequest& request, login::Listener& loginListener)
@@ -31,26 +33,25 @@ public:
         if (users.getLoginState() != LoginState::nobody)
             return window.showNonModal();
 
+        // Nobody has to look at the window when the kept login still holds, but nobody waits without one either: the
+        // desktop may first ask for the key of its secret store.
+        startTimer (longestSilence);
         users.resumeLogin ([self = SafePointer (this)] (bool accepted, const UserRecord& user)
         {
-            if (self == nullptr)
-                return;
+            if (self == nullptr || self->window.isVisible())
+                return;                                  // he is typing already
             if (accepted)
-                self->page.enter (user);                 // without the window, unless the market cannot be reached
-            self->startWatching (accepted);
+                self->page.enter (user);
+            else
+                self->timerCallback();
         });
     }
 
 private:
-    void startWatching (bool isEntering)
+    void timerCallback() override
     {
-        if (! isEntering)
-            return window.showNonModal();
-        juce::Timer::callAfterDelay (3000, [self = SafePointer (this)]
-        {
-            if (self != nullptr)
-                self->window.showNonModal();
-        });
+        stopTimer();
+        window.showNonModal();
     }
 
     const bool backToHome;

@@ -23,6 +23,7 @@ int showLoginDialogModal (const LoginRequest& request);  // 1 after a login
 int  showRegisterDialog (bool callerHandlesLogin);       // 1 registered, 2 wants to log in; with false it runs that login itself
 int  showRegisterBoot (juce::Rectangle<int> loginButton);// 1: wants to register
 void showRecoverPasswordDialog();
+void showBindPhoneDialog();                              // the current user may skip it
 void showChangePasswordDialog (const juce::String& source);
 
 int  showExitLoginDialog (juce::Component& owner);       // 4: switch the account

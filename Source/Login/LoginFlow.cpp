@@ -1,8 +1,6 @@
 #include "Login/LoginFlow.h"
 
-#include <dvex/lifecycle.h>
-
-#include "QZ_Common/AppConfig.h"
+#include "QZ_Common/Network.h"
 #include "QZ_Common/UserChange.h"
 
 void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult)
@@ -38,14 +36,11 @@ void LoginFlow::enter (const UserRecord& user, std::function<void (const Result&
 void LoginFlow::waitForConnection (std::function<void (const Result&)> onResult)
 {
     isWaitingForMarket = true;
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    const bool backupNetwork = AppConfig::getInstance()->getValue ("net_type_name").toString().getIntValue() != 0;
-    WaitForConnected (user != nullptr ? user->userId.toStdString() : std::string(),
-                      toMessageThread (*this, [latest = number.next(), onResult] (LoginFlow& self, bool connected)
+    waitForMarketConnection ([self = juce::WeakReference (this), latest = number.next(), onResult] (bool connected)
     {
-        if (! self.number.isLatest (latest))
+        if (self == nullptr || ! self->number.isLatest (latest))
             return;
-        self.isWaitingForMarket = ! connected;
+        self->isWaitingForMarket = ! connected;
         onResult ({ .ok = connected, .message = connected ? juce::String() : "行情服务器连接异常！"_s });
-    }), 20, 1, backupNetwork);
+    });
 }

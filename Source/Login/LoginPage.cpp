@@ -9,18 +9,8 @@
 
 namespace
 {
-constexpr int pageWidth = 600, pageHeight = 460, pictureWidth = 220, pagePicture = 71;
-constexpr int passwordRequest = 10001, visitorRequest = 10002, codeRequest = 10003;
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014, textOn = 0x0a000015 };
-
-void makeLink (CHvButton& button)
-{
-    for (const int colour : { fill, fillOver, fillOn })
-        button.setColour (colour, juce::Colours::transparentBlack);
-    for (const int colour : { text, textOver, textOn })
-        button.setColour (colour, juce::Colour (0xff2289e7));
-    button.setFont (makeYaHeiFont (17.0f));
-}
+constexpr int pageWidth = 600, pageHeight = 460, pictureWidth = 220, pagePicture = 71, tabMargin = 10;
+constexpr int passwordRequest = 10001, visitorRequest = 10002, codeRequest = 10003, weChatRequest = 10004;
 }
 
 //======================================================================================================================
@@ -48,7 +38,7 @@ public:
         AccountForm::resized();
         auto line = options.getLocalBounds();
         autoLogin.setBounds (line.removeFromLeft (120));
-        forgotten.setBounds (line.removeFromRight (80));
+        forgotten.setBounds (line.withTrimmedRight (-linkMargin).removeFromRight (forgotten.getWidth()));
     }
 
     void submit() override
@@ -174,6 +164,11 @@ void LoginPage::signInAsVisitor()
     signIn (*passwordForm, visitorRequest, { { "last_time", users.empty() ? juce::String() : users.front().lastExitTime } }, LoginType::visitor, false);
 }
 
+void LoginPage::signInByWeChat (const juce::String& code)
+{
+    signIn (*codeForm, weChatRequest, { { "wxcode", code } }, LoginType::weChat, false);
+}
+
 void LoginPage::enter (const UserRecord& user)
 {
     setBusy (true);
@@ -185,7 +180,10 @@ void LoginPage::finish (const LoginFlow::Result& result, AccountForm& form)
     setBusy (false);
     if (result.ok)
     {
-        if (onSucceeded)
+        const SafePointer self (this);
+        if (const auto* user = CUserMgr::getInstance()->getCurrentUser(); user != nullptr && user->loginType == LoginType::weChat && user->phone.isEmpty())
+            showBindPhoneDialog();
+        if (self != nullptr && onSucceeded)
             juce::MessageManager::callAsync (onSucceeded);                       // who listens deletes this page
         return;
     }
@@ -198,12 +196,12 @@ void LoginPage::resized()
 {
     auto area = getLocalBounds().withTrimmedLeft (pictureWidth).reduced (30, 0);
     area.removeFromTop (70);
-    tabs.setBounds (area.removeFromTop (30));
+    tabs.setBounds (area.removeFromTop (30).expanded (tabMargin, 0));
     area.removeFromTop (24);
-    const auto bottom = area.removeFromBottom (60).removeFromTop (30);
-    registerButton.setBounds (bottom.withWidth (80));
-    visitorButton.setBounds (bottom.withLeft (bottom.getRight() - 80));
-    cancelButton.setBounds (bottom.withSizeKeepingCentre (60, bottom.getHeight()));
+    const auto bottom = area.removeFromBottom (60).removeFromTop (30).expanded (linkMargin, 0);
+    registerButton.setBounds (bottom.withWidth (registerButton.getWidth()));
+    visitorButton.setBounds (bottom.withLeft (bottom.getRight() - visitorButton.getWidth()));
+    cancelButton.setBounds (bottom.withSizeKeepingCentre (cancelButton.getWidth(), bottom.getHeight()));
     passwordForm->setBounds (area);
     codeForm->setBounds (area);
 }

@@ -14,6 +14,7 @@ public:
 
     std::function<void()> onSucceeded;                   // on a later turn: it may delete the page
     void enter (const UserRecord& user);                 // whose kept login was accepted
+    void signInByWeChat (const juce::String& code);      // which the WeChat page has given
 
     void resized() override;
     void paint (juce::Graphics& g) override;

@@ -3,9 +3,14 @@
 #include <dvex/yxhd.h>
 
 #include "QZ_Common/Channel.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/UserManager.h"
 
 namespace
 {
+// The answers name their members by level; others see what visitors see.
+constexpr std::pair<int, const char*> levelKeys[] { { 2, "2" }, { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
+
 std::string getChannelText() { return std::to_string (readChannel().id); }
 }
 
@@ -19,6 +24,13 @@ JsonCallback CMarketingDataBase::expectAnswer()
         if (self.listener != nullptr)
             self.listener->dataArrived();
     });
+}
+
+juce::var CMarketingDataBase::getUserPart() const
+{
+    const int level = CUserMgr::getInstance()->getUserLevel();
+    const auto* known = std::find_if (std::begin (levelKeys), std::end (levelKeys), [&] (const auto& row) { return row.first == level; });
+    return parseJson (result)[known != std::end (levelKeys) ? known->second : "1"];
 }
 
 void CMarketingDataNews::request() { yxhd::QZdata_getDaoHang (getChannelText(), expectAnswer()); }

@@ -20,6 +20,7 @@ public:
 
     virtual void request() = 0;                          // an answer to an earlier call is dropped
     std::string getResult() const { return result; }     // JSON; empty after a failure
+    juce::var getUserPart() const;                       // what is meant for users of the current one's level
 
     Listener* listener = nullptr;
 

@@ -1,11 +1,14 @@
 #include "QZ_Common/UserChange.h"
 
+#include <bit>
+
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/FunctionKeys.h"
 
 namespace
 {
@@ -13,6 +16,14 @@ CallbackList<>& getCallbacks (UserChangeStep step)
 {
     static CallbackList<> lists[3];
     return lists[(int) step];
+}
+
+// Goes along with all later usage records.
+void recordUserType()
+{
+    const auto index = static_cast<size_t> (std::bit_width (static_cast<unsigned> (CUserMgr::getInstance()->getUserLevel())) - 1);
+    if (index < std::size (UserTypeNames))
+        Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[index]) } });
 }
 
 bool change (const UserRecord& user, const std::function<void()>& makeCurrent)
@@ -27,6 +38,7 @@ bool change (const UserRecord& user, const std::function<void()>& makeCurrent)
     }
 
     makeCurrent();
+    recordUserType();
 
     if (another)
         CustomMgr::getInstance()->load();                // after saving what the former user still had to save

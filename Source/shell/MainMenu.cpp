@@ -12,15 +12,12 @@ namespace
 {
 enum Pictures { logoPicture = 9, backPicture = 10, skinPicture = 17, minimisePicture = 18, restorePicture = 19, maximisePicture = 20, closePicture = 21,
                 messagePicture = 24, newMessagePicture = 25 };
-enum Colours { groundColour = (int) 0xa1000200, loginColour = (int) 0xa1000201, loginOverColour = (int) 0xa1000202, loginTextColour = (int) 0xa1000204,
+enum Colours { lineColour = (int) 0xa0000003, groundColour = (int) 0xa1000200, loginColour = (int) 0xa1000201, loginOverColour = (int) 0xa1000202, loginTextColour = (int) 0xa1000204,
                loginTextOverColour = (int) 0xa1000205, nameColour = (int) 0xa1000207, nameOverColour = (int) 0xa1000208 };
 enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, text = 0x0a000013, textOver = 0x0a000014 };
 
 constexpr ConstantText rightGroups[] { "投资者教育", "客服" };
 constexpr int menuItemHeight = 28, widestLink = 230;
-
-// Marketing answers name their members by level.
-constexpr std::pair<int, const char*> levelKeys[] { { 1, "1" }, { 2, "2" }, { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
 
 void setImages (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
 {
@@ -183,9 +180,7 @@ void MainMenuComponent::updateMaximiseButton()
 
 void MainMenuComponent::dataArrived()
 {
-    const int level = CUserMgr::getInstance()->getUserLevel();
-    const auto* known = std::find_if (std::begin (levelKeys), std::end (levelKeys), [&] (const auto& row) { return row.first == level; });
-    const auto link = parseJson (news.getResult())[known != std::end (levelKeys) ? known->second : "1"];
+    const auto link = news.getUserPart();
     if (! link.isObject())
         return;
 
@@ -347,7 +342,7 @@ void MainMenuComponent::resized()
 void MainMenuComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (groundColour));
-    g.setColour (juce::Colours::black);
+    g.setColour (findColour (lineColour));
     g.fillRect (login.isVisible() ? login.getX() - 1 : skin.getX() - 10, 5, 1, 18);
 }
 

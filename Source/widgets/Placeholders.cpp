@@ -251,6 +251,7 @@ void CWarmPrompt::paint (juce::Graphics& g)
 
 void CWarmPrompt::resized()
 {
+    link.setVisible (onClick != nullptr);
     const int textWidth = getTextWidth (font, getRiskNotice());
     link.setBounds (getWidth() - (getWidth() - textWidth) / 2 + 20, 13, getTextWidth (link.getFont(), link.getButtonText()) + 12, 20);
 }

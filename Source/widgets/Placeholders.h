@@ -113,13 +113,13 @@ private:
     TipComponentEx tip;
 };
 
-// The risk notice with a link to the teacher's qualification.
+// The risk notice. With an action it has a link to the teacher's qualification.
 class CWarmPrompt : public juce::Component
 {
 public:
     CWarmPrompt();
 
-    std::function<void()> onClick;
+    std::function<void()> onClick;                       // set before the first layout
 
     void paint (juce::Graphics&) override;
     void resized() override;

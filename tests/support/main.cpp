@@ -1,9 +1,12 @@
 // Every test program runs with a message thread of its own, in an empty folder, in the market's time zone.
 #include <gtest/gtest.h>
 
+#include "platform/display/Display.h"
+
 int main (int argc, char** argv)
 {
     setenv ("TZ", "Asia/Shanghai", 1);
+    platform::prepareDisplay();
 
     auto folder = juce::File::createTempFile ("tarnwick");
     folder.createDirectory();

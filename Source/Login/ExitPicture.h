@@ -1,0 +1,23 @@
+// The advertisement beside the exit dialog: the last one until the server has told the present one.
+#pragma once
+
+#include "QZ_Common/MarketingData.h"
+
+class ExitPicture final : public juce::Component, private CMarketingDataBase::Listener
+{
+public:
+    ExitPicture();
+
+    std::function<void (const juce::String& link)> onClick;
+
+    void paint (juce::Graphics& g) override;
+    void mouseUp (const juce::MouseEvent& event) override;
+
+private:
+    void dataArrived() override;
+    void show (const juce::Image& image, const juce::String& newLink);
+
+    CMarketingDataExit data;
+    juce::Image picture;
+    juce::String link;
+};

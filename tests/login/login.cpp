@@ -1,0 +1,254 @@
+#include "login_support.h"
+
+#include <dvex/lifecycle.h>
+
+#include "Login/LoginDialog.h"
+#include "Login/LoginPage.h"
+#include "QZ_Common/Activities.h"
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/TradeCalendar.h"
+
+using namespace login_test;
+
+namespace
+{
+juce::File getFile (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
+
+class Login : public testing::Test
+{
+public:
+    static void SetUpTestSuite()
+    {
+        getFile ("dvex.ini").replaceWithText ("[net]\ndelay=1-3\n[ctl]\non=1\n");
+        juce::File (juce::String (DATA_FOLDER) + "/system").copyDirectoryTo (getFile ("system"));
+        dvx_init ("");
+        CUserMgr::getInstance();
+    }
+
+    static void TearDownTestSuite()
+    {
+        QZEvent_Mgr::deleteInstance();
+        Function_Mgr::deleteInstance();
+        TradeCalendar_Mgr::deleteInstance();
+        CustomMgr::deleteInstance();
+        CUserMgr::deleteInstance();
+        dvx_fini();
+    }
+
+protected:
+    Login() { openPage ({}); }
+
+    void openPage (const LoginRequest& request)
+    {
+        succeeded = 0;
+        page = std::make_unique<LoginPage> (request);
+        page->onSucceeded = [this] { ++succeeded; };
+    }
+
+    bool waitForLogin() { return waitUntil ([this] { return succeeded > 0; }, serverTime); }
+
+    static juce::var control (const juce::String& command)
+    {
+        const auto tool = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory().getSiblingFile ("Tarnwick/dvexctl");
+        juce::ChildProcess process;
+        EXPECT_TRUE (process.start (tool.getFullPathName() + " " + command));
+        const auto output = process.readAllProcessOutput();
+        EXPECT_EQ (process.getExitCode(), 0u) << command << ": " << output;
+        return parseJson (output);
+    }
+
+    static juce::String passwordOf (const juce::String& phone)
+    {
+        const auto samples = getFile ("market/accounts/samples.txt");
+        EXPECT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }, serverTime));
+        return samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false).fromLastOccurrenceOf (" ", false, false);
+    }
+
+    // Presses the button beside the code and reads the text message.
+    static juce::String getCode (juce::Component& form, const juce::String& phone)
+    {
+        press (form, "获取验证码"_s);
+        juce::String code;
+        EXPECT_TRUE (waitUntil ([&]
+        {
+            for (const auto& message : readElements (control ("codes"), "messages"))
+                if (readText (message, "phone") == phone)
+                    code = readText (message, "code");
+            return code.isNotEmpty();
+        }, serverTime)) << phone;
+        return code;
+    }
+
+    static UserRecord currentUser()
+    {
+        const auto* user = CUserMgr::getInstance()->getCurrentUser();
+        return user != nullptr ? *user : UserRecord();
+    }
+
+    std::unique_ptr<LoginPage> page;
+    int succeeded = 0;
+};
+}
+
+TEST_F (Login, WhatIsMissingIsToldBesideItsField)
+{
+    struct Case { const char* name; const char* password; juce::String problem; };
+    const Case cases[] { { "", "", "请输入用户名或手机号"_s }, { "demo16", "", "请输入密码"_s } };
+    for (const auto& [name, password, problem] : cases)
+    {
+        type (*page, "用户名"_s, name);
+        type (*page, "密码"_s, password);
+        press (*page, "登 录"_s);
+        EXPECT_TRUE (shows (*page, problem)) << problem;
+        EXPECT_EQ (find<juce::Button> (*page, [] (juce::Button& button) { return button.getButtonText() == "取消"_s; }), nullptr) << "nothing was sent";
+    }
+}
+
+TEST_F (Login, AWrongPasswordCostsOnlyThePassword)
+{
+    const auto password = passwordOf ("19900000016");
+    type (*page, "用户名"_s, "19900000016");
+    type (*page, "密码"_s, "wrong-one");
+    press (*page, "登 录"_s);
+    ASSERT_TRUE (waitUntil ([&] { return shows (*page, "用户名或密码错误"_s); }, serverTime));
+    EXPECT_EQ (textIn (*page, "用户名"_s), "19900000016");
+    EXPECT_EQ (textIn (*page, "密码"_s), "");
+
+    type (*page, "密码"_s, password);
+    press (*page, "登 录"_s);
+    EXPECT_EQ (succeeded, 0) << "who listens may delete the page, so never from inside";
+    ASSERT_TRUE (waitForLogin());
+    EXPECT_EQ (currentUser().userName, "demo16");
+    EXPECT_EQ (CUserMgr::getInstance()->getUserLevel(), 16);
+}
+
+TEST_F (Login, ACancelledLoginSignsNobodyIn)
+{
+    const auto before = currentUser().userName;
+    control ("next dvex::QZdata_postLogin delay=300");
+    type (*page, "用户名"_s, "demo32");
+    type (*page, "密码"_s, passwordOf ("19900000032"));
+    press (*page, "登 录"_s);
+    press (*page, "取消"_s);
+    runMessageLoop (600);
+    EXPECT_EQ (succeeded, 0);
+    EXPECT_EQ (currentUser().userName, before);
+    press (*page, "登 录"_s);
+    EXPECT_TRUE (waitForLogin()) << "and can be tried again";
+}
+
+TEST_F (Login, WithoutAMarketConnectionASecondPressOnlyWaits)
+{
+    const auto password = passwordOf ("19900000064");
+    control ("drop");
+    type (*page, "用户名"_s, "demo64");
+    type (*page, "密码"_s, password);
+    press (*page, "登 录"_s);
+    ASSERT_TRUE (waitUntil ([] { return currentUser().userName == "demo64"; }, serverTime));
+    press (*page, "取消"_s);
+    const auto token = CUserMgr::getInstance()->getToken();
+
+    control ("restore");
+    press (*page, "登 录"_s);
+    ASSERT_TRUE (waitForLogin());
+    EXPECT_EQ (CUserMgr::getInstance()->getToken(), token) << "the account server was not asked again";
+}
+
+TEST_F (Login, AVisitorNeedsNothing)
+{
+    press (*page, "游客登录"_s);
+    ASSERT_TRUE (waitForLogin());
+    EXPECT_TRUE (CUserMgr::getInstance()->isVisitor());
+    EXPECT_TRUE (currentUser().userName.startsWith ("visitor_"));
+
+    const auto visitor = currentUser();
+    openPage ({ .record = &visitor });
+    EXPECT_EQ (textIn (*page, "用户名"_s), "") << "a visitor's name is not for typing";
+}
+
+TEST_F (Login, ACodeSignsIn)
+{
+    passwordOf ("19900000008");                          // the accounts are there
+    auto* tabs = find<CTabBarComponent> (*page, [] (auto&) { return true; });
+    ASSERT_NE (tabs, nullptr);
+    tabs->setCurrentIndex (1);
+
+    type (*page, "手机号"_s, "1990000");
+    press (*page, "获取验证码"_s);
+    EXPECT_TRUE (shows (*page, "请输入正确的手机号"_s));
+
+    type (*page, "手机号"_s, "19900000008");
+    const auto code = getCode (*page, "19900000008");
+    type (*page, "验证码"_s, code == "111111" ? "222222" : "111111");
+    press (*page, "登 录"_s);
+    EXPECT_TRUE (waitUntil ([&] { return shows (*page, "验证码错误或已过期"_s); }, serverTime));
+
+    type (*page, "验证码"_s, code);
+    press (*page, "登 录"_s);
+    ASSERT_TRUE (waitForLogin());
+    EXPECT_EQ (currentUser().phone, "19900000008");
+}
+
+TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
+{
+    const juce::String phone = "13912345678";
+    {
+        const InDialog registration ("账号注册"_s, [&] (juce::Component& dialog)
+        {
+            type (dialog, "手机号"_s, phone);
+            type (dialog, "验证码"_s, getCode (dialog, phone));
+            type (dialog, "密码"_s, "first-one");
+            type (dialog, "再次输入"_s, "first-two");
+            press (dialog, "立即注册"_s);
+            EXPECT_TRUE (shows (dialog, "两次输入的密码不一致"_s));
+            type (dialog, "再次输入"_s, "first-one");
+            press (dialog, "立即注册"_s);
+            EXPECT_TRUE (shows (dialog, "请先阅读并同意用户协议"_s));
+            press (dialog, "我已阅读并同意用户协议"_s);
+            press (dialog, "立即注册"_s);
+        });
+        EXPECT_EQ (showRegisterDialog (true), 1);
+    }
+    EXPECT_EQ (currentUser().phone, phone);
+
+    const juce::String known = "19900000128";            // a phone gets one code a minute
+    passwordOf (known);
+    {
+        const InDialog recovery ("找回密码"_s, [&] (juce::Component& dialog)
+        {
+            type (dialog, "手机号"_s, known);
+            type (dialog, "验证码"_s, getCode (dialog, known));
+            type (dialog, "新密码"_s, "a new one");
+            type (dialog, "再次输入"_s, "a new one");
+            press (dialog, "确 定"_s);
+        });
+        const InDialog confirmation ("提示"_s, [] (juce::Component& dialog) { dialog.exitModalState (dialogOk); });
+        showRecoverPasswordDialog();
+    }
+    type (*page, "用户名"_s, known);
+    type (*page, "密码"_s, "a new one");
+    press (*page, "登 录"_s);
+    ASSERT_TRUE (waitForLogin());
+    EXPECT_EQ (CUserMgr::getInstance()->getUserLevel(), 128);
+}
+
+TEST_F (Login, WeChatsNewcomersMayBindTheirPhone)
+{
+    juce::String code;
+    for (const auto& offer : readElements (control ("codes"), "wechat"))
+        if (readText (offer, "user") == "somebody new")
+            code = readText (offer, "wxcode");
+    ASSERT_TRUE (code.isNotEmpty());
+
+    const InDialog binding ("绑定手机号"_s, [&] (juce::Component& dialog)
+    {
+        type (dialog, "手机号"_s, "13987654321");
+        type (dialog, "验证码"_s, getCode (dialog, "13987654321"));
+        press (dialog, "绑 定"_s);
+    });
+    page->signInByWeChat (code);
+    ASSERT_TRUE (waitForLogin());
+    EXPECT_EQ (currentUser().phone, "13987654321");
+    EXPECT_EQ (currentUser().loginType, LoginType::weChat);
+}
