@@ -48,7 +48,12 @@ private:
 
     juce::ComponentBoundsConstrainer limits;
     juce::ComponentDragger dragger;
-    juce::ResizableBorderComponent border { this, &limits };     // above the content, which fills the window
+    struct InvisibleBorder final : juce::ResizableBorderComponent
+    {
+        using ResizableBorderComponent::ResizableBorderComponent;
+        void paint (juce::Graphics&) override {}
+    };
+    InvisibleBorder border { this, &limits };            // above the content, which fills the window
     std::unique_ptr<MainContentComponent> content;
     std::unique_ptr<TaskbarComponent> trayIcon;
 };

@@ -7,7 +7,8 @@
 
 namespace
 {
-constexpr int stripWidth = 16, addButtonWidth = 18, textMargin = 22;
+constexpr int stripWidth = 16, addButtonWidth = 18;
+constexpr int widestMargin = 22, smallestMargin = 4;     // of a caption, both sides together
 constexpr ConstantText groupNames[] { "看势", "观点", "打榜", "选股" };          // strips also while they are empty
 
 enum Colours { groundColour = (int) 0xa1011800, textColour = (int) 0xa1011801, overColour = (int) 0xa1011802,
@@ -63,6 +64,8 @@ public:
         }
         lookAndFeelChanged();
     }
+
+    int textMargin = widestMargin;
 
     int getPreferredWidth() const
     {
@@ -190,6 +193,19 @@ void CNavigationMenu::rebuild()
 
 void CNavigationMenu::resized()
 {
+    const auto getWidthWith = [this] (int margin)
+    {
+        int width = 0;
+        for (auto& item : items)
+        {
+            item->textMargin = margin;
+            width += item->getPreferredWidth() + 1;
+        }
+        return width;
+    };
+    for (int margin = widestMargin; getWidthWith (margin) > getWidth() && margin > smallestMargin;)      // the captions move closer
+        --margin;
+
     auto area = getLocalBounds();
     for (auto& item : items)
     {

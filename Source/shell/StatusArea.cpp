@@ -9,7 +9,8 @@
 namespace
 {
 constexpr int editorWidth = 175, editorHeight = 20, lastMinute = 10080;
-enum Colours { groundColour = (int) 0xa1010400, clockColour = (int) 0xa1010402, fieldColour = (int) 0xa1010403, fieldTextColour = (int) 0xa1010404 };
+enum Colours { groundColour = (int) 0xa1010400, clockColour = (int) 0xa1010402, fieldColour = (int) 0xa1010403, fieldTextColour = (int) 0xa1010404,
+               frameColour = (int) 0xa000000d };
 }
 
 StatusArea::StatusArea()
@@ -36,6 +37,7 @@ void StatusArea::lookAndFeelChanged()
     const auto textColour = findColour (fieldTextColour);
     editor.setColour (juce::TextEditor::backgroundColourId, findColour (fieldColour));
     editor.setColour (juce::TextEditor::textColourId, textColour);
+    editor.setColour (juce::TextEditor::outlineColourId, findColour (frameColour));
     editor.setColour (juce::CaretComponent::caretColourId, textColour);
     editor.applyColourToAllText (textColour);
     editor.setTextToShowWhenEmpty ("代码/名称/简拼"_s, textColour.withMultipliedAlpha (0.6f));
