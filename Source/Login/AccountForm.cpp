@@ -15,7 +15,8 @@ constexpr int pictureWanted = 410;                       // the server's answer 
 constexpr const char* codeTypes[] { "login", "forget", "bind" };      // by CodeField::Purpose
 
 const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintColour { 0xff999999 };
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014, textOn = 0x0a000015 };
+enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014, textOn = 0x0a000015,
+                     fillDisabled = 0x0a00001a, textDisabled = 0x0a00001b };
 }
 
 //======================================================================================================================
@@ -23,6 +24,7 @@ FormField::FormField (const juce::String& placeholder, bool isPassword) : hint (
 {
     editor.setFont (makeYaHeiFont (18.0f));
     editor.setTextToShowWhenEmpty (hint, hintColour);
+    editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
     editor.onTextChange = [this] { setError ({}); };
     error.setFont (makeYaHeiFont (14.0f));
     error.setColour (juce::Label::textColourId, errorColour);
@@ -163,10 +165,11 @@ void CodeField::timerCallback()
 //======================================================================================================================
 void makeLink (CHvButton& button)
 {
-    for (const int colour : { fill, fillOver, fillOn })
+    for (const int colour : { fill, fillOver, fillOn, fillDisabled })
         button.setColour (colour, juce::Colours::transparentBlack);
     for (const int colour : { text, textOver, textOn })
         button.setColour (colour, linkColour);
+    button.setColour (textDisabled, hintColour);
     button.setFont (makeYaHeiFont (16.0f));
     button.setSize (getTextWidth (button.getFont(), button.getButtonText()) + 2 * linkMargin, linkHeight);
 }
@@ -239,6 +242,8 @@ void AccountForm::setBusy (bool isNowBusy)
     button.setEnabled (! busy);
     if (busy)
         showError ({});
+    else
+        focusFirstEmpty();                               // a field that is switched off loses the focus
 }
 
 bool AccountForm::check (FormField& field, bool isRight, const juce::String& problem)

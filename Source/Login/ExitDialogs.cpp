@@ -32,6 +32,8 @@ public:
                 for (const int colour : { fill, fillOver, fillOn })
                     button->setColour (colour, juce::Colour (0xff999999));
             button->onClick = [this, result = choice.result] { endDialog (*this, result); };
+            if (buttons.empty())
+                button->addShortcut (juce::KeyPress (juce::KeyPress::returnKey));
             addAndMakeVisible (*button);
             buttons.push_back (std::move (button));
         }

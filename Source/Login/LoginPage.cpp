@@ -147,8 +147,9 @@ void LoginPage::setBusy (bool busy)
 {
     passwordForm->setBusy (busy);
     codeForm->setBusy (busy);
-    for (auto* component : std::initializer_list<juce::Component*> { &tabs, &registerButton, &visitorButton })
-        component->setEnabled (! busy);
+    registerButton.setEnabled (! busy);
+    visitorButton.setEnabled (! busy);
+    tabs.setInterceptsMouseClicks (! busy, ! busy);
     cancelButton.setVisible (busy);
 }
 

@@ -25,12 +25,17 @@ QZEvent_Mgr::~QZEvent_Mgr() { clearSingletonInstance(); }
 
 void QZEvent_Mgr::reload()
 {
+    retry.cancel();
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     tkhd::get (user != nullptr ? user->userId.toStdString() : std::string(),
                toMessageThread (*this, [number = request.next()] (QZEvent_Mgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
                {
-                   if (self.request.isLatest (number) && status != dvex::getter_indicator::failed)
-                       self.readActivities (json);
+                   if (! self.request.isLatest (number))
+                       return;
+                   if (status == dvex::getter_indicator::failed)
+                       return self.retry.ended();
+                   self.retry.dataArrived();
+                   self.readActivities (json);
                }));
 }
 

@@ -8,6 +8,7 @@
 
 #include "QZ_Common/CallbackList.h"
 #include "QZ_Common/DataFeed.h"
+#include "QZ_Common/Renewal.h"
 
 class QZEvent_Mgr
 {
@@ -36,6 +37,7 @@ private:
     std::vector<Activity> activities;
     CallbackList<const juce::String&, int> callbacks;
     RequestNumber request;
+    Renewal retry { [this] { reload(); } };              // after a failure
     DataFeed<std::string, std::string> feed;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (QZEvent_Mgr)

@@ -65,13 +65,18 @@ void Function_Mgr::reloadRights()
 
 void Function_Mgr::requestPermission()
 {
+    retry.cancel();
     followChanges();
     auto& users = *CUserMgr::getInstance();
     dvex::QZdata_getPermission (users.getToken().toStdString(), users.getDeviceId().toStdString(),
                                 toMessageThread (*this, [number = request.next()] (Function_Mgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
                                 {
-                                    if (self.request.isLatest (number) && status != dvex::getter_indicator::failed)
-                                        self.readRights (json);
+                                    if (! self.request.isLatest (number))
+                                        return;
+                                    if (status == dvex::getter_indicator::failed)
+                                        return self.retry.ended();
+                                    self.retry.dataArrived();
+                                    self.readRights (json);
                                 }));
 }
 

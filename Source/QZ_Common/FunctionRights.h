@@ -9,6 +9,7 @@
 
 #include "QZ_Common/CallbackList.h"
 #include "QZ_Common/DataFeed.h"
+#include "QZ_Common/Renewal.h"
 
 enum class FunctionRight { notListed = 0, notUsable = 1, usable = 2 };
 enum class ClickAction   { none = 0, address = 1, phone = 2 };
@@ -48,6 +49,7 @@ private:
     std::vector<FunctionRecord> functions;
     CallbackList<> callbacks;
     RequestNumber request;
+    Renewal retry { [this] { requestPermission(); } };   // after a failure
     int minutes = 0;
 
     juce::String followedUser;                           // whose changes are pushed

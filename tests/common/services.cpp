@@ -155,6 +155,11 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
         runMessageLoop (100);
         EXPECT_EQ (rights().getFunctions().size(), before) << fate;
     }
+
+    // A new user has none to keep: they are asked for again.
+    control ("next dvex::QZdata_getPermission fail");
+    rights().reloadRights();
+    EXPECT_TRUE (waitUntil ([&] { return rights().getFunctions().size() == before; }));
 }
 
 TEST_F (Services, TheUserListHoldsNoSecretsAndAtMostTenUsers)
