@@ -128,7 +128,7 @@ LabelPageComponent::LabelPageComponent()
     moreButton.onClick = [this]
     {
         overflow = overflow == Overflow::showFirst ? Overflow::showNewest : Overflow::showFirst;
-        resized();
+        layOut();
     };
     addChildComponent (moreButton);
 }
@@ -194,7 +194,6 @@ void LabelPageComponent::select (ButtonWithCloseComponent& tab)
     currentTab = &tab;
     tab.setSelected (true);
     resized();
-    bringIntoView (tab);
 }
 
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
@@ -209,7 +208,7 @@ void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
     const auto found = std::find_if (tabs.begin(), tabs.end(), [&] (const auto& other) { return other.get() == &tab; });
     std::rotate (tabs.begin() + 1, found, found + 1);
     overflow = Overflow::showFirst;
-    resized();
+    layOut();
 }
 
 juce::String LabelPageComponent::getTabTitle (const PageRecord& page)
@@ -297,6 +296,13 @@ void LabelPageComponent::updateMoreButton()
 }
 
 void LabelPageComponent::resized()
+{
+    layOut();
+    if (currentTab != nullptr)
+        bringIntoView (*currentTab);
+}
+
+void LabelPageComponent::layOut()
 {
     int total = 0;
     for (const auto& tab : tabs)

@@ -81,6 +81,7 @@ private:
     void addTab (const PageRecord& page);
     void select (ButtonWithCloseComponent& tab);
     bool hasRoom() const;
+    void layOut();
     void bringIntoView (const ButtonWithCloseComponent& tab);
     void updateMoreButton();
 

@@ -207,6 +207,9 @@ TEST_F (PageHosts, AFullTabBarRefusesNewPagesOnly)
         EXPECT_TRUE (findTab (file)->isVisible()) << file;
         EXPECT_LE (findTab (file)->getRight(), 250) << file;
         EXPECT_EQ (tabs.getCurrentPage(), file + ".json");
+        tabs.setSize (8000, 20);
+        tabs.setSize (250, 20);
+        EXPECT_TRUE (findTab (file)->isVisible()) << "in a window that was made smaller";
     }
 }
 
