@@ -118,7 +118,7 @@ bool TarnwickApplication::moreThanOneInstanceAllowed()
     if (platform::isAnotherInstanceRunning())
     {
         CLookAndFeelMgr::getInstance();
-        const bool restart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s }) == dialogOk;
+        const bool restart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
         isDeclined = ! (restart && platform::terminateOtherInstances());
     }
     return true;

@@ -5,6 +5,7 @@ was started here is ended here.
 """
 import json
 import os
+import re
 import shutil
 import signal
 import subprocess
@@ -34,12 +35,12 @@ class Desktop:
             shutil.copytree(program, self.run_folder, ignore=shutil.ignore_patterns(*USER_FILES))
         if settings:
             (self.run_folder / "dvex.ini").write_text(settings, encoding="utf-8")
-        self.start_program(arguments)
+        return self.start_program(arguments)
 
     def start_program(self, arguments=()):
-        log = open(self.folder / "output.txt", "ab")
-        process = subprocess.Popen([str(self.run_folder / "Tarnwick"), *arguments], cwd=self.run_folder, env=self.environment(),
-                                   stdout=log, stderr=log, stdin=subprocess.DEVNULL, start_new_session=True)
+        with open(self.folder / "output.txt", "ab") as log:
+            process = subprocess.Popen([str(self.run_folder / "Tarnwick"), *arguments], cwd=self.run_folder, env=self.environment(),
+                                       stdout=log, stderr=log, stdin=subprocess.DEVNULL, start_new_session=True)
         self._remember("program", process.pid)
         return process
 
@@ -112,6 +113,20 @@ class Desktop:
         """Titles of the visible windows."""
         found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", "."], env=self.environment(), capture_output=True, text=True).stdout
         return [self.xdotool("getwindowname", window) for window in found.split()]
+
+    def window(self, title):
+        """Place and size of the visible window with this title: x, y, width, height; None when there is none."""
+        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", f"^{re.escape(title)}$"], env=self.environment(),
+                               capture_output=True, text=True).stdout.split()
+        if not found:
+            return None
+        lines = dict(line.split("=") for line in self.xdotool("getwindowgeometry", "--shell", found[-1]).splitlines())
+        return tuple(int(lines[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
+
+    def click_in(self, title, x, y):
+        """A click at a place inside a window."""
+        left, top, *_ = self.window(title)
+        self.click(left + x, top + y)
 
     def wait_for(self, condition, seconds=20):
         end = time.monotonic() + seconds
