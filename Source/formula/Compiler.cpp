@@ -24,6 +24,8 @@ FuncParser::FuncParser (CFormula& formulaToUse, const CFormulaMgr* storeToUse)
 FormulaError FuncParser::compile()
 {
     formula.clearCompiled();
+    if (auto* indicator = dynamic_cast<CIndicator*> (&formula))
+        indicator->refLineValues.clear();
     try
     {
         if (source.size() > maxSourceLength)

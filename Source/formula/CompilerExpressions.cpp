@@ -322,11 +322,15 @@ int FuncParser::compileReference()
     }
     else
     {
+        if (token.kind != Token::dot && token.kind != Token::hash && token.kind != Token::doubleHash && token.kind != Token::quote)
+            fail (3);
         for (const auto& name : { reference.name, toUpperAscii (reference.name) })
         {
+            if (referenced != nullptr)
+                break;
             if (name == formula.getName())
                 fail (51);
-            if (referenced == nullptr && store != nullptr)
+            if (store != nullptr)
                 referenced = store->getFormula (name);
         }
         if (referenced == nullptr)

@@ -282,7 +282,7 @@ void Evaluator::storeElement (Variable& variable)
     }
 
     // Elements of a series are set in rising order: the first decides where it begins.
-    if (! variable.value.isSeries() || variable.value.series == nullptr)
+    if (! variable.value.isValidSeries())
     {
         variable.value = makeConstant (0);
         variable.value.series->firstValid = -1;

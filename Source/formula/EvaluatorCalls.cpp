@@ -31,10 +31,10 @@ const std::unordered_map<int, NumberFunction> numberFunctions {
     { 318, [] (double x) { return x - std::trunc (x); } },
     { 45056, [] (double x) { return std::round (x); } },
     { 45077, [] (double) { return 0.0; } },
-    { 52892, dayToDate },
-    { 52893, dateToDay },
-    { 52894, secondToTime },
-    { 52895, timeToSecond },
+    { 52892, [] (double x) { return dayToDate (std::round (x)); } },
+    { 52893, [] (double x) { return dateToDay (std::round (x)); } },
+    { 52894, [] (double x) { return secondToTime (std::round (x)); } },
+    { 52895, [] (double x) { return timeToSecond (std::round (x)); } },
 };
 
 }
@@ -70,7 +70,7 @@ Evaluator::Function Evaluator::findSpecial (int id)
             { &Evaluator::callIf, { 29 } },
             { &Evaluator::callBetween, { 312, 313 } },
             { &Evaluator::callColour, { 53113 } },
-            { &Evaluator::callTurning, { 75, 45129, 76, 77, 78, 79 } },
+            { &Evaluator::callTurning, { 75, 45129, 76, 77, 78, 79, 45132, 45133, 45134, 45135 } },
             { &Evaluator::callParabolic, { 73, 74 } },
             { &Evaluator::callSort, { 65287, 65289 } },
             { &Evaluator::callOption, { 45106, 45107, 45108, 45109, 45110, 45111, 45112 } },

@@ -135,9 +135,10 @@ Value Evaluator::callValueWhen (int, Arguments arguments)
     {
         if (std::abs (condition.values[i]) >= truthThreshold)
         {
-            value = data.values[i];
             if (static_cast<int> (i) < data.firstValid)
                 first = data.firstValid;
+            else
+                value = data.values[i];
         }
         result->values[i] = value;
     }
@@ -216,8 +217,9 @@ Value Evaluator::callColour (int, Arguments arguments)
 // A number in the place of the series chooses a field of the bars: 0 open, 1 high, 2 low, 3 close, 4 lows and highs.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
+    const bool findsPoint = arguments.size() > 2;
     if (! arguments[0].isNumber())
-        return callKernel (id, arguments);
+        return findsPoint && toCount (arguments[1].number).value_or (0) < 1 ? Value() : callKernel (id, arguments);
     constexpr int fields[] { 2, 3, 4, 5, 4 };
     const auto field = toCount (arguments[0].number);
     if (! field || *field > 4 || ! (arguments[1].number > smallest) || barCount == 0)
@@ -226,9 +228,9 @@ Value Evaluator::callTurning (int id, Arguments arguments)
     KernelCall call;
     call.x.values = values->values.data();
     call.a.number = arguments[1].number;
-    call.b.number = arguments.size() > 2 ? arguments[2].number : 0;
+    call.b.number = findsPoint ? arguments[2].number : 0;
     call.c.values = highs != nullptr ? highs->values.data() : nullptr;
-    return runKernel (*findKernel (id, arguments.size() > 2 ? Shape::SNN : Shape::SN), call);
+    return runKernel (*findKernel (id, findsPoint ? Shape::SNN : Shape::SN), call);
 }
 
 Value Evaluator::callParabolic (int id, Arguments arguments)

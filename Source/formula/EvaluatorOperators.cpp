@@ -110,7 +110,7 @@ Value Evaluator::combineTexts (int operation, const Value& left, const Value& ri
             text.append (left.text, start, found - start);
             start = found + right.text.size();
         }
-        return text.append (left.text, position);
+        return text.append (left.text, start);
     }
     if (operation >= opEqual && operation <= opLessEqual)
         return withOperator (operation, [&] (auto function) { return Value (function (left.text.compare (right.text), 0)); });

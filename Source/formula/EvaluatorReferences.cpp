@@ -76,7 +76,10 @@ void Evaluator::loadReference (const Instruction& instruction)
     else if (kind != quoteField)
         push ({});
     else if (detail == capital)
-        push (makeConstant (listener != nullptr ? listener->getValue (record.name + "$CAPITAL") : invalidValue));
+    {
+        const double value = listener != nullptr ? listener->getValue (record.name + "$CAPITAL") : invalidValue;
+        push (value == invalidValue ? Value() : Value (makeConstant (value)));
+    }
     else
         push (getQuote (record.name, detail));
 }
@@ -151,7 +154,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     if (const int failure = nested.runWith (*referenced, *context, arguments))
         throw Failure { failure };
 
-    const std::string& output = reference.output.empty() ? reference.formula : reference.output;
+    const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;
     const auto isWanted = [&] (auto& result) { return result.line != nullptr && result.line->name == output; };
     const auto found = std::ranges::find_if (nested.results, isWanted);
     if (found == nested.results.end() || ! found->line->data->isValid())

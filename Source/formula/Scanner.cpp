@@ -7,8 +7,7 @@
 
 namespace {
 
-constexpr size_t maxNameLength = 15;                  // as in GBK
-constexpr size_t maxLiteralLength = 1000;
+constexpr size_t maxNameLength = 15, maxLiteralLength = 1000;         // as in GBK
 constexpr int tabWidth = 4;
 
 bool isDigit (char c) { return c >= '0' && c <= '9'; }
@@ -84,7 +83,7 @@ Token Scanner::next()
         const size_t stop = length == std::string_view::npos ? source.size() : length;
         token.word = source.substr (position + 1, stop - position - 1);
         std::erase (token.word, '\xff');              // separates stored literals
-        if (token.word.size() > maxLiteralLength)
+        if (getGbkLength (token.word) > maxLiteralLength)
             token.kind = Token::longText;
         while (position < std::min (stop + 1, source.size()))
             advance();

@@ -1,5 +1,7 @@
 #include "formula/Text.h"
 
+#include "constants/PinyinInitials.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -32,8 +34,14 @@ char getInitial (uint8_t lead, uint8_t trail)
         return static_cast<char> (trail - 0x80);      // full-width digits and capitals
     if (lead == 0xA2 && trail >= 0xC5 && trail <= 0xCD)
         return static_cast<char> ('1' + trail - 0xC5);
-    if (lead < 0xB0 || lead > 0xD7 || trail < 0xA1)
+    if (lead < 0xB0 || trail < 0xA1 || trail == 0xFF)
         return 0;
+    if (lead >= 0xD8)                                 // rarer characters, which aren't sorted by their reading
+    {
+        const std::string_view letters = SecondLevelInitials;
+        const size_t index = (lead - 0xD8u) * 94u + trail - 0xA1u;
+        return index < letters.size() && letters[index] != '[' ? letters[index] : 0;
+    }
     const unsigned code = lead * 256u + trail;
     return std::find_if (letterRanges.begin(), letterRanges.end(), [&] (auto& range) { return code < range.end; })->letter;
 }

@@ -56,7 +56,7 @@ TEST (Compiler, findsTheFirstError)
         { "A:=1;A:=2;B:A;", 0 }, { "A:1", 4 }, { "A:1 B:2;", 4 }, { "A:(1;", 6 }, { "A:MA(C;", 17 }, { "A:MA(C,5;", 6 }, { "A:MA C;", 17 },
         { "A:1.;", 16 }, { "A:1+'x';", 15 }, { "A:'x';", 42 }, { "A:=1;B:A[1];", 49 }, { "A:=C;B:A[1];", 0 },
         { "INPUT:N(5,6,9);A:N;", 31 }, { "INPUT:N(5,1,9,0.00001);A:N;", 32 }, { "INPUT:N(5,1,9,1,1);A:N;", 46 }, { "A:\"NOBODY.X\";", 29 },
-        { "A:\"TEST.A\";", 51 }, { "A:\"MA.MA1#DECADE\";", 27 }, { "A:\"MA.MA1#WEEK;", 8 }, { "A:\"SH600000$COLOUR\";", 39 }, { "A:\"LIB@\";", 35 },
+        { "A:\"TEST.A\";", 51 }, { "A:\"MA.MA1#DECADE\";", 27 }, { "A:\"MA.MA1#WEEK;", 8 }, { "A:\"MA;", 3 }, { "A:\"SH600000$COLOUR\";", 39 }, { "A:\"LIB@\";", 35 },
         { "DRAWICON(C>O,L,1);", 41, 1 }, { "A:C>O>L;", 4 }, { "BREAK;", 3 }, { "BEGIN A:1;", 3 }, { "BEGIN A:1; END;", 0 },
         { "IF C>O THEN A:1;", 17 }, { "A:!1;", 3 }, { "A:SORT(1,1,2,0);", 50 }, { "VARIABLE:A[3]=0;A[1]:=C;B:1;", 48 },
         { "VARIABLE:A[70000]=0;B:1;", 3 }, { "A:C{ this is no comment };", 4 }, { "A:C; // http://x\nB:O;", 0 }, { "A:=STRLEN('http://x');B:A;", 0 },
@@ -71,6 +71,11 @@ TEST (Compiler, findsTheFirstError)
         market.compile ("TEST", test.source, test.type);
         EXPECT_EQ (market.error.code, test.code) << std::string (test.source).substr (0, 100);
     }
+    auto lines = std::dynamic_pointer_cast<CIndicator> (market.compile ("TEST", "REFLINE:20,-80;A:1;"));
+    EXPECT_EQ (lines->refLineValues, (std::vector<float> { 20, -80 }));
+    lines->setSource ("A:1;");
+    lines->checkSource (&market.store);
+    EXPECT_TRUE (lines->refLineValues.empty());
     for (const auto& [name, code] : { std::pair (longName, 0), std::pair (tooLongName, 20) })
     {
         market.compile ("TEST", name + ":1;");

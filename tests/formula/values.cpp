@@ -84,12 +84,16 @@ TEST (Values, ofSeriesFunctions)
         { four, "CROSS(C,2.5);", { 0, 0, 1, 0 } },
         { four, "BACKSET(C=3,2);", { 0, 1, 1, 0 } },
         { four, "BACKSET(C=3,1+0*C);", { 0, 0, 1, 0 } },
+        { four, "BACKSET(C=3,0*C);", { 0, 0, 0, 0 } },
         { four, "FILTER(C>1,1);", { 0, 1, 0, 1 } },
         { four, "FILTER(C>1,0-5);", { 0, 1, 1, 1 } },
         { four, "FILTERX(C<4,1);", { 0, 0, 1, 0 } },
         { four, "COUNT(C-3,2);", { none, 2, 1, 1 } },                        // negative values count ...
         { four, "COUNT(C-3,2+0*C);", { 0, 0, 0, 1 } },                       // ... but not with a series
         { four, "VALUEWHEN(C=2,C);", { 0, 2, 2, 2 } },
+        { four, "VALUEWHEN(C=1,REF(C,2));", { none, none, 0, 0 } },          // the condition held before there was a value
+        { four, "Y:=REF(C,9);Y[2]:=7;X:Y;", { none, 7, 0, 0 } },
+        { four, "MOD(C,0-3);", { 1, 2, 0, 1 } },
         { four, "IF(C>2,C,REF(C,1));", { none, 1, 3, 4 } },
         { four, "IF(C>2,C,O);", { 1, 2, 3, 4 } },
         { four, "LAST(C>1,2,1);", { 0, 0, 0, 1 } },
@@ -120,6 +124,8 @@ TEST (Values, ofSeriesFunctions)
         { { 10, 12, 10.5, 13, 10 }, "PEAK(C,10,1);", { none, 12, 12, 13, 13 } },
         { { 10, 12, 10.5, 13, 10 }, "PEAKBARS(C,10,2);", { none, none, none, 2, 3 } },
         { { 10, 12, 10.5, 13, 10 }, "TROUGH(C,10,1);", { none, none, 10.5, 10.5, 10 } },
+        { { 10, 12, 10.5, 13, 10 }, "PEAK(3,0.5,1);", { none, 12, 12, 13, 13 } },
+        { { 10, 12, 10.5, 13, 10 }, "PEAK(C,0.5,1);", { none, none, none, none, none } },
         { { 10, 10, 10 }, "PEAK(C,5,1);", { none, none, none } },
         { { 1, 2, 3, 4 }, "WINNER(0);", { 0, 0, 0, 0 } },
         { { 1, 2, 3, 4 }, "WINNER(5);", { 1, 1, 1, 1 } },
@@ -147,7 +153,7 @@ TEST (Values, ofNumbersAndTexts)
         { "STRNCMP('ABCDE','ABCED',3)", 0 }, { "STRLEFT('ABCDE',2)='AB'", 1 }, { "STRRIGHT('ABCDE',2)='DE'", 1 }, { "STRMID('ABCDE',2,0)='BCDE'", 1 },
         { "STRMID('ABCDE',9,2)=''", 1 }, { "STRLEFT('中国',3)='中'", 1 }, { "STRMID('中国',2,3)='国'", 1 }, { "LTRIM('  A ')+'|'='A |'", 1 },
         { "NUMTOSTR(3.14159,2)='3.14'", 1 }, { "NUMTOSTR(2,0-5)='2'", 1 }, { "NUMTOSTR(REF(C,99),2)=''", 1 }, { "NUMTOSTR(C,1)='11.5'", 1 },
-        { "'ABAB'-'A'='BB'", 1 }, { "STKLABEL='SH600000'", 1 }, { "STKNAME='浦发银行'", 1 }, { "INDINOTE('NOBODY',0)='无此指标。'", 1 },
+        { "'ABAB'-'A'='BB'", 1 }, { "'A'+'BCDEFGH'-'C'='ABDEFGH'", 1 }, { "'ABC'-'X'='ABC'", 1 }, { "STKLABEL='SH600000'", 1 }, { "STKNAME='浦发银行'", 1 }, { "INDINOTE('NOBODY',0)='无此指标。'", 1 },
         { "UPPERSTR('ab中')='AB中'", 1 },
     };
     for (const auto& test : cases)

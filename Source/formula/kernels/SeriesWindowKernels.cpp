@@ -146,7 +146,7 @@ int setBack (const KernelCall& call)
     for (int i = call.count - 1; i >= start; --i)
     {
         if (isSet (call.x.values[i]))
-            lowest = std::min (lowest, i - std::max (toWindow (call.a.values[i], 0.1), 1) + 1);
+            lowest = std::min (lowest, i - toWindow (call.a.values[i], 0.1) + 1);
         call.out[i] = i >= lowest ? 1 : 0;
     }
     return start < call.count ? start : -1;

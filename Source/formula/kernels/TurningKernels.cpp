@@ -29,19 +29,31 @@ public:
         for (int i = start + 1; i < call.count; ++i)
         {
             const double down = values[i], up = getHigh (i);
-            if (direction <= 0 && down < low)
+            if (direction == 0)
+            {
+                // A bar can be wider than all before it on both sides.
+                if (down < low)
+                {
+                    low = down;
+                    candidate = i;
+                    direction = reaches (origin - down, origin) ? -1 : 0;
+                }
+                if (direction == 0 && up > high)
+                {
+                    high = up;
+                    candidate = i;
+                    direction = reaches (up - origin, origin) ? 1 : 0;
+                }
+            }
+            else if (direction < 0 && down < low)
             {
                 low = down;
                 candidate = i;
-                if (direction == 0 && reaches (origin - down, origin))
-                    direction = -1;
             }
-            else if (direction >= 0 && up > high)
+            else if (direction > 0 && up > high)
             {
                 high = up;
                 candidate = i;
-                if (direction == 0 && reaches (up - origin, origin))
-                    direction = 1;
             }
             else if (direction > 0 && reaches (high - down, high))
                 turn (i, high, down, low);
@@ -113,8 +125,8 @@ template <bool absolute, bool flat> int drawZigzag (const KernelCall& call)
 // The number-th peak (or trough) back from every bar: its value, or how long ago it was.
 template <bool absolute, bool peaks, bool bars> int findTurningPoint (const KernelCall& call)
 {
-    const auto threshold = toCount (call.a.number), number = toCount (call.b.number);
-    if (! threshold || *threshold < 1 || ! number || *number < 1)
+    const auto number = toCount (call.b.number);
+    if (! (call.a.number > smallest) || ! number || *number < 1)
         return -1;
     std::vector<TurningPoint> points = Zigzag (call, call.a.number, absolute).getPoints();
     std::erase_if (points, [] (auto& point) { return point.isPeak != peaks; });

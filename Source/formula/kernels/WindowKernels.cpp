@@ -285,7 +285,7 @@ constexpr auto less = [] (double a, double b) { return isLess (a, b); };
 
 double getRemainder (double value, double divisor)
 {
-    divisor = std::trunc (divisor + 0.1);
+    divisor = std::trunc (divisor + std::copysign (0.1, divisor));
     return divisor == 0 ? 0 : std::fmod (std::trunc (value), divisor);
 }
 
