@@ -118,7 +118,7 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
     else if (page.contains ("min4.json") || page.contains ("min9.json"))
         pages.openPage ({ .file = page, .params = pages.getShownParams(), .openSource = names });
     else if (page.contains ("mystock4.json") || page.contains ("mystock9.json"))
-        openRankedStocks (page, names);
+        openWatchedStocks (entry, names);
     else if (! openStockViewOf (entry, names))
     {
         ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
@@ -166,12 +166,14 @@ bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringA
     return false;
 }
 
-// Many securities side by side: the list that the page on show was opened with.
-void FrameActions::openRankedStocks (const juce::String& page, const juce::StringArray& names)
+// Many securities side by side: those of the watch list on show.
+void FrameActions::openWatchedStocks (const stMenuItem& entry, const juce::StringArray& names)
 {
     const auto params = pages.getShownParams();
-    if (! params.stockList.isEmpty())
-        pages.openPage ({ .file = page, .params = params, .openSource = names });
+    if (! isMyStockPage (pages.getCurrentFile()))
+        tellMissing (entry.menu_name);
+    else if (! params.stockList.isEmpty())
+        pages.openPage ({ .file = entry.page_name, .params = params, .openSource = names });
     else
         showBubble ("暂无自选股"_s);
 }

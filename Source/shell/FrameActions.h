@@ -36,7 +36,7 @@ private:
     void showMinuteIndicator (const juce::String& formula, const juce::StringArray& names);
     void openKLine (const juce::var& parameters);
     void openRanking (const juce::String& page, size_t board);
-    void openRankedStocks (const juce::String& page, const juce::StringArray& names);
+    void openWatchedStocks (const stMenuItem& entry, const juce::StringArray& names);
     void switchMinuteAndKLine();
     void showCompanyData();
     void showSkinMenu();

@@ -70,6 +70,7 @@ void PageHost::load (const PageOpening& page)
     failure = nullptr;
     hasFailed = parsed.failed() || ! layout.isObject();
     shownFile = page.file;
+    shownParams = page.params;
 
     replaceContent (std::make_unique<BaseContent> (page.openSource));
     if (hasFailed)
@@ -172,6 +173,7 @@ bool PageHost::openVisitedPage (const PageRecord& visited)
 //======================================================================================================================
 void PageHost::setShownCode (const juce::String& code)
 {
+    shownParams.code = code;
     backQueue.setCurrentCode (code);
     CPageMgr::getInstance()->setStockDetailCode (getCurrentFile(), code);
 }
@@ -202,7 +204,7 @@ juce::String PageHost::getStockName()
 
     // A new page's panels hear of their security on the next turn.
     v1::Minimal security;
-    const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : CPageMgr::getInstance()->getPage (shownFile).params.code;
+    const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : shownParams.code;
     v1::QZdata_GetCNName (security, code.toStdString());
     return juce::String::fromUTF8 (security.name.c_str());
 }
@@ -210,5 +212,5 @@ juce::String PageHost::getStockName()
 // The command that opens a web page hands over its title in place of the list.
 juce::String PageHost::getWebTitle()
 {
-    return getPageType (shownFile) == PageType::ordinary ? juce::String() : CPageMgr::getInstance()->getPage (shownFile).params.sourceLinkage;
+    return getPageType (shownFile) == PageType::ordinary ? juce::String() : shownParams.sourceLinkage;
 }

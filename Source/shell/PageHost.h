@@ -58,6 +58,7 @@ private:
     std::unique_ptr<BaseContent> content;
     std::unique_ptr<juce::Component> failure;            // what a page that could not be built shows
     juce::String shownFile;
+    ComponentParams shownParams;                         // what it was opened with, and the security chosen since
     bool hasFailed = false;
 
     JUCE_DECLARE_NON_COPYABLE (PageHost)

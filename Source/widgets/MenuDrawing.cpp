@@ -6,13 +6,11 @@ namespace
 {
 constexpr int itemHeight = 30;
 
-void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
+void drawSeparator (juce::Graphics& g, juce::LookAndFeel& colours, juce::Rectangle<int> area)
 {
     area.reduce (5, 0);
     area.removeFromTop (area.getHeight() / 2 - 1);
-    g.setColour (juce::Colour (0x33000000));
-    g.fillRect (area.removeFromTop (1));
-    g.setColour (juce::Colour (0xff3a4053));
+    g.setColour (colours.findColour ((int) 0xa000000d));
     g.fillRect (area.removeFromTop (1));
 }
 
@@ -47,7 +45,7 @@ void drawMenuBackground (juce::Graphics& g, const juce::LookAndFeel& colours, in
 void drawMenuItem (juce::Graphics& g, juce::LookAndFeel& colours, const MenuItemDrawing& item, const juce::Font& font)
 {
     if (item.separator)
-        return drawSeparator (g, item.area);
+        return drawSeparator (g, colours, item.area);
 
     auto area = item.area.reduced (1);
     auto colour = item.textColour != nullptr ? *item.textColour : colours.findColour ((int) 0xa000000a);

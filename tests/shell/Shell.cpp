@@ -3,8 +3,11 @@
 #include <dvex/lifecycle.h>
 
 #include "QZ_Common/Activities.h"
+#include "QZ_Common/AppConfig.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Images.h"
+#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
@@ -60,6 +63,9 @@ public:
         Function_Mgr::deleteInstance();
         TradeCalendar_Mgr::deleteInstance();
         CUserMgr::deleteInstance();
+        AppConfig::deleteInstance();
+        CLookAndFeelMgr::deleteInstance();
+        Image_Mgr::deleteInstance();
         dvx_fini();
     }
 };
