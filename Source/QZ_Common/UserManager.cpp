@@ -21,13 +21,13 @@ juce::File getUserListFile() { return getUserCustomFolder().getChildFile ("set.x
 
 juce::String findDeviceId()
 {
-    if (const auto id = juce::SystemStats::getUniqueDeviceID(); id.isNotEmpty())
-        return id;
-
-    // A machine that does not tell its identity gets one that lasts as long as the settings.
+    // Asking the machine takes several other programs, so it is done once. One that tells nothing gets an id of its own.
     auto& config = *AppConfig::getInstance();
     if (config.getValue ("device_id").toString().isEmpty())
-        config.setValue ("device_id", juce::Uuid().toString());
+    {
+        const auto id = juce::SystemStats::getUniqueDeviceID();
+        config.setValue ("device_id", id.isNotEmpty() ? id : juce::Uuid().toString());
+    }
     return config.getValue ("device_id").toString();
 }
 }
