@@ -37,8 +37,13 @@ public:
     }
     ~Screen() override { panel.setCachedComponentImage (nullptr); }
 
-    double longestFrame = 0, paintTime = 0;
-    int numFrames = 0;
+    struct Figures
+    {
+        double longestFrame = 0, longestWork = 0;        // work: all of the thread between two frames
+        double paintTime = 0;
+        int numFrames = 0;
+    };
+    Figures figures;
 
 private:
     // Collects what the panel wants repainted.
@@ -54,40 +59,27 @@ private:
 
     void timerCallback() override
     {
+        const double start = getSeconds (CLOCK_THREAD_CPUTIME_ID);
+        figures.longestWork = std::max (figures.longestWork, start - std::exchange (lastFrame, start));
         if (dirty.isEmpty())
             return;
-        const double start = getSeconds (CLOCK_THREAD_CPUTIME_ID);
         juce::Graphics g (picture);
         g.reduceClipRegion (std::exchange (dirty, {}));
         panel.paintEntireComponent (g, true);
         const double frame = getSeconds (CLOCK_THREAD_CPUTIME_ID) - start;
-        longestFrame = std::max (longestFrame, frame);
-        paintTime += frame;
-        ++numFrames;
+        figures.longestFrame = std::max (figures.longestFrame, frame);
+        figures.paintTime += frame;
+        ++figures.numFrames;
     }
 
     juce::Component& panel;
     juce::Image picture;
     juce::RectangleList<int> dirty;
-};
-
-// The longest time that the message thread was busy at once.
-class Pulse : private juce::Timer
-{
-public:
-    Pulse() { startTimer (1); }
-    double longest = 0;
-
-private:
-    void timerCallback() override
-    {
-        const double now = getSeconds (CLOCK_THREAD_CPUTIME_ID);
-        longest = std::max (longest, now - last);
-        last = now;
-    }
-    double last = getSeconds (CLOCK_THREAD_CPUTIME_ID);
+    double lastFrame = getSeconds (CLOCK_THREAD_CPUTIME_ID);
 };
 }
+
+constexpr int warmUp = 10000;                            // ms: first order, quotes and fonts
 
 int main (int argc, char** argv)
 {
@@ -101,19 +93,25 @@ int main (int argc, char** argv)
         list.setSize (1280, 26 + 30 * 26 + 3);
         list.applyLayoutParams (juce::JSON::parse (R"({"defaultBlock":"HS_A","QuotationViewType":27,"sortTitleId":199})"));
         list.setVisible (true);
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (5000);          // the first order and quotes
-
         Screen screen (list);
-        Pulse pulse;
-        const double memory = getMemory(), thread = getSeconds (CLOCK_THREAD_CPUTIME_ID), process = getSeconds (CLOCK_PROCESS_CPUTIME_ID);
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (seconds * 1000);
+        double memory = 0, thread = 0, process = 0;
+        juce::Timer::callAfterDelay (warmUp, [&]
+        {
+            screen.figures = {};
+            memory = getMemory();
+            thread = getSeconds (CLOCK_THREAD_CPUTIME_ID);
+            process = getSeconds (CLOCK_PROCESS_CPUTIME_ID);
+        });
+        juce::Timer::callAfterDelay (warmUp + seconds * 1000, [] { juce::MessageManager::getInstance()->stopDispatchLoop(); });
+        juce::MessageManager::getInstance()->runDispatchLoop();          // waits for messages, as the program does
 
+        const auto& figures = screen.figures;
         const auto share = [seconds] (double used) { return used / seconds * 100; };
         std::printf ("%d securities, %d s\n", list.getModel().getNumRows(), seconds);
         std::printf ("program's thread    %6.2f %% of a core (painting %.2f %%, %d frames)\n", share (getSeconds (CLOCK_THREAD_CPUTIME_ID) - thread),
-                     share (screen.paintTime), screen.numFrames);
+                     share (figures.paintTime), figures.numFrames);
         std::printf ("with the exchange   %6.2f %%\n", share (getSeconds (CLOCK_PROCESS_CPUTIME_ID) - process));
-        std::printf ("longest frame       %6.2f ms, longest work at once %.2f ms\n", screen.longestFrame * 1000, pulse.longest * 1000);
+        std::printf ("longest frame       %6.2f ms, longest work at once %.2f ms\n", figures.longestFrame * 1000, figures.longestWork * 1000);
         std::printf ("memory              %6.1f MB, at the end %.1f MB\n", memory, getMemory());
     }
     CLookAndFeelMgr::deleteInstance();
