@@ -153,6 +153,7 @@ int FuncParser::compilePrimary()
 
         case Token::name:  return compileName();
         case Token::quote: return compileReference();
+        case Token::dot:   fail (peekKind() == Token::number ? 16 : 3);
         default:           fail (3);
     }
 }

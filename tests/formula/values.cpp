@@ -81,6 +81,9 @@ TEST (Values, ofSeriesFunctions)
         { four, "AVEDEV(C,3);", { none, none, 2.0 / 3, 2.0 / 3 } },
         { four, "RELATE(C,C,3);", { none, none, 1, 1 } },
         { four, "BETA2(C,C,3);", { none, none, 1, 1 } },
+        { { 1.1, 1.2, 1.3, 1.4 }, "RELATE(SIN(1.1)+0*C,C,3);", { none, none, 1, 1 } },      // equal values vary by exactly 0
+        { { 1.1, 1.2, 1.3, 1.4 }, "BETA2(C,SIN(1.1)+0*C,3);", { none, none, 0, 0 } },
+        { four, "ANY(C=1,0.4+0*C);", { 1, 0, 0, 0 } },
         { four, "CROSS(C,2.5);", { 0, 0, 1, 0 } },
         { four, "BACKSET(C=3,2);", { 0, 1, 1, 0 } },
         { four, "BACKSET(C=3,1+0*C);", { 0, 0, 1, 0 } },

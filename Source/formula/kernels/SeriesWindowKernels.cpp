@@ -214,6 +214,12 @@ template <auto better> int barsSinceExtreme (const KernelCall& call)
     });
 }
 
+// At least the bar itself; 0: all bars so far.
+int getConditionWindow (double number)
+{
+    return number > smallest ? std::max (toWindow (number, 0.1), 1) : 0;
+}
+
 // The last bar at which a condition held decides about every window.
 int any (const KernelCall& call)
 {
@@ -223,7 +229,7 @@ int any (const KernelCall& call)
     return forEachBar (call, [&] (int i)
     {
         last = std::abs (call.x.values[i]) > 0.000001 ? i : last;
-        const int length = toWindow (std::max (call.a.values[i], 0.0), 0.1);
+        const int length = getConditionWindow (call.a.values[i]);
         return last >= (length == 0 ? getStart (call) : getWindowStart (call, i, length)) ? 1.0 : 0.0;
     });
 }
@@ -236,7 +242,7 @@ int all (const KernelCall& call)
     return forEachBar (call, [&] (int i)
     {
         last = std::abs (call.x.values[i]) < 0.0000001 ? i : last;
-        const int length = toWindow (std::max (call.a.values[i], 0.0), 0.1);
+        const int length = getConditionWindow (call.a.values[i]);
         const int start = length == 0 ? getStart (call) : i - length + 1;
         return start >= call.x.first && last < start ? 1.0 : 0.0;
     });

@@ -141,9 +141,16 @@ template <auto function> int overSeries (const KernelCall& call)
     return first < call.count ? first : -1;
 }
 
+// Relative to the first values, so that equal ones have a variance of exactly 0.
 double getCovariance (const double* a, const double* b, int length)
 {
-    const double meanA = getMean (a, length), meanB = getMean (b, length);
+    double sumA = 0, sumB = 0;
+    for (int i = 0; i < length; ++i)
+    {
+        sumA += a[i] - a[0];
+        sumB += b[i] - b[0];
+    }
+    const double meanA = a[0] + sumA / length, meanB = b[0] + sumB / length;
     double sum = 0;
     for (int i = 0; i < length; ++i)
         sum += (a[i] - meanA) * (b[i] - meanB);
