@@ -209,6 +209,8 @@ void TarnwickApplication::shutdown()
     MenuPropery::deleteInstance();
     CNavigationData::deleteInstance();
     hideBubble();
+    if (isStarted)
+        CUserMgr::getInstance()->saveLastExitTime();
     QZBuriedMgr::deleteInstance();
     CustomMgr::deleteInstance();
     CUpgrade::deleteInstance();

@@ -190,10 +190,17 @@ bool MainContentComponent::runLoginDialog (const LoginRequest& request)
 
 void MainContentComponent::showRegisterWindow()
 {
-    if (showRegisterDialog (true) != 0 && ! CUserMgr::getInstance()->isSignedIn())
-        showLoginWindow ({ .source = "注册"_s });
-    else if (CUserMgr::getInstance()->isSignedIn())
+    constexpr int registered = 1, wantsLogin = 2;
+    const SafePointer self (this);
+    const int result = showRegisterDialog (true);
+    if (self == nullptr)
+        return;
+    if (result == wantsLogin)
+        showLoginWindow ({ .source = "注册"_s, .backToHome = false });
+    else if (result == registered)
         loginSucceeded (false);
+    else
+        loginClosed();
 }
 
 void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
@@ -243,7 +250,8 @@ void MainContentComponent::onSignedInElsewhere()
     const auto* current = CUserMgr::getInstance()->getCurrentUser();
     const auto user = again && current != nullptr ? *current : UserRecord { .loginType = LoginType::visitor };
     if (runLoginDialog ({ .source = "异地登录"_s, .backToHome = ! again, .record = &user })
-        || self == nullptr || runLoginDialog ({ .source = "登录对话框"_s }) || self == nullptr)
+        || self == nullptr || runLoginDialog ({ .source = "登录对话框"_s }) || self == nullptr
+        || juce::MessageManager::getInstance()->hasStopMessageBeenSent())        // the end of the program closed the dialogs
         return;
 
     changeToVisitor();                                   // the account's token is void: he goes on as a visitor
