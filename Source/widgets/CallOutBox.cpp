@@ -1,5 +1,7 @@
 #include "widgets/CallOutBox.h"
 
+#include "widgets/Dialogs.h"
+
 namespace
 {
 constexpr int dismissCommand = 0x4f83a04b;
@@ -9,15 +11,6 @@ constexpr float corner = 4.0f, arrowBase = 8.0f;         // half of the arrow's 
 enum Side { right, left, below, above };
 constexpr Side sideOf (int placement) { return (Side) (std::clamp (placement, 0, 7) / 2); }
 constexpr Side opposite (Side side)   { return (Side) (side ^ 1); }
-
-bool isAnotherWindowOnTop()
-{
-    auto& desktop = juce::Desktop::getInstance();
-    for (int i = 0; i < desktop.getNumComponents(); ++i)
-        if (const auto* window = desktop.getComponent (i); window->isVisible() && window->isAlwaysOnTop())
-            return true;
-    return false;
-}
 }
 
 juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std::unique_ptr<juce::Component> content, const CallOut& options)
@@ -39,7 +32,7 @@ CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newCont
         options.parent->addChildComponent (this);
     else
     {
-        setAlwaysOnTop (isAnotherWindowOnTop());
+        setAlwaysOnTop (isAnyWindowOnTop());
         setOpaque (! juce::Desktop::canUseSemiTransparentWindows());
         addToDesktop (juce::ComponentPeer::windowIsTemporary);
     }

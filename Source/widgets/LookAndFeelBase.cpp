@@ -75,6 +75,9 @@ void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, i
 {
     if (border.isEmpty())
         return;
+    g.setColour (findColour ((int) 0xa0000000));         // what a mouse can grab beside the line
+    for (int i = 1; i < border.getTop(); ++i)
+        g.drawRect (i, i, width - 2 * i, height - 2 * i);
     g.setColour (findColour ((int) 0xa000000d));
     g.drawRect (0, 0, width, height);
 }

@@ -23,7 +23,7 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
     if (windowSize.isOrigin())
         windowSize = { content.getWidth() + 2, content.getHeight() + 32 };
     dialog.centreWithSize (windowSize.x, windowSize.y);
-    return dialog.runModal();
+    return run (dialog);
 }
 
 int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel)

@@ -112,6 +112,17 @@ TEST_F (LookDialogs, GroupNamesHaveTwelveCharacters)
     EXPECT_EQ (panel.getText(), "一二三四五六七八九十甲乙"_s);
 }
 
+TEST_F (LookDialogs, AnInputDialogIsReadyForTyping)
+{
+    CInputComponent panel ("提示"_s, {});
+    InDialog action ([] (auto& dialog)
+    {
+        EXPECT_TRUE (waitUntil ([] { return dynamic_cast<juce::TextEditor*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr; }, 1000));
+        dialog.closeButtonPressed();
+    });
+    runComponentInDialog (panel, "分组"_s);
+}
+
 TEST_F (LookDialogs, NonModalDialogHidesAndMayBeDeletedByItsCallback)
 {
     juce::Component content;
