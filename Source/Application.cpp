@@ -12,6 +12,7 @@
 #include "QZ_Common/Log.h"
 #include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/Network.h"
+#include "QZ_Common/PinYinTable.h"
 #include "QZ_Common/Platform.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UsageRecords.h"
@@ -204,6 +205,7 @@ void TarnwickApplication::shutdown()
     CFormulaMgr::deleteInstance();
     CQuotationTitleMgr::deleteInstance();
     CRecentBrowseDataMgr::deleteInstance();
+    PinYinTable::deleteInstance();
     CComponentMgr::deleteInstance();
     PanelFactory::deleteInstance();
     MenuPropery::deleteInstance();

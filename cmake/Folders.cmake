@@ -2,7 +2,9 @@
 
 add_library (tarnwick_flags INTERFACE)
 target_link_libraries (tarnwick_flags INTERFACE juce::juce_recommended_warning_flags)
-target_compile_options (tarnwick_flags INTERFACE -Werror -Wno-missing-field-initializers)
+target_compile_options (tarnwick_flags INTERFACE -Werror -Wno-missing-field-initializers
+    # GCC 12 warns of impossible sizes where it has inlined the joining of two std::string.
+    $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict -Wno-stringop-overflow -Wno-array-bounds>)
 
 # folder_library (<target> [DEPENDS <targets>...] [EXCLUDE <regex>]): a static library of the current folder, with the
 # precompiled header of the program.
