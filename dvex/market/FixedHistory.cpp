@@ -90,6 +90,7 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
         std::ifstream file (path);
         std::vector<FixedBar> bars;
         std::string line, unreadable;
+        int numUnreadable = 0;
         bool failed = ! file;
         for (int number = 1; std::getline (file, line); ++number)
         {
@@ -98,7 +99,13 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
             if (good && (bars.empty() || bar.time > bars.back().time))
                 bars.push_back (bar);
             else if (! line.empty() && ! (number == 1 && line.find_first_of ("0123456789") != 0))   // the first line may be a heading
-                unreadable += (unreadable.empty() ? "" : ", ") + std::to_string (number);
+            {
+                constexpr int namedLines = 10;
+                if (++numUnreadable <= namedLines)
+                    unreadable += (unreadable.empty() ? "" : ", ") + std::to_string (number);
+                else if (numUnreadable == namedLines + 1)
+                    unreadable += " and more";
+            }
         }
         failed = failed || file.bad();
         if (failed)

@@ -27,13 +27,9 @@ void log (const std::string& line)
         out = std::fopen (file.c_str(), "ae");
     }
 
-    if (out == nullptr)
-    {
-        if (! std::exchange (complained, true))
-            std::fprintf (stderr, "Market data library: %s can't be written. %s\n", file.c_str(), line.c_str());
-        return;
-    }
-    std::fprintf (out, "%s %s\n", market::timeText (std::time (nullptr)).c_str(), line.c_str());
-    std::fclose (out);
+    const bool printed = out != nullptr && std::fprintf (out, "%s %s\n", market::timeText (std::time (nullptr)).c_str(), line.c_str()) > 0;
+    const bool written = out != nullptr && std::fclose (out) == 0 && printed;      // a full disk shows only here
+    if (! written && ! std::exchange (complained, true))
+        std::fprintf (stderr, "Market data library: %s can't be written. %s\n", file.c_str(), line.c_str());
 }
 }

@@ -27,9 +27,10 @@ public:
         library.executor.postAfter (wait, [self = this->shared_from_this(), this, fate]
         {
             if (fate.kind == Fate::Kind::normal)
-                startSnapshot (nullptr);
-            else
-                this->run ([this, failed = fate.kind == Fate::Kind::failed] { this->send (Message {}, failed ? Status::failed : Status::data); });
+                return startSnapshot (nullptr);
+            // Only this answer is spoilt: the next one is the present state.
+            this->run ([this, failed = fate.kind == Fate::Kind::failed] { this->send (Message {}, failed ? Status::failed : Status::data); });
+            library.executor.postAfter (leastPause, [self, this] { startSnapshot (nullptr); });
         });
     }
 

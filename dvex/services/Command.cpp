@@ -13,17 +13,25 @@ static std::vector<Command>& commands()
     return list;
 }
 
-Command::Command (std::string commandName, std::string argumentsText, size_t leastArguments, Run function)
-    : name (std::move (commandName)), usage (std::move (argumentsText)), least (leastArguments), run (std::move (function))
+Command::Command (std::string commandName, std::string argumentsText, std::string whatItDoes, size_t leastArguments, Run function)
+    : name (std::move (commandName)), usage (std::move (argumentsText)), effect (std::move (whatItDoes)), least (leastArguments),
+      run (std::move (function))
 {
     commands().push_back (*this);
 }
 
 static std::string help()
 {
+    constexpr size_t effectColumn = 48;
     std::vector<std::string> lines;
     for (const auto& command : commands())
-        lines.push_back ("  " + command.name + (command.usage.empty() ? "" : " ") + command.usage);
+    {
+        auto line = "  " + command.name + (command.usage.empty() ? "" : " ") + command.usage;
+        if (line.size() >= effectColumn)
+            lines.push_back (line + "\n" + std::string (effectColumn, ' ') + command.effect);
+        else
+            lines.push_back (line + std::string (effectColumn - line.size(), ' ') + command.effect);
+    }
     std::sort (lines.begin(), lines.end());
     return "dvexctl [--dir <folder>] <command>\n" + runtime::joined (lines, "\n");
 }

@@ -1,6 +1,7 @@
 // Commands of dvexctl. A family adds its own beside its requests:
 //
-//     static const service::Command notice { "notice", "<type> <title> <content>", 3, [] (auto& library, const auto& words) { ... } };
+//     static const service::Command notice { "notice", "<type> <title> <content>", "a notice for the present user", 3,
+//                                            [] (auto& library, const auto& words) { ... } };
 #pragma once
 
 #include <functional>
@@ -23,9 +24,9 @@ struct Command
     using Run = std::function<json::Value (runtime::Library&, const Arguments&)>;
 
     // The name may have two words ("elsewhere login"). `run` gets what follows it and returns what is printed.
-    Command (std::string commandName, std::string argumentsText, size_t leastArguments, Run function);
+    Command (std::string commandName, std::string argumentsText, std::string whatItDoes, size_t leastArguments, Run function);
 
-    std::string name, usage;
+    std::string name, usage, effect;
     size_t least;
     Run run;
 };

@@ -57,7 +57,7 @@ static Account present (Library& library)
 }
 
 static const Command accountCommands[] {
-    { "accounts", "", 0, [] (Library& library, const Arguments&) -> json::Value
+    { "accounts", "", "sample accounts with their passwords", 0, [] (Library& library, const Arguments&) -> json::Value
       {
           json::Array list;
           for (const auto& [account, password] : library.accounts.samples())
@@ -65,21 +65,21 @@ static const Command accountCommands[] {
                                        { "password", password.empty() ? "(changed by its user)" : password } });
           return list;
       } },
-    { "codes", "", 0, [] (Library& library, const Arguments&)
+    { "codes", "", "verification codes that are valid now", 0, [] (Library& library, const Arguments&)
       {
           library.codes.offerWeChat ("wechat-newcomer-" + randomText (6), "somebody new");
           if (const auto known = library.accounts.find ([] (const Account& a) { return ! a.unionid.empty(); }))
               library.codes.offerWeChat (known->unionid, known->username);
           return library.codes.list();
       } },
-    { "elsewhere login", "", 0, [] (Library& library, const Arguments&) -> json::Value
+    { "elsewhere login", "", "the present user signs in on another device", 0, [] (Library& library, const Arguments&) -> json::Value
       {
           const auto account = present (library);
           library.accounts.signIn (account.userid, "elsewhere");
           announceSignIn (account.userid, "elsewhere", "手机客户端");
           return json::Object { { "userid", account.userid } };
       } },
-    { "user", "<phone> level=<n>", 2, [] (Library& library, const Arguments& words) -> json::Value
+    { "user", "<phone> level=<n>", "changes the level of an account", 2, [] (Library& library, const Arguments& words) -> json::Value
       {
           const auto account = library.accounts.byPhone (words[0]);
           const auto wanted = options (words, 1);
@@ -95,7 +95,7 @@ static const Command accountCommands[] {
           announceRights (*library.accounts.byUserId (account->userid));
           return json::Object { { "userid", account->userid }, { "level", level } };
       } },
-    { "right", "<code>=usable, listed, gifted or none", 1, [] (Library& library, const Arguments& words) -> json::Value
+    { "right", "<code>=usable, listed, gifted or none", "changes a right of the present user", 1, [] (Library& library, const Arguments& words) -> json::Value
       {
           const auto account = present (library);
           const auto rights = options (words, 0);
@@ -120,8 +120,8 @@ static json::Value setAgreement (Library& library, bool waits)
 }
 
 static const Command agreementCommands[] {
-    { "agreement=0", "", 0, [] (Library& library, const Arguments&) { return setAgreement (library, false); } },
-    { "agreement=1", "", 0, [] (Library& library, const Arguments&) { return setAgreement (library, true); } },
+    { "agreement=0", "", "the present user has signed the agreement", 0, [] (Library& library, const Arguments&) { return setAgreement (library, false); } },
+    { "agreement=1", "", "the present user has an agreement to sign", 0, [] (Library& library, const Arguments&) { return setAgreement (library, true); } },
 };
 }
 

@@ -169,18 +169,18 @@ static json::Value clock (Library& library, const Arguments& words)
 }
 
 static const Command marketCommands[] {
-    { "status", "", 0, status },
-    { "show", "<code or block id>", 1, show },
-    { "drop", "[seconds]", 0, [] (Library& library, const Arguments& words)
+    { "status", "", "clock, connection, user, what is subscribed, and the latest calls", 0, status },
+    { "show", "<code or block id>", "quote, orders, flows, figures and blocks of a security; members of a block", 1, show },
+    { "drop", "[seconds]", "loses the connection, for a while or until restore", 0, [] (Library& library, const Arguments& words)
       {
           library.connection.block (words.empty() ? std::nullopt : std::optional (static_cast<int> (std::clamp<int64_t> (numberFrom (words[0], "The time"), 0, 86'400))));
           return done;
       } },
-    { "restore", "", 0, [] (Library& library, const Arguments&) { library.connection.restore(); return done; } },
-    { "end", "<family, interface or all> [arguments]", 1, end },
-    { "next", "<call or *> [delay=<ms>] [fail | empty | garbage | json=<file>] [times=<n>]", 2, next },
-    { "push", "<family> [arguments] <json or @file>", 2, push },
-    { "trade", "<code> <price> [volume]", 2, trade },
-    { "clock", "nextday | <yyyy-mm-dd hh:mm:ss> [speed]", 1, clock },
+    { "restore", "", "brings the connection back", 0, [] (Library& library, const Arguments&) { library.connection.restore(); return done; } },
+    { "end", "<family, interface or all> [arguments]", "ends subscriptions, as a server does", 1, end },
+    { "next", "<call or *> [delay=<ms>] [fail | empty | garbage | json=<file>] [times=<n>]", "what happens to the next answer of a call", 2, next },
+    { "push", "<family> [arguments] <json or @file>", "sends a text to a family's subscribers", 2, push },
+    { "trade", "<code> <price> [volume]", "a trade at that price", 2, trade },
+    { "clock", "nextday | <yyyy-mm-dd hh:mm:ss> [speed]", "moves the exchange's clock forward", 1, clock },
 };
 }

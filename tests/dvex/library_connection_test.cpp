@@ -1,4 +1,5 @@
 // A lost connection, ended subscriptions, answers that dvexctl spoils, and the day change.
+#include <filesystem>
 #include <thread>
 
 #include <sys/stat.h>
@@ -100,6 +101,19 @@ TEST_F (LibraryConnection, NextAnswersCanBeSpoilt)
     EXPECT_EQ (order.items(), (std::vector<int> { 2, 1 }));
 }
 
+TEST_F (LibraryConnection, ASpoiltSnapshotIsFollowedByTheState)
+{
+    control ("next IFullQuoteStock::addCallback fail");
+    const Received<std::pair<Status, double>> quotes;
+    const auto quote = IFullQuoteStock::get ("SH600000");
+    const auto key = quote->addCallback ([quotes] (const auto& message, Status status) { quotes.add ({ status, IFullQuoteStock::to_dyna (message).last }); });
+    ASSERT_TRUE (quotes.waitFor (2));
+    EXPECT_EQ (quotes.items()[0].first, Status::failed);
+    EXPECT_EQ (quotes.items()[1].first, Status::data);
+    EXPECT_GT (quotes.items()[1].second, 0);
+    quote->removeCallback (key);
+}
+
 TEST_F (LibraryConnection, StatusCountsRegistrationsAndHidesSecrets)
 {
     const auto quote = IFullQuoteStock::get ("SH600000");
@@ -191,4 +205,18 @@ TEST (LibrarySettings, UnreadableLinesAreNamedAndSkipped)
     EXPECT_EQ (control ("status").exitCode, 0);
     dvx_fini();
     folder.setAsCurrentWorkingDirectory();
+}
+
+TEST (LibrarySettings, AFullDiskIsReportedAndEndsNothing)
+{
+    std::filesystem::create_directories ("market");
+    std::filesystem::remove ("market/log.txt");
+    std::filesystem::create_symlink ("/dev/full", "market/log.txt");
+    testing::internal::CaptureStderr();
+    dvx_init ("[ctl]\non=0\n");
+    v1::ObjInfo info;
+    EXPECT_TRUE (v1::QZdata_GetGoodsinfo (info, "SH600000", 0));
+    dvx_fini();
+    EXPECT_THAT (testing::internal::GetCapturedStderr(), testing::HasSubstr ("market/log.txt can't be written"));
+    std::filesystem::remove ("market/log.txt");
 }
