@@ -1,4 +1,5 @@
-// When a subscription that the library ended is made anew: after 1, 2, 4 ... 60 seconds, and after 1 again once data came.
+// When a subscription that the library ended is made anew: after 1, 2, 4 ... 60 seconds, and after 1 again once data came
+// or it held for a minute: some families are silent for days.
 #pragma once
 
 #include <algorithm>
@@ -13,6 +14,8 @@ public:
 
     void ended()
     {
+        if (juce::Time::getMillisecondCounter() - subscribedAt > 60'000)
+            pause = 1;
         startTimer (pause * 1000);
         pause = std::min (pause * 2, 60);
     }
@@ -24,9 +27,11 @@ private:
     void timerCallback() override
     {
         stopTimer();
+        subscribedAt = juce::Time::getMillisecondCounter();
         subscribe();
     }
 
     std::function<void()> subscribe;
     int pause = 1;                                       // seconds
+    juce::uint32 subscribedAt = juce::Time::getMillisecondCounter();
 };
