@@ -28,6 +28,7 @@
 #include "platform/paths/Paths.h"
 #include "shell/MenuProperty.h"
 #include "shell/NavigationData.h"
+#include "shell/PageManager.h"
 #include "shell/Panels.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PanelFactory.h"
@@ -206,6 +207,7 @@ void TarnwickApplication::shutdown()
     CQuotationTitleMgr::deleteInstance();
     CRecentBrowseDataMgr::deleteInstance();
     PinYinTable::deleteInstance();
+    CPageMgr::deleteInstance();
     CComponentMgr::deleteInstance();
     PanelFactory::deleteInstance();
     MenuPropery::deleteInstance();

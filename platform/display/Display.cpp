@@ -6,7 +6,8 @@
 
 void platform::prepareDisplay()
 {
-    auto* display = XOpenDisplay (nullptr);
+    // The connection stays open: a server forgets everything when its last client leaves.
+    static Display* display = XOpenDisplay (nullptr);
     if (display == nullptr)
         return;
 
@@ -15,5 +16,4 @@ void platform::prepareDisplay()
     Atom atoms[std::size (names)];
     XInternAtoms (display, const_cast<char**> (names), static_cast<int> (std::size (names)), False, atoms);
     XSync (display, False);
-    // The connection stays open: a server forgets everything when its last client leaves.
 }

@@ -30,6 +30,9 @@ class Account(unittest.TestCase):
 
     def tearDown(self):
         self.desktop.stop_program()
+        if self.program.poll() is None:                  # the first of two copies
+            self.program.kill()
+            self.program.wait()
         output = (self.desktop.folder / "output.txt").read_text(errors="replace")
         self.assertNotRegex(output, "Sanitizer|runtime error|Assertion")
         self.assertEqual(list(self.user_file("dump").glob("*")), [], "the program crashed")
