@@ -20,7 +20,7 @@ int main (int argc, char* argv[])
         std::fprintf (stderr, "Tarnwick and its market data library are of different versions: install both from one build.\n");
         return 1;
     }
-    if (const auto* display = getenv ("DISPLAY"); display == nullptr || *display == 0)
+    if (! platform::prepareDisplay())
     {
         std::fprintf (stderr, "Tarnwick needs a display: start it from a desktop session, or set DISPLAY.\n");
         return 1;
@@ -31,7 +31,6 @@ int main (int argc, char* argv[])
         return 1;
     }
 
-    platform::prepareDisplay();
     juce::JUCEApplicationBase::createInstance = [] () -> juce::JUCEApplicationBase* { return new TarnwickApplication; };
     return juce::JUCEApplicationBase::main (argc, (const char**) argv);
 }

@@ -4,16 +4,17 @@
 
 #include <X11/Xlib.h>
 
-void platform::prepareDisplay()
+bool platform::prepareDisplay()
 {
     // The connection stays open: a server forgets everything when its last client leaves.
     static Display* display = XOpenDisplay (nullptr);
     if (display == nullptr)
-        return;
+        return false;
 
     const char* names[] { "WM_PROTOCOLS", "WM_TAKE_FOCUS", "WM_DELETE_WINDOW", "_NET_WM_PING", "WM_CHANGE_STATE", "WM_STATE",
                           "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_WM_STATE", "_NET_WM_STATE_HIDDEN" };
     Atom atoms[std::size (names)];
     XInternAtoms (display, const_cast<char**> (names), static_cast<int> (std::size (names)), False, atoms);
     XSync (display, False);
+    return true;
 }
