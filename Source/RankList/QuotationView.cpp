@@ -47,6 +47,10 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
                       .sortField = settings.getProperty ("sortTitleId", 199),
                       .descending = ! static_cast<bool> (settings["asc"]) });
     selectedRow = settings.getProperty ("defaultRowSelection", true) ? 0 : -1;
+    if (isMainModule && callback)
+        pageState = callback()["List"];
+    if (pageState.isObject())
+        model->prepare ({ .blockId = toStd (pageState["Block"].toString()), .sortField = pageState["SortField"], .descending = pageState["Descending"] });
     table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
 
@@ -68,8 +72,32 @@ void CQuotationViewBase::reloadData()
     updateVisibleRows();
 }
 
+juce::var CQuotationViewBase::getPageState() const
+{
+    const auto& block = model->getBlock();
+    if (block.blockId.empty())
+        return {};
+
+    auto* list = new juce::DynamicObject;
+    list->setProperty ("Block", fromStd (block.blockId));
+    list->setProperty ("SortField", block.sortField);
+    list->setProperty ("Descending", block.descending);
+    list->setProperty ("Code", selectedCode);
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("List", list);
+    return state;
+}
+
 //======================================================================================================================
 // What is listed
+
+void CQuotationViewBase::startBlock()
+{
+    const auto code = pageState["Code"].toString();
+    setBlock (fromStd (model->getBlock().blockId), code, selectedRow);
+    if (code.isNotEmpty())
+        announceStock (code);                            // the linked panels are as new as this one
+}
 
 void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {

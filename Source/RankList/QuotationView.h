@@ -69,6 +69,7 @@ public:
     juce::String getStockCode() const override;
     juce::String getStockName() const override;
     const ComponentParams& getComponentParams() override;
+    juce::var getPageState() const override;                                     // block, order and selection, for coming back
     void showWarmPrompt (std::function<void()> onClick) override;                // below the last row
     void tabChanged (const TabEvent& tab) override;
 
@@ -102,6 +103,7 @@ protected:
     bool openProfileOfSelected();
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
     void setRowCount (int count);
+    void startBlock();                                                           // the settings' block, or what the page showed when it was left
     int  findSortColumn() const;                                                 // the one with the mark, 0 none
     void markSortColumn();
 
@@ -109,6 +111,7 @@ protected:
     juce::String selectedCode;                                                   // the last one that the linked panels were told
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
     int  tableType = 0;
+    juce::var pageState;                                                         // void: opened anew
     bool showsNoData = false;                                                    // an empty list says so
 
 private:

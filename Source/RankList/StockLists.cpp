@@ -20,13 +20,27 @@ constexpr int stockTableTypes[] = { 2, 27 };             // others take no notic
 void StockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    const int firstRow = selectedRow;
-    setBlock (juce::String::fromUTF8 (model->getBlock().blockId.c_str()), {}, firstRow);
+    startBlock();
     if (tabBar != nullptr)
     {
         tabBar->reclick = true;                          // opens the sector menu again
+        showSectorOnTab();
         shownTab = tabBar->getCurrentTabName();
     }
+}
+
+// A page that was left on a sector comes back with the sector's name on its tab.
+void StockListComponent::showSectorOnTab()
+{
+    v1::stBlock block;
+    if (! pageState.isObject() || ! v1::QZdata_GetBlockInfo (model->getBlock().blockId, block))
+        return;
+    for (const auto& [id, type] : sectorTabs)
+        if (block.code.starts_with ("QZ") && sectorListOfBlock (juce::String (block.code)) == blockIdOfListKey (id))
+        {
+            tabBar->selectTabByName (id);
+            tabBar->renameCurrentTab (juce::String::fromUTF8 (block.name.c_str()));
+        }
 }
 
 void StockListComponent::tabChanged (const TabEvent& tab)
@@ -114,8 +128,7 @@ CBlockListComponent::CBlockListComponent (const PanelContext& context) : CQuotat
 void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    const int firstRow = selectedRow;
-    setBlock (juce::String::fromUTF8 (model->getBlock().blockId.c_str()), {}, firstRow);
+    startBlock();
 }
 
 void CBlockListComponent::handleMessage (const juce::Message& message)

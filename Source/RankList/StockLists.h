@@ -17,6 +17,7 @@ protected:
     void showMembers (const juce::String& code);         // of an index or sector; others change nothing
 
 private:
+    void showSectorOnTab();
     void openSectorMenu (const TabEvent& tab);
     void showSector (const juce::String& code);
 

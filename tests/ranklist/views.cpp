@@ -298,3 +298,32 @@ TEST_F (Views, ValuesOfMaskedListsStayHidden)
     runMessageLoop (20);
     EXPECT_TRUE (std::ranges::none_of (mainContent.commands, [] (const auto& command) { return command.getFunctionNo() == 201; }));
 }
+
+TEST_F (Views, ComesBackAsItWasLeft)
+{
+    std::vector<v1::stBlock> industries;
+    v1::QZdata_GetBlockInfoWithType (v1::eBlockType::industry, industries);
+    const auto& industry = industries.at (3);
+
+    auto left = makeStockList();
+    clickHeader (*left, "ZuiXin");
+    left->setBlock (juce::String (industry.code));
+    ASSERT_TRUE (waitUntil ([&] { return hasPrices (*left, 2); }));
+    left->selectStock (left->getCellCode (2, -1));
+    const auto code = left->getStockCode();
+    const auto state = left->getPageState();
+    left = nullptr;
+    runMessageLoop (20);
+    const auto before = announced().size();
+
+    auto back = makePanel<StockListComponent>();
+    back->callback = [state] { return state; };
+    back->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"HS_A","QuotationViewType":27,
+        "TabBar":{"item":[{"id":"HS_A","text":"A"},{"id":"hangye","text":"Industries"}]}})"));
+    EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == code; }));
+    EXPECT_EQ (back->getModel().getNumRows(), static_cast<int> (industry.members.size()));
+    EXPECT_EQ (back->getModel().getBlock().sortField, 33);
+    EXPECT_EQ (back->getCurrentTabText(), juce::String::fromUTF8 (industry.name.c_str()));
+    runMessageLoop (20);
+    EXPECT_EQ (announced().size(), before + 1) << "the linked panels follow";
+}
