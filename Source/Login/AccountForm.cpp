@@ -24,7 +24,6 @@ FormField::FormField (const juce::String& placeholder, bool isPassword) : hint (
 {
     editor.setFont (makeYaHeiFont (18.0f));
     editor.setTextToShowWhenEmpty (hint, hintColour);
-    editor.setSelectAllWhenFocused (true);
     editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
     editor.onTextChange = [this] { setError ({}); };
     error.setFont (makeYaHeiFont (14.0f));

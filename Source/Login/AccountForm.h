@@ -27,8 +27,21 @@ protected:
     virtual juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) { return line; }
 
 private:
+    struct Editor final : CCustomTextEditor
+    {
+        using CCustomTextEditor::CCustomTextEditor;
+
+        // Who comes by Tab replaces what is there. Not for other reasons: the window may get its focus after the first key.
+        void focusGained (FocusChangeType cause) override
+        {
+            CCustomTextEditor::focusGained (cause);
+            if (cause == focusChangedByTabKey)
+                selectAll();
+        }
+    };
+
     const juce::String hint;
-    CCustomTextEditor editor;
+    Editor editor;
     juce::Label error;
 };
 
