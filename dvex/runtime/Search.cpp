@@ -14,6 +14,17 @@ namespace runtime
 enum Kind { functionKey = 9001, indicator = 9002 };
 enum Wanted { stocks = 1, functionKeys = 2, indicatorNames = 4, blocks = 8 + 16, indices = 32 };
 
+namespace
+{
+// 行 is read "xing" by most input tables and "hang" by bankers: both find a bank. Empty for names without it.
+std::string otherInitials (std::string name)
+{
+    const std::string character = "行", readAsH = "河";
+    const auto position = name.find (character);
+    return position == std::string::npos ? std::string() : market::initialsOfText (name.replace (position, character.size(), readAsH));
+}
+}
+
 const std::vector<Search::Row>& Search::securities() const
 {
     std::call_once (prepared, [this]
@@ -22,7 +33,8 @@ const std::vector<Search::Row>& Search::securities() const
         for (const auto& security : exchange.securities())
         {
             Row row;
-            row.keys = { upperCase (security.code), upperCase (security.shortCode), upperCase (security.name), std::string (exchange.initialsOf (security.code)) };
+            row.keys = { upperCase (security.code), upperCase (security.shortCode), upperCase (security.name), std::string (exchange.initialsOf (security.code)),
+                         otherInitials (security.name) };
             row.order = security.shortCode;
             row.wanted = security.type == 0 ? indices : security.type == 1 ? blocks : stocks;
             row.rank = security.type == 0 ? 1 : security.type == 1 ? 2 : 0;
@@ -43,7 +55,7 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
         row.own.name = names[i];
         row.own.shortCode = codes[i];
         row.own.kind = row.own.subKind = kind;
-        row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]), "" };
+        row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]) };
         row.order = codes[i];
         row.wanted = kind == indicator ? indicatorNames : functionKeys;
         row.rank = kind == indicator ? 4 : 3;

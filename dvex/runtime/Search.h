@@ -22,7 +22,7 @@ public:
 private:
     struct Row
     {
-        std::array<std::string, 4> keys;                 // what the text is compared with, in capitals
+        std::array<std::string, 5> keys;                 // what the text is compared with, in capitals
         std::string order;                               // among rows of one kind
         int wanted = 0, rank = 0;                        // bits of the mask; stocks, indices, blocks, functions, indicators
         const v1::ObjInfo* security = nullptr;
