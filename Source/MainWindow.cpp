@@ -91,6 +91,12 @@ MainWindow::~MainWindow()
     content = nullptr;
 }
 
+// While nothing has the focus, as between two pages, keys come to the window itself.
+bool MainWindow::keyPressed (const juce::KeyPress& key)
+{
+    return getCurrentlyFocusedComponent() == nullptr && content != nullptr && content->offerKey (key);
+}
+
 void MainWindow::resized()
 {
     DocumentWindow::resized();

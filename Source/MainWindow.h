@@ -35,6 +35,7 @@ public:
 
     MainContentComponent& getContent() { return *content; }
 
+    bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
     void mouseDown (const juce::MouseEvent& event) override;
     void mouseDrag (const juce::MouseEvent& event) override;

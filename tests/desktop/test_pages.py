@@ -57,6 +57,10 @@ class Pages(unittest.TestCase):
             self.expect_tab(lambda tab: tab > 0, f"F3 after a click at {place}")
             self.desktop.key("Escape")
             self.expect_tab(lambda tab: tab == 0, f"Escape after a click at {place}")
+        self.desktop.type("6")                                                   # into the search field
+        self.desktop.key("Escape")
+        self.desktop.key("F3")
+        self.expect_tab(lambda tab: tab > 0, "F3 after leaving the search field")
 
     def test_typed_codes_open_pages_and_name_their_tabs(self):
         captions = set()
