@@ -171,7 +171,6 @@ void MainContentComponent::loginSucceeded (bool backToHome)
 {
     loginWindow = nullptr;
     followSignIns();
-    CComponentMgr::getInstance()->postToComponent (ComponentCommand (209).to (getComponentName()).from ("MainComponent"));
     refreshAfterLogin (backToHome);
 }
 
@@ -212,12 +211,11 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    pages.getContent().onLoginChanged();
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (209).to (getComponentName()).from ("MainComponent"));   // the panels follow
 }
 
 void MainContentComponent::onLevelChanged()
 {
-    CComponentMgr::getInstance()->postToComponent (ComponentCommand (209).to (getComponentName()).from ("MainComponent"));
     refreshAfterLogin (true);
 }
 

@@ -5,6 +5,7 @@
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/Network.h"
+#include "QZ_Common/Platform.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/Upgrade.h"
 #include "QZ_Common/UserManager.h"
@@ -73,7 +74,6 @@ juce::String manualOfLevel (int level)
     return "#addr#/help/help0" + edition + ".pdf";
 }
 
-struct PageEntry { const char* title; const char* address; };
 constexpr std::pair<ConstantText, ConstantText> webEntries[]
 {
     { "法律声明", LawPageTemplate },
@@ -288,7 +288,7 @@ void FrameActions::runTitleButton (TitleButton button)
     auto& menu = owner.getMenuBar();
     switch (button)
     {
-        case TitleButton::webSite: juce::URL (HomeSiteUrl.toString()).launchInDefaultBrowser(); break;
+        case TitleButton::webSite: openInBrowser (HomeSiteUrl); break;
         case TitleButton::back: keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)); break;
         case TitleButton::marketingLink:
             openAddress (urlDecode (menu.getMarketingLinkUrl()), "活动详情"_s);

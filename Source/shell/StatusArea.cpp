@@ -68,7 +68,7 @@ void StatusArea::choose()
 
     if (! found)
     {
-        showBubbleOver (*this, "没有找到相关内容"_s);
+        showBubbleOver (*getTopLevelComponent(), "没有找到相关内容"_s);
         return;
     }
     editor.setText ({}, false);
