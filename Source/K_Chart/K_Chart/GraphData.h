@@ -1,0 +1,51 @@
+// Base of everything a chart draws: the bars of a security, those of a security laid over it, the lines of an indicator.
+// Views and axes read a series through these operations and never change it.
+#pragma once
+
+#include <dvex/records.h>
+
+#include "QZ_Common/CallbackList.h"
+#include "formula/Results.h"
+
+class CGraphBasicData                                    // indices count from the oldest bar
+{
+public:
+    // What `changed` tells its listeners.
+    enum Event { rangeMoved = 1, newBars = 2, zoomedOut = 3, scrolledBack = 4, widened = 5, barsChanged = 6 };
+
+    CGraphBasicData() = default;
+    virtual ~CGraphBasicData() = default;
+
+    virtual void setCode (const juce::String& code);     // empty: nothing
+    virtual void setPeriod (int newPeriod) { period = newPeriod; }
+    virtual void reset();                                // no range on show; code, period and bar count stay
+
+    juce::String getCode() const { return code; }
+    juce::String getName() const { return juce::String::fromUTF8 (security.name.c_str()); }
+    const v1::ObjInfo& getSecurity() const { return security; }
+    int getPeriod() const { return period; }
+
+    virtual int size() const { return lastIndex + 1; }
+    virtual int getFirstIndex() const { return firstIndex; }                     // first bar on show
+    virtual int getLastIndex() const { return lastIndex; }
+    virtual int getBarCount() const { return barCount; }                         // bars that fit
+    virtual int setBarCount (int count);                                         // how many to load for it
+    virtual int getAnchorOffset() const { return anchorOffset; }                 // bar under the cross-hair, from the first on show; -1 none
+    virtual bool isShowingNewest() const { return true; }
+    virtual bool isShowingOldest() const { return false; }
+    virtual bool getSeriesFlag() const { return false; }                         // true: no data
+
+    virtual juce::Range<double> getMaxMin() const { return {}; }                 // of the bars on show; empty: none
+    virtual int getDecimal() const { return security.getDecimal(); }
+    virtual double getValue (int /*index*/, const juce::String& /*key*/) const { return invalidValue; }
+
+    CallbackList<int> changed;                           // an Event
+
+protected:
+    juce::String code;
+    v1::ObjInfo security;
+    int period = 0;
+    int firstIndex = 0, lastIndex = -1, barCount = 0, anchorOffset = -1;
+
+    JUCE_DECLARE_NON_COPYABLE (CGraphBasicData)
+};

@@ -1,0 +1,40 @@
+// Bars as traded, for web pages and for formulas that read another security than the chart's.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <tuple>
+
+#include <dvex/records.h>
+
+#include "QZ_Common/CallbackList.h"
+
+struct HistoryRequest { juce::String requester {}, code {}; int period = 5, adjustMode = 0; };
+
+class CK_HistoryDataMgr
+{
+public:
+    CK_HistoryDataMgr();
+    ~CK_HistoryDataMgr();
+
+    // Both answer at once with what is held. Empty: the bars are on their way, a callback follows.
+    std::vector<v1::HisQuote> requestHistory (const juce::String& code, int barCount);           // the newest daily bars
+    std::vector<v1::HisQuote> loadHistory (const HistoryRequest& request);                       // all bars, for indicators
+
+    int addCallback (std::function<void()> onBarsArrived) { return arrived.add (std::move (onBarsArrived)); }
+    void removeCallback (int id) { arrived.remove (id); }
+
+    JUCE_DECLARE_SINGLETON (CK_HistoryDataMgr, true)
+
+private:
+    struct History;
+    using Key = std::tuple<std::string, int, int>;       // code, period, bar count (0: all)
+    std::vector<v1::HisQuote> find (const LabelExK& label, int barCount);
+
+    std::map<Key, std::unique_ptr<History>> histories;
+    CallbackList<> arrived;
+
+    JUCE_DECLARE_NON_COPYABLE (CK_HistoryDataMgr)
+};
+
+juce::String klineToVar (const std::vector<v1::HisQuote>& bars);                 // JSON for web pages

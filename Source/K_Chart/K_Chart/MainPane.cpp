@@ -1,0 +1,212 @@
+#include "K_Chart/K_Chart/MainPane.h"
+
+#include "K_Chart/K_Chart/BarPeriods.h"
+#include "K_Chart/K_Chart/Overlay.h"
+
+namespace
+{
+constexpr int gridColour = (int) 0xa2000208, activeColour = (int) 0xa2000221;
+constexpr int chartLeft = 1;
+}
+
+class CK_MainBlock::ViewContext final : public juce::Component
+{
+public:
+    explicit ViewContext (CK_MainBlock& owner) : pane (owner) { setInterceptsMouseClicks (false, false); }
+
+    void paint (juce::Graphics& g) override
+    {
+        g.setColour (askColour (pane.colourProvider, gridColour));
+        for (const auto& tick : pane.axis->getTicks())
+            drawGridLine (g, { 0, getWidth() }, static_cast<int> (std::lround (tick.y)));
+        pane.view->paint (g);
+    }
+    void resized() override { pane.view->setBounds (getLocalBounds()); }
+
+private:
+    CK_MainBlock& pane;
+};
+
+CK_MainBlock::CK_MainBlock()
+{
+    setBufferedToImage (true);
+    setInterceptsMouseClicks (false, true);
+}
+
+CK_MainBlock::~CK_MainBlock() = default;
+
+void CK_MainBlock::createChildren()
+{
+    range = std::make_unique<CCalc_MaxMinValue>();
+    range->listener = this;
+    data = std::make_unique<CK_Data> (range.get());
+    view = std::make_unique<CK_View<CK_Data>> (*data);
+    axis = std::make_unique<CY_BasicCoordinate> (*data);
+    surface = std::make_unique<ViewContext> (*this);
+    view->colourProvider = axis->colourProvider = colourProvider;
+    addAndMakeVisible (*surface);
+    addAndMakeVisible (*axis);
+}
+
+void CK_MainBlock::createNewsMarks() {}
+void CK_MainBlock::createDrawingLayer() {}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Security, period and display
+
+void CK_MainBlock::setStockPeriod (const juce::String& code, int period)
+{
+    if ((code == data->getCode() || code.isEmpty()) && period == data->getPeriod())
+        return;
+    data->setCode (code);
+    data->setPeriod (period);
+    securityChanged();
+}
+
+void CK_MainBlock::setPeriod (int period) { setStockPeriod (data->getCode(), period); }
+
+void CK_MainBlock::setAdjustMode (int mode)
+{
+    if (mode == data->getAdjustMode())
+        return;
+    data->setAdjustMode (mode);
+    securityChanged();
+}
+
+void CK_MainBlock::securityChanged()
+{
+    data->subscribe (data->getConfiguredBarCount());
+
+    // A security isn't laid over itself; it comes back with the next one.
+    auto codes = getOverlayCodes();
+    codes.addArray (rememberedOverlays);
+    rememberedOverlays.clear();
+    overlays.clear();
+    for (const auto& code : codes)
+        if (code == data->getCode())
+            rememberedOverlays.add (code);
+        else
+            addOverlay (code);
+    relayout (CGraphBasicData::newBars);
+}
+
+void CK_MainBlock::setVisibleBarCount (int count) { data->setConfiguredBarCount (count); }
+
+void CK_MainBlock::setCoordinateType (int type)
+{
+    view->scaleType = type;
+    for (auto& overlay : overlays)
+        overlay->getView().scaleType = type;
+    axis->setCoordinateType (type);
+    updateScales();
+}
+
+void CK_MainBlock::setCandleStyles (CandleStyles styles)
+{
+    view->styles = styles;
+    repaint();
+}
+
+CandleStyles CK_MainBlock::getCandleStyles() const { return view->styles; }
+
+void CK_MainBlock::setActive (bool shouldBeActive)
+{
+    if (std::exchange (active, shouldBeActive) != shouldBeActive)
+        repaint();
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Layout
+
+juce::Rectangle<int> CK_MainBlock::getChartArea() const
+{
+    return { chartLeft, 0, std::max (getWidth() - axis->getAxisLabelWidth(), 0), getHeight() };
+}
+
+void CK_MainBlock::resized()
+{
+    if (axis == nullptr)
+        return;
+    const auto area = getChartArea();
+    axis->setBounds (getLocalBounds().withLeft (std::min (area.getRight(), getWidth())));
+    surface->setBounds (area);
+    for (auto& overlay : overlays)
+        overlay->setBounds (area);
+}
+
+void CK_MainBlock::relayout (int)
+{
+    for (auto& overlay : overlays)
+        overlay->getData().align();
+    updateScales();
+}
+
+void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&) { updateScales(); }
+
+void CK_MainBlock::updateScales()
+{
+    range->applied();
+    axis->updateRange();
+    view->relayout();
+    for (auto& overlay : overlays)
+        overlay->relayout();
+    repaint();
+}
+
+void CK_MainBlock::scrollBars (int count, bool exact)
+{
+    if (count == 0)
+        return;
+    const int bars = exact ? std::abs (count) : data->getBarCount();
+    data->scrollBy (count < 0 ? -bars : bars);
+}
+
+int CK_MainBlock::indexAtX (int x) const { return view->indexAtX (static_cast<float> (x - chartLeft)); }
+
+juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
+{
+    const auto& bars = view->getBars();
+    if (slot < 0 || slot >= static_cast<int> (bars.size()))
+        return { -1, -1 };
+    const auto& bar = bars[static_cast<size_t> (slot)];
+    return { bar.highPoint.x + chartLeft, bar.closePoint.y };
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Keys, mouse, painting
+
+bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
+{
+    if (key == juce::KeyPress::upKey)
+        data->zoomIn();
+    else if (key == juce::KeyPress::downKey)
+        data->zoomOut();
+    return false;
+}
+
+void CK_MainBlock::mouseMove (const juce::MouseEvent& event) { axis->showCursorValueAt (event.getEventRelativeTo (axis.get()).position); }
+void CK_MainBlock::mouseExit (const juce::MouseEvent&) { axis->hideCursorValue(); }
+void CK_MainBlock::mouseDown (const juce::MouseEvent&) {}
+
+void CK_MainBlock::paintOverChildren (juce::Graphics& g)
+{
+    if (! colourProvider)
+    {
+        g.setColour (askColour (colourProvider, gridColour));
+        g.fillRect (0, 0, getWidth(), 1);
+    }
+    if (active && axis != nullptr)
+    {
+        g.setColour (askColour (colourProvider, activeColour));
+        g.drawRect (axis->getBounds());
+    }
+}
+
+void dragPaneBorder (juce::Component& upper, juce::Component& lower, int y)
+{
+    constexpr int smallest = 20;
+    if (y - smallest < upper.getY() || y + smallest > lower.getBottom())
+        return;
+    upper.setBounds (upper.getBounds().withBottom (y - 1));
+    lower.setBounds (lower.getBounds().withTop (y + 1));
+}

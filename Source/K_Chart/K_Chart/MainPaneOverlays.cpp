@@ -1,0 +1,81 @@
+// The price pane's other securities.
+#include "K_Chart/K_Chart/MainPane.h"
+#include "K_Chart/K_Chart/Overlay.h"
+#include "widgets/Dialogs.h"
+
+namespace
+{
+constexpr int overlayColours[] = { (int) 0xa2000212, (int) 0xa2000213, (int) 0xa2000214 };
+constexpr size_t mostOverlays = std::size (overlayColours);
+constexpr int overlayAdded = 43368, overlayRemoved = 43369;                      // messages to the page
+}
+
+juce::StringArray CK_MainBlock::getOverlayCodes() const
+{
+    juce::StringArray codes;
+    for (const auto& overlay : overlays)
+        codes.add (overlay->getData().getCode());
+    return codes;
+}
+
+std::vector<OverlayLegend> CK_MainBlock::getOverlayLegend() const
+{
+    std::vector<OverlayLegend> legend;
+    for (const auto& overlay : overlays)
+        legend.push_back ({ overlay->getData().getName(), overlay->getColourId() });
+    return legend;
+}
+
+void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
+{
+    if (overlays.size() >= mostOverlays)
+        return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
+    if (code.isEmpty() || code == data->getCode() || getOverlayCodes().contains (code))
+        return;
+
+    addOverlay (code);
+    setCoordinateType (percentScale);
+    tellOverlays (overlayAdded);
+}
+
+void CK_MainBlock::addOverlay (const juce::String& code)
+{
+    if (overlays.size() >= mostOverlays || getOverlayCodes().contains (code))
+        return;
+    const auto isFree = [this] (int colour) { return std::none_of (overlays.begin(), overlays.end(), [colour] (const auto& overlay) { return overlay->getColourId() == colour; }); };
+    const auto colour = std::find_if (std::begin (overlayColours), std::end (overlayColours), isFree);
+
+    auto& overlay = *overlays.emplace_back (std::make_unique<CK_AddBlock> (*range, *data, code, *colour));
+    overlay.getView().colourProvider = colourProvider;
+    overlay.getView().scaleType = view->scaleType;
+    overlay.getData().changed.add ([this] (int) { updateScales(); });
+    addAndMakeVisible (overlay);
+    overlay.setBounds (getChartArea());
+    overlay.getData().subscribe();
+}
+
+void CK_MainBlock::removeOverlaySecurity (int number)
+{
+    const int count = static_cast<int> (overlays.size());
+    if (number > count || (count == 0 && rememberedOverlays.isEmpty()))
+        return;
+
+    const auto first = overlays.begin() + std::max (number - 1, 0);
+    const auto last = number > 0 ? first + 1 : overlays.end();
+    for (auto overlay = first; overlay != last; ++overlay)
+        range->removeSeries ((*overlay)->getData().getCode().toStdString());
+    overlays.erase (first, last);
+    if (number <= 0)
+        rememberedOverlays.clear();
+
+    if (overlays.empty())
+        setCoordinateType (valueScale);
+    tellOverlays (overlayRemoved);
+}
+
+void CK_MainBlock::tellOverlays (int message)
+{
+    if (auto* page = getParentComponent())
+        page->postCommandMessage (message);
+    data->changed.call (CGraphBasicData::barsChanged);
+}

@@ -1,0 +1,48 @@
+// The common value range of everything in the price pane: candles, indicators over them, other securities.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include "formula/Results.h"
+
+// The part of one contributor in the bars on show.
+struct ValueSeries
+{
+    std::string name {};                                 // an indicator or a code; empty: the candles
+    int type = 1;                                        // 1 indicator, 2 security: counts by its change against its base
+    double maximum = invalidValue, minimum = invalidValue;
+    double base = invalidValue;                          // close of the first bar on show
+};
+
+class CCalc_MaxMinValue : private juce::AsyncUpdater
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void onMaxMinChanged (CCalc_MaxMinValue& range) = 0;             // soon after the change, once for several
+    };
+
+    void reset (double maximum, double minimum, double base);                    // of the candles; all others report again
+    void setSeries (const ValueSeries& series);
+    void removeSeries (const std::string& name);
+
+    void applied();                                      // the pane has just used the range: nothing to tell it
+
+    juce::Range<double> getRange() const;                                        // empty: none
+    double getBase() const;                                                      // of the candles
+
+    Listener* listener = nullptr;
+
+private:
+    void handleAsyncUpdate() override;
+    void merge (const ValueSeries& series);
+    void recompute();
+
+    std::vector<ValueSeries> entries;
+    double highest = invalidValue, lowest = invalidValue;
+    bool resetPending = false;
+};

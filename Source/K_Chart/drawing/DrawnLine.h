@@ -1,0 +1,13 @@
+// An anchor of a drawn object: a place on screen, and the bar and price it stands for.
+#pragma once
+
+#include <cfloat>
+#include <cstdint>
+
+struct KeyPoint
+{
+    float   x = -FLT_MAX, y = -FLT_MAX;                  // on screen
+    double  price = -DBL_MAX;
+    int64_t time = -1;
+    int     offset = 0, radius = 5;                      // offset: bars beyond the last one
+};
