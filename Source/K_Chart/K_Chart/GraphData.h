@@ -3,6 +3,7 @@
 #pragma once
 
 #include <dvex/records.h>
+#include <juce_gui_basics/juce_gui_basics.h>
 
 #include "QZ_Common/CallbackList.h"
 #include "formula/Results.h"

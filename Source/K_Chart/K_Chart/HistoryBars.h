@@ -5,7 +5,8 @@
 #include <memory>
 #include <tuple>
 
-#include <dvex/records.h>
+#include <dvex/objects.h>
+#include <juce_events/juce_events.h>
 
 #include "QZ_Common/CallbackList.h"
 

@@ -1,0 +1,104 @@
+// The K-line chart at work: scrolled bar by bar, and from one security to the next.
+//
+//   bench_kline [--picture FILE]
+#include <numeric>
+
+#include <dvex/lifecycle.h>
+
+#include "K_Chart/K_Chart/BarPeriods.h"
+#include "K_Chart/K_Chart/MainPane.h"
+#include "QZ_Common/LookAndFeelManager.h"
+
+namespace
+{
+constexpr int width = 1400, height = 900, barsOnShow = 500;
+
+double now() { return juce::Time::getMillisecondCounterHiRes(); }
+
+class Chart
+{
+public:
+    Chart()
+    {
+        pane.setVisible (true);
+        pane.setVisibleBarCount (barsOnShow);
+        pane.setSize (width, height);
+        listener = pane.getData().changed.add ([this] (int event) { pane.relayout (event); });
+    }
+    ~Chart() { pane.getData().changed.remove (listener); }
+
+    bool show (const juce::String& code)
+    {
+        pane.setStockPeriod (code, dayBars);
+        return waitFor ([this] { return pane.getData().size() > 0; });
+    }
+    void paint()
+    {
+        juce::Graphics g (picture);
+        g.fillAll (getSkinColour (0xa0000002));
+        pane.paintEntireComponent (g, true);
+    }
+    template <typename Condition> static bool waitFor (Condition condition)
+    {
+        for (const double end = now() + 5000; ! condition();)
+        {
+            if (now() > end)
+                return false;
+            juce::MessageManager::getInstance()->runDispatchLoopUntil (1);
+        }
+        return true;
+    }
+
+    struct Pane : CK_MainBlock { Pane() { createChildren(); } };
+    Pane pane;
+    juce::Image picture { juce::Image::RGB, width, height, true, juce::SoftwareImageType() };
+
+private:
+    int listener = -1;
+};
+
+void print (const char* name, std::vector<double> times)
+{
+    std::sort (times.begin(), times.end());
+    std::printf ("%-36s median %.2f ms, longest %.2f ms\n", name, times[times.size() / 2], times.back());
+}
+
+void scroll (Chart& chart)
+{
+    chart.show ("SH600000");
+    chart.pane.getData().loadBackTo (0);
+    Chart::waitFor ([&] { return ! chart.pane.getData().hasEarlierBars(); });
+    std::vector<double> times;
+    for (int i = 0; i < 500; ++i)
+    {
+        const double start = now();
+        chart.pane.scrollBars (-1, true);
+        chart.paint();
+        times.push_back (now() - start);
+    }
+    print ("one bar further, 500 on show", times);
+}
+}
+
+int main (int argc, char** argv)
+{
+    setenv ("TZ", "Asia/Shanghai", 1);
+    juce::ScopedJuceInitialiser_GUI toolkit;
+    CLookAndFeelMgr::getInstance();
+    dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-0\n");
+    {
+        Chart chart;
+        if (argc > 2)
+        {
+            chart.pane.setVisibleBarCount (120);
+            chart.show ("SH600000");
+            chart.paint();
+            juce::FileOutputStream file { juce::File (argv[2]) };
+            juce::PNGImageFormat().writeImageToStream (chart.picture, file);
+        }
+        else
+            scroll (chart);
+    }
+    dvx_fini();
+    CLookAndFeelMgr::deleteInstance();
+}
