@@ -2,6 +2,7 @@
 
 #include <dvex/dvex.h>
 
+#include "K_Chart/K_Chart/HistoryBars.h"
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/AppConfig.h"
@@ -203,6 +204,7 @@ void TarnwickApplication::shutdown()
     resourceCheck = nullptr;
 
     CBuriedPointMgr::deleteInstance();
+    CK_HistoryDataMgr::deleteInstance();
     CFormulaMgr::deleteInstance();
     CQuotationTitleMgr::deleteInstance();
     CRecentBrowseDataMgr::deleteInstance();

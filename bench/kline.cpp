@@ -6,6 +6,7 @@
 #include <dvex/lifecycle.h>
 
 #include "K_Chart/K_Chart/BarPeriods.h"
+#include "K_Chart/K_Chart/HistoryBars.h"
 #include "K_Chart/K_Chart/MainPane.h"
 #include "QZ_Common/LookAndFeelManager.h"
 
@@ -68,6 +69,7 @@ void scroll (Chart& chart)
     chart.show ("SH600000");
     chart.pane.getData().loadBackTo (0);
     Chart::waitFor ([&] { return ! chart.pane.getData().hasEarlierBars(); });
+    chart.paint();                                       // loads the fonts
     std::vector<double> times;
     for (int i = 0; i < 500; ++i)
     {
@@ -77,6 +79,25 @@ void scroll (Chart& chart)
         times.push_back (now() - start);
     }
     print ("one bar further, 500 on show", times);
+}
+
+// From the library's answer to the finished picture, as while the user steps through a list.
+void step (Chart& chart)
+{
+    std::vector<double> times;
+    for (const char* code : { "SZ000001", "SH600519", "SH000001", "SZ000002", "SH600036", "SZ300059", "SH603944", "SH688100", "SZ399001", "SH600000" })
+    {
+        auto& history = *CK_HistoryDataMgr::getInstance();
+        history.askAhead ({ code }, dayBars);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (500);
+        const double start = now();
+        chart.pane.setStockPeriod (code, dayBars);
+        if (chart.pane.getData().size() == 0)
+            std::printf ("%s has no bars\n", code);
+        chart.paint();
+        times.push_back (now() - start);
+    }
+    print ("another security, from its bars", times);
 }
 }
 
@@ -97,8 +118,12 @@ int main (int argc, char** argv)
             juce::PNGImageFormat().writeImageToStream (chart.picture, file);
         }
         else
+        {
             scroll (chart);
+            step (chart);
+        }
     }
+    CK_HistoryDataMgr::deleteInstance();
     dvx_fini();
     CLookAndFeelMgr::deleteInstance();
 }

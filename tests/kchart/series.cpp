@@ -3,7 +3,9 @@
 
 #include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/K_Chart/BarSeries.h"
+#include "K_Chart/K_Chart/HistoryBars.h"
 #include "K_Chart/K_Chart/MainPane.h"
+#include "K_Chart/K_Chart/Overlay.h"
 
 using library_test::control;
 
@@ -121,6 +123,48 @@ TEST_F (BarSeriesTest, anUnknownSecurityHasNoBars)
     EXPECT_TRUE (bars.getMaxMin().isEmpty());
 }
 
+class HistoryBarsTest : public ChartTest
+{
+protected:
+    CK_HistoryDataMgr& history = *CK_HistoryDataMgr::getInstance();
+};
+
+TEST_F (HistoryBarsTest, twoAskersDontTakeEachOthersBars)
+{
+    int calls = 0;
+    const int callback = history.addCallback ([&]
+    {
+        ++calls;
+        history.requestHistory ("SH600000", 200);            // as a page asks again at each call
+        history.requestHistory ("SZ000001", 30);
+    });
+    EXPECT_TRUE (history.requestHistory ("SH600000", 200).empty());
+    EXPECT_TRUE (history.requestHistory ("SZ000001", 30).empty());
+    ASSERT_TRUE (waitUntil ([&] { return calls == 2; }));
+    runMessageLoop (50);
+    EXPECT_EQ (calls, 2);
+    history.removeCallback (callback);
+    EXPECT_EQ (history.requestHistory ("SH600000", 200).size(), 200u);
+
+    const auto json = juce::JSON::parse (klineToVar (history.requestHistory ("SZ000001", 30)));
+    EXPECT_EQ (json["stock"], "SZ000001");
+    EXPECT_EQ (json["data"].size(), 30);
+    EXPECT_TRUE (json["data"][0]["time"].isInt() || json["data"][0]["time"].isInt64());
+    EXPECT_GT (static_cast<double> (json["data"][29]["close"]), 0);
+    EXPECT_EQ (klineToVar ({}), "");
+}
+
+TEST_F (HistoryBarsTest, theNextChartIsThereAtOnce)
+{
+    history.askAhead ({ "SZ000001", "" }, dayBars);
+    runMessageLoop (300);
+    CK_Data bars;
+    bars.setCode ("SZ000001");
+    EXPECT_TRUE (bars.subscribe (80));
+    EXPECT_EQ (bars.size(), 500);
+    EXPECT_EQ (bars.getLastIndex(), 499);
+}
+
 // ---------------------------------------------------------------------------------------------------------------------
 class PricePaneTest : public ChartTest
 {
@@ -165,6 +209,24 @@ TEST_F (PricePaneTest, laysOtherSecuritiesOverTheCandles)
     EXPECT_EQ (pane->getOverlayCodes().joinIntoString (" "), "SZ000001");
     pane->removeOverlaySecurity (0);
     EXPECT_EQ (pane->getPriceAxis().getCoordinateType(), valueScale);
+}
+
+TEST_F (PricePaneTest, matchesWeeksThatEndOnOtherDays)
+{
+    openPane ("SH000001", weekBars);
+    pane->chooseOverlaySecurity ("SH600951");                // suspended since a Thursday in April
+    CK_Data weeks;
+    ASSERT_TRUE (open (weeks, "SH600951", weekBars));
+    const int week = pane->getData().indexCovering (weeks.lastBar().time) - pane->getData().getFirstIndex();
+    const auto shows = [&] (int slot)
+    {
+        auto& overlay = pane->getOverlay (0);
+        const auto bar = overlay.getBar (slot);
+        return bar && bar->time != 0;
+    };
+    ASSERT_TRUE (waitUntil ([&] { return shows (week); }));
+    EXPECT_TRUE (shows (week - 1));
+    EXPECT_FALSE (shows (week + 1));
 }
 
 TEST_F (PricePaneTest, findsPlacesAgainAfterScrolling)

@@ -1,6 +1,7 @@
 #include "K_Chart/K_Chart/BarSeries.h"
 
 #include "K_Chart/K_Chart/BarPeriods.h"
+#include "K_Chart/K_Chart/HistoryBars.h"
 #include "K_Chart/K_Chart/ValueRange.h"
 
 namespace
@@ -58,7 +59,11 @@ bool CK_Data::subscribe (int count)
     if (code.isEmpty())
         return false;
     setBarCount (count);
-    live = std::make_unique<LiveObject<IKStock>> (LabelExK { code.toStdString(), period }, [this] (const norvek::GluedK& answer) { liveBarsArrived (convert (answer)); });
+    const LabelExK label { code.toStdString(), period };
+    live = std::make_unique<LiveObject<IKStock>> (label, [this] (const norvek::GluedK& answer) { liveBarsArrived (convert (answer)); });
+    if (auto* history = CK_HistoryDataMgr::getInstance())
+        if (const auto answer = history->takeAhead (label); answer.message != nullptr)
+            liveBarsArrived (convert (answer));          // until the subscription's own come
     return live->isKnown();
 }
 

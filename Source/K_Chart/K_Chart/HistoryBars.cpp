@@ -11,6 +11,7 @@ namespace
 {
 constexpr int64_t newest = 0x7fffffff;
 constexpr juce::uint32 keepsFor = 60'000;                // then the last bars are asked for again
+constexpr unsigned barsAhead = 500;                      // as many as a subscription begins with
 }
 
 // The bars of one code, period and length. Several askers share them.
@@ -80,6 +81,31 @@ std::vector<v1::HisQuote> CK_HistoryDataMgr::requestHistory (const juce::String&
 std::vector<v1::HisQuote> CK_HistoryDataMgr::loadHistory (const HistoryRequest& request)
 {
     return find ({ request.code.toStdString(), request.period }, 0);
+}
+
+void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
+{
+    const auto now = juce::Time::getMillisecondCounter();
+    std::erase_if (ahead, [now] (const auto& entry) { return now - entry.second.askedAt > keepsFor; });
+    for (const auto& code : codes)
+    {
+        const LabelExK label { code.toStdString(), period };
+        const auto [entry, isNew] = ahead.try_emplace ({ label.code, label.period });
+        if (! isNew || code.isEmpty())
+            continue;
+        entry->second.askedAt = now;
+        IKStock::GetKline (label, barsAhead, newest, toMessageThread (*this, [label] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
+        {
+            if (const auto asked = self.ahead.find ({ label.code, label.period }); asked != self.ahead.end() && status != dvex::getter_indicator::failed)
+                asked->second.answer = answer;
+        }));
+    }
+}
+
+norvek::GluedK CK_HistoryDataMgr::takeAhead (const LabelExK& label)
+{
+    const auto taken = ahead.extract ({ label.code, label.period });
+    return taken.empty() || juce::Time::getMillisecondCounter() - taken.mapped().askedAt > keepsFor ? norvek::GluedK() : taken.mapped().answer;
 }
 
 juce::String klineToVar (const std::vector<v1::HisQuote>& bars)

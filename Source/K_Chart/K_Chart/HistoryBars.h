@@ -22,6 +22,10 @@ public:
     std::vector<v1::HisQuote> requestHistory (const juce::String& code, int barCount);           // the newest daily bars
     std::vector<v1::HisQuote> loadHistory (const HistoryRequest& request);                       // all bars, for indicators
 
+    // While the user steps through a list, the next charts are asked for ahead: (codes, period) of the neighbours.
+    void askAhead (const juce::StringArray& codes, int period);
+    norvek::GluedK takeAhead (const LabelExK& label);    // without a message when there is none, or an old one
+
     int addCallback (std::function<void()> onBarsArrived) { return arrived.add (std::move (onBarsArrived)); }
     void removeCallback (int id) { arrived.remove (id); }
 
@@ -32,9 +36,13 @@ private:
     using Key = std::tuple<std::string, int, int>;       // code, period, bar count (0: all)
     std::vector<v1::HisQuote> find (const LabelExK& label, int barCount);
 
+    struct Ahead { norvek::GluedK answer {}; juce::uint32 askedAt = 0; };
+
     std::map<Key, std::unique_ptr<History>> histories;
+    std::map<std::pair<std::string, int>, Ahead> ahead;
     CallbackList<> arrived;
 
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CK_HistoryDataMgr)
     JUCE_DECLARE_NON_COPYABLE (CK_HistoryDataMgr)
 };
 

@@ -10,6 +10,7 @@ class CFormula;
 class CFormula_Data;
 class CK_AddBlock;
 class CLine_Manager;
+class CShapeOverlay_Data;
 
 struct OverlayLegend { juce::String name {}; int colourId = 0; };
 
@@ -67,6 +68,7 @@ public:
     void removeOverlaySecurity (int number);             // 1 to 3; 0: all
     std::vector<OverlayLegend> getOverlayLegend() const;
     juce::StringArray getOverlayCodes() const;
+    const CShapeOverlay_Data& getOverlay (size_t index) const;
 
     bool keyPressed (const juce::KeyPress& key) override;
     void mouseMove (const juce::MouseEvent& event) override;

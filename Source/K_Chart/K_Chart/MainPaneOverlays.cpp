@@ -26,6 +26,8 @@ std::vector<OverlayLegend> CK_MainBlock::getOverlayLegend() const
     return legend;
 }
 
+const CShapeOverlay_Data& CK_MainBlock::getOverlay (size_t index) const { return overlays.at (index)->getData(); }
+
 void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays)
