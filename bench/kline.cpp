@@ -114,6 +114,7 @@ int main (int argc, char** argv)
             chart.pane.setVisibleBarCount (120);
             chart.show ("SH600000");
             chart.paint();
+            juce::File (argv[2]).deleteFile();
             juce::FileOutputStream file { juce::File (argv[2]) };
             juce::PNGImageFormat().writeImageToStream (chart.picture, file);
         }
