@@ -15,22 +15,18 @@ constexpr float fontHeight = 18.0f;
 constexpr int barGround = (int) 0xa1010c00, textOn = (int) 0xa1010c01, textOver = (int) 0xa1010c02, textNormal = (int) 0xa1010c03,
               tabNormal = (int) 0xa1010c04;
 
-struct ColourMapping { int buttonId, skinId; };
-constexpr ColourMapping tabColours[] {
-    { 0x0a000010, tabNormal }, { 0x0a000011, (int) 0xa1010c05 }, { 0x0a000012, (int) 0xa1010c06 },
-    { 0x0a000013, textNormal }, { 0x0a000014, textOver }, { 0x0a000015, textOn } };
-
-// A tab with a picture before its caption.
+// A tab with a picture before its caption, or a badge after it.
 class TabButton : public CHvButton
 {
 public:
-    explicit TabButton (const TabItem& item) : CHvButton (item.text), iconName (item.icon)
+    explicit TabButton (const TabItem& item) : CHvButton (item.text), iconName (item.icon), badge (item.badge)
     {
         if (iconName.isNotEmpty())
             icon = loadImageFile (iconName);
     }
 
-    int getIconWidth() const { return icon.isValid() ? icon.getWidth() + iconGap : 0; }
+    int getIconWidth() const  { return icon.isValid() ? icon.getWidth() + iconGap : 0; }
+    int getBadgeWidth() const { return badge.isValid() ? badge.getWidth() + iconGap : 0; }
 
     void lookAndFeelChanged() override
     {
@@ -41,19 +37,17 @@ public:
 
     void drawText (juce::Graphics& g, bool over, bool down) override
     {
-        if (icon.isNull())
-            return CHvButton::drawText (g, over, down);
-
         g.setOpacity (1.0f);
         g.drawImageAt (icon, margin, (getHeight() - icon.getHeight()) / 2);
+        g.drawImageAt (badge, getWidth() - margin - badge.getWidth(), (getHeight() - badge.getHeight()) / 2);
         juce::Graphics::ScopedSaveState state (g);
-        g.addTransform (juce::AffineTransform::translation ((float) getIconWidth() * 0.5f, 0.0f));
+        g.addTransform (juce::AffineTransform::translation ((float) (getIconWidth() - getBadgeWidth()) * 0.5f, 0.0f));
         CHvButton::drawText (g, over, down);
     }
 
 private:
     juce::String iconName;
-    juce::Image icon;
+    juce::Image icon, badge;
 };
 }
 
@@ -73,14 +67,14 @@ struct CTabBarComponent::Tab
 
     void measure()
     {
-        width = getTextWidth (makeYaHeiFont (fontHeight, juce::Font::bold), button.getButtonText()) + 2 * margin + button.getIconWidth()
+        width = getTextWidth (makeYaHeiFont (fontHeight, juce::Font::bold), button.getButtonText()) + 2 * margin + button.getIconWidth() + button.getBadgeWidth()
               + (arrow != nullptr ? popupArrowWidth : 0);
     }
 
-    void setOn (bool on)
+    void setOn (bool on, bool bold)
     {
         button.setToggleState (on, juce::dontSendNotification);
-        button.setFont (makeYaHeiFont (fontHeight, on ? juce::Font::bold : juce::Font::plain));
+        button.setFont (makeYaHeiFont (fontHeight, bold ? juce::Font::bold : juce::Font::plain));
     }
 };
 
@@ -142,8 +136,8 @@ void CTabBarComponent::append (const TabItem& item)
     tab.button.setComponentID (item.id);
     tab.button.setWantsKeyboardFocus (false);
     tab.button.addListener (this);
-    tab.setOn (false);
-    for (const auto& [buttonId, skinId] : tabColours)
+    tab.setOn (false, false);
+    for (const auto& [buttonId, skinId] : getTabColours())
         tab.button.setColour (buttonId, findColour (skinId));
     addAndMakeVisible (tab.button, 0);                   // below the buttons at the right end
     if (tab.arrow != nullptr)
@@ -176,6 +170,22 @@ void CTabBarComponent::loadTabs (const juce::var& description)
     if (! tabs.empty())
         turnOn (juce::jmax (0, current));
     resized();
+}
+
+void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
+{
+    tabs.clear();
+    history.clear();
+    firstShown = 0;
+    for (const auto& item : items)
+        append (item);
+    resized();
+}
+
+std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() const
+{
+    return { { 0x0a000010, tabNormal }, { 0x0a000011, (int) 0xa1010c05 }, { 0x0a000012, (int) 0xa1010c06 },
+             { 0x0a000013, textNormal }, { 0x0a000014, textOver }, { 0x0a000015, textOn } };
 }
 
 int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
@@ -224,7 +234,7 @@ int CTabBarComponent::findTab (const juce::String& id) const
 
 const TabItem& CTabBarComponent::getTab (int index) const { return tabs[(size_t) index]->item; }
 bool CTabBarComponent::isTabOn (int index) const          { return tabs[(size_t) index]->button.getToggleState(); }
-void CTabBarComponent::setTabOn (int index, bool on)      { tabs[(size_t) index]->setOn (on); }
+void CTabBarComponent::setTabOn (int index, bool on)      { tabs[(size_t) index]->setOn (on, on && isBoldWhenOn()); }
 
 juce::Rectangle<int> CTabBarComponent::getTabBounds (int index) const
 {
@@ -476,7 +486,7 @@ void CTabBarComponent::mouseWheelMove (const juce::MouseEvent&, const juce::Mous
 void CTabBarComponent::lookAndFeelChanged()
 {
     for (auto& tab : tabs)
-        for (const auto& [buttonId, skinId] : tabColours)
+        for (const auto& [buttonId, skinId] : getTabColours())
             tab->button.setColour (buttonId, findColour (skinId));
 }
 

@@ -16,6 +16,7 @@ struct TabItem
     juce::String id {}, text {}, icon {};                // icon: a picture's name in the skin folder
     int groupId = 0;                                     // tabs with the same number above 0 exclude each other
     bool menu = false;                                   // an arrow that opens a menu
+    juce::Image badge {};                                // after the caption
 };
 
 class CTabBarComponent : public juce::Component, public juce::Button::Listener
@@ -66,6 +67,11 @@ protected:
     virtual void handleMinimizeClick();
     virtual void turnOn (int index);                             // reports nothing
     virtual int  getGapBefore (int /*index*/) const { return 0; }
+
+    struct ColourMapping { int buttonId, skinId; };      // of CHvButton, of the skin
+    virtual std::vector<ColourMapping> getTabColours() const;
+    virtual bool isBoldWhenOn() const { return true; }
+    void replaceTabs (const std::vector<TabItem>& items);        // none of them on
 
     TabEvent makeEvent (int index);
     const TabItem& getTab (int index) const;

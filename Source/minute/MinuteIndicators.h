@@ -1,0 +1,68 @@
+// The minute chart's indicators. Each calculates lines and text marks from the minutes of one trading day:
+//
+//     auto macd = createMinuteIndicator ("MACD");
+//     macd->bars = minutesOfTheDay;
+//     for (auto& output : macd->compute()) ...
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include <dvex/records.h>
+
+using ScreenPoints = std::vector<std::pair<double, double>>;
+
+struct QZFormulaLine
+{
+    static constexpr uint32_t noColour = 0xffffffff;     // the pane chooses
+    enum Kind { curve = 0, sticks = 1, volumeBars = 2 }; // sticks: from the zero line; bars: in the colour of the price's change
+
+    std::string name;
+    int kind = curve;
+    uint32_t colour = noColour;
+    std::vector<double> values;                          // one a minute, -DBL_MAX where there is none
+    std::vector<double> values2;                         // of volume bars: the prices
+    ScreenPoints points;                                 // filled by the pane that shows the line
+};
+
+// A text at the price of every minute whose value is above 0.00001.
+struct QZFormulaDraw
+{
+    std::string name;
+    int kind = 0;                                        // 1 text marks
+    std::vector<double> values, prices;
+    ScreenPoints points;
+    std::string label;
+    uint32_t colour = 0;
+};
+
+struct FormulaOutput                                     // exactly one of them
+{
+    std::shared_ptr<QZFormulaLine> line {};
+    std::shared_ptr<QZFormulaDraw> draw {};
+};
+
+struct QZFormulaEnvironment
+{
+    std::vector<v1::HisQuote> bars;                      // the minutes of one day, assigned before each run
+    std::vector<int> params;
+    std::function<double (const std::string& key)> valueGetter;      // "CirculateEquityA", "PreClose"
+};
+
+class QZFormula : public QZFormulaEnvironment
+{
+public:
+    virtual ~QZFormula() = default;
+
+    virtual const std::vector<FormulaOutput>& compute() = 0;         // valid until the next run
+    virtual const std::vector<int>& getInfo() const = 0;             // usual parameters
+
+    std::vector<FormulaOutput> results;
+    std::vector<int64_t> times;                                      // of every minute
+};
+
+// MA, BOLL, VOL, MACD, DMA, RSI, BIAS, CJE, AVERAGE, LINGXIAN, DKX, FIFLOW, STZF; null for any other name.
+std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name);

@@ -1,0 +1,278 @@
+#include "minute/SeriesOperations.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace minute_series
+{
+namespace
+{
+constexpr double leastTrue = 9.999999974752427e-07;
+
+bool isMissing (double value) { return value == missingValue; }
+bool isTrue (double value)    { return value > leastTrue; }
+
+template <typename Function> Series eachValue (const Series& x, Function function)
+{
+    Series result (x.size(), missingValue);
+    for (size_t i = 0; i < x.size(); ++i)
+        if (! isMissing (x[i]))
+            result[i] = function (x[i]);
+    return result;
+}
+
+template <typename Function> Series eachPair (const Series& a, const Series& b, Function function)
+{
+    Series result (a.size(), missingValue);
+    for (size_t i = 0; i < a.size(); ++i)
+        if (! isMissing (a[i]) && ! isMissing (b[i]))
+            result[i] = function (a[i], b[i]);
+    return result;
+}
+
+// Values from an index on, each from the values before it in the result.
+template <typename Function> Series running (const Series& x, Function next)
+{
+    Series result (x.size(), missingValue);
+    const auto first = firstValidIndex (x);
+    for (size_t i = first; i < x.size(); ++i)
+        result[i] = i == first ? x[i] : next (result[i - 1], x[i]);
+    return result;
+}
+
+// The sum of each window of that many bars, or of all bars so far.
+template <typename Value> Series windowSums (const Series& x, int period, Value value)
+{
+    Series result (x.size(), missingValue);
+    const auto first = firstValidIndex (x), length = (size_t) std::max (0, period);
+    for (size_t i = first; i < x.size(); ++i)
+    {
+        if (length > 0 && i + 1 < first + length)
+            continue;
+        double sum = 0.0;
+        for (size_t j = length > 0 ? i + 1 - length : first; j <= i; ++j)
+            sum += value (x[j]);
+        result[i] = sum;
+    }
+    return result;
+}
+
+// Start of the window of that many bars that ends with bar i. It never reaches before the first period.
+size_t windowStart (size_t i, int length, size_t firstPeriod)
+{
+    const auto start = (int64_t) i - length + 1;
+    return (size_t) std::max (start, (int64_t) firstPeriod);
+}
+
+template <typename Better> Series extremes (const Series& x, const Series& periods, Better better)
+{
+    Series result (x.size(), missingValue);
+    const auto soFar = running (x, better);
+    const auto firstPeriod = firstValidIndex (periods);
+    for (size_t i = firstValidIndex (x); i < x.size(); ++i)
+    {
+        const int length = isMissing (periods[i]) ? -1 : (int) (periods[i] + 0.5);
+        result[i] = length == 0 ? soFar[i] : x[i];
+        if (length > 0)
+            for (size_t j = windowStart (i, length, firstPeriod); j < i; ++j)
+                result[i] = better (result[i], x[j]);
+    }
+    return result;
+}
+
+double larger (double a, double b)  { return std::max (a, b); }
+double smaller (double a, double b) { return std::min (a, b); }
+}
+
+size_t firstValidIndex (const Series& x)
+{
+    return (size_t) (std::find_if_not (x.begin(), x.end(), isMissing) - x.begin());
+}
+
+Series seriesFill (size_t count, double value) { return Series (count, value); }
+
+//======================================================================================================================
+Series seriesRef (const Series& x, int bars)
+{
+    Series result (x.size(), missingValue);
+    if (bars >= 0 && (size_t) bars < x.size())
+        std::copy (x.begin(), x.end() - bars, result.begin() + bars);
+    return result;
+}
+
+Series seriesMA (const Series& x, int period)
+{
+    auto result = windowSums (x, period, [] (double value) { return value; });
+    const auto first = firstValidIndex (x);
+    for (size_t i = first; i < result.size(); ++i)
+        if (! isMissing (result[i]))
+            result[i] /= period > 0 ? period : (double) (i - first + 1);
+    return result;
+}
+
+Series seriesEMA (const Series& x, int period)
+{
+    return running (x, [period] (double last, double value) { return ((period - 1) * last + 2.0 * value) / (period + 1); });
+}
+
+Series seriesSMA (const Series& x, int period)
+{
+    return running (x, [period] (double last, double value) { return ((period - 1) * last + value) / period; });
+}
+
+Series seriesCumSum (const Series& x)    { return running (x, std::plus<double>()); }
+Series seriesHighSoFar (const Series& x) { return running (x, larger); }
+Series seriesLowSoFar (const Series& x)  { return running (x, smaller); }
+
+Series seriesCount (const Series& condition, int period)
+{
+    return windowSums (condition, period, [] (double value) { return isTrue (value) ? 1.0 : 0.0; });
+}
+
+//======================================================================================================================
+Series seriesHHV (const Series& x, const Series& periods) { return extremes (x, periods, larger); }
+Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, periods, smaller); }
+
+Series seriesHHVBars (const Series& x, const Series& periods)
+{
+    Series result (x.size(), missingValue);
+    const auto first = firstValidIndex (x), firstPeriod = firstValidIndex (periods);
+    size_t highest = first;                              // since the first value; a tie restarts the count
+    for (size_t i = first; i < x.size(); ++i)
+    {
+        if (x[i] >= x[highest])
+            highest = i;
+
+        result[i] = 0.0;
+        if (isMissing (periods[i]) || (int) periods[i] < 0)
+            continue;
+        if ((int) periods[i] == 0)
+        {
+            result[i] = (double) (i - highest);
+            continue;
+        }
+        const auto start = windowStart (i, (int) (periods[i] + 0.1), firstPeriod);
+        if (start <= i)
+        {
+            const auto found = std::max_element (x.begin() + (int64_t) start, x.begin() + (int64_t) i + 1);
+            result[i] = (double) (x.begin() + (int64_t) i - found);
+        }
+    }
+    return result;
+}
+
+Series seriesStd (const Series& x, const Series& periods)
+{
+    Series result (x.size(), missingValue);
+    const auto first = std::max (firstValidIndex (x), firstValidIndex (periods));
+    for (size_t i = first; i < x.size(); ++i)
+    {
+        const double period = std::max (1.0, periods[i]);
+        if (period == 1.0 || (double) first > (double) i - period + 1.0)
+            continue;
+        const auto start = x.begin() + (int64_t) (i + 1 - (size_t) period), end = x.begin() + (int64_t) i + 1;
+        const double mean = std::accumulate (start, end, 0.0) / period;
+        const double squares = std::accumulate (start, end, 0.0, [mean] (double sum, double value) { return sum + (value - mean) * (value - mean); });
+        result[i] = std::sqrt (squares / (period - 1.0));
+    }
+    return result;
+}
+
+double seriesStdAll (const Series& x)
+{
+    if (x.empty())
+        return 0.0;
+    const double mean = std::accumulate (x.begin(), x.end(), 0.0) / (double) x.size();
+    const double squares = std::accumulate (x.begin(), x.end(), 0.0, [mean] (double sum, double value) { return sum + (value - mean) * (value - mean); });
+    return std::sqrt (squares / (double) x.size());
+}
+
+//======================================================================================================================
+Series seriesBarsSince (const Series& condition)
+{
+    Series result (condition.size(), missingValue);
+    for (size_t i = firstValidIndex (condition); i < condition.size(); ++i)
+        if (isTrue (condition[i]))
+            result[i] = 1.0;
+        else if (i > 0 && ! isMissing (result[i - 1]))
+            result[i] = result[i - 1] + 1.0;
+    return result;
+}
+
+Series seriesRunLength (const Series& condition)
+{
+    Series result (condition.size(), 0.0);
+    for (size_t i = 0; i < condition.size(); ++i)
+        if (condition[i] > 0.0)
+            result[i] = i > 0 ? result[i - 1] + 1.0 : 1.0;
+    return result;
+}
+
+//======================================================================================================================
+Series seriesIf (const Series& condition, const Series& a, const Series& b)
+{
+    Series result (condition.size(), missingValue);
+    for (size_t i = std::max ({ firstValidIndex (condition), firstValidIndex (a), firstValidIndex (b) }); i < result.size(); ++i)
+        if (! isMissing (condition[i]))
+            result[i] = condition[i] == 0.0 ? b[i] : a[i];
+    return result;
+}
+
+Series seriesNot (const Series& condition)
+{
+    Series result (condition.size(), missingValue);
+    for (size_t i = firstValidIndex (condition); i < result.size(); ++i)
+        result[i] = isTrue (condition[i]) ? 0.0 : 1.0;
+    return result;
+}
+
+Series seriesAbs (const Series& x)                  { return eachValue (x, [] (double value) { return std::abs (value); }); }
+Series seriesCeiling (const Series& x)              { return eachValue (x, [] (double value) { return std::ceil (value); }); }
+Series seriesMaxWith (const Series& x, int least)   { return eachValue (x, [least] (double value) { return std::max (value, (double) least); }); }
+
+// What is missing stays missing: in sums and products it would pass for a figure.
+Series seriesAdd (const Series& a, const Series& b) { return eachPair (a, b, std::plus<double>()); }
+Series seriesSub (const Series& a, const Series& b) { return eachPair (a, b, std::minus<double>()); }
+Series seriesAdd (const Series& a, double k)        { return seriesAdd (a, seriesFill (a.size(), k)); }
+Series seriesMul (const Series& a, double k)        { return eachValue (a, [k] (double value) { return value * k; }); }
+Series seriesDiv (const Series& a, double k)        { return seriesDiv (a, seriesFill (a.size(), k)); }
+
+Series seriesDiv (const Series& a, const Series& b)
+{
+    return eachPair (a, b, [] (double x, double y) { return y == 0.0 ? missingValue : x / y; });
+}
+
+Series seriesGreater (const Series& a, const Series& b) { return eachPair (a, b, std::greater<double>()); }
+Series seriesLess (const Series& a, const Series& b)    { return eachPair (a, b, std::less<double>()); }
+Series seriesGreater (const Series& a, double k)        { return seriesGreater (a, seriesFill (a.size(), k)); }
+Series seriesLess (const Series& a, double k)           { return seriesLess (a, seriesFill (a.size(), k)); }
+Series seriesGreaterEqual (const Series& a, double k)   { return eachValue (a, [k] (double value) { return value >= k; }); }
+Series seriesLessEqual (const Series& a, double k)      { return eachValue (a, [k] (double value) { return value <= k; }); }
+Series seriesEqual (const Series& a, double k)          { return seriesEqual (a, seriesFill (a.size(), k)); }
+
+Series seriesEqual (const Series& a, const Series& b)
+{
+    return eachPair (a, b, [] (double x, double y) { return std::abs (x - y) <= 0.000001; });
+}
+
+Series seriesAnd (const Series& a, const Series& b)
+{
+    return eachPair (a, b, [] (double x, double y) { return x != 0.0 && y != 0.0; });
+}
+
+Series seriesOr (const Series& a, const Series& b)
+{
+    return eachPair (a, b, [] (double x, double y) { return x != 0.0 || y != 0.0; });
+}
+
+Series seriesTimeOfDay (const std::vector<int64_t>& times)
+{
+    constexpr int64_t beijing = 8 * 3600, day = 24 * 3600;
+    Series result;
+    result.reserve (times.size());
+    for (const auto time : times)
+        result.push_back ((double) ((time + beijing) % day));
+    return result;
+}
+}
