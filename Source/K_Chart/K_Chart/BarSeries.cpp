@@ -110,7 +110,8 @@ void CK_Data::earlierBarsArrived (HeldBars::Bars earlier, dvex::getter_indicator
         std::swap (bars, replacement);
         replacement.clear();
         zoom.clearWindows();
-        return barsReplaced();
+        barsReplaced();
+        return finishWaiting();
     }
 
     const int count = bars.addEarlier (std::move (earlier), period);

@@ -48,7 +48,6 @@ void CK_MainBlock::createChildren()
     addAndMakeVisible (*axis);
 }
 
-void CK_MainBlock::createNewsMarks() {}
 void CK_MainBlock::createDrawingLayer() {}
 
 // ---------------------------------------------------------------------------------------------------------------------
@@ -58,9 +57,10 @@ void CK_MainBlock::setStockPeriod (const juce::String& code, int period)
 {
     if ((code == data->getCode() || code.isEmpty()) && period == data->getPeriod())
         return;
+    const int before = data->getPeriod();
     data->setCode (code);
     data->setPeriod (period);
-    securityChanged();
+    securityChanged (data->getPeriod() != before);
 }
 
 void CK_MainBlock::setPeriod (int period) { setStockPeriod (data->getCode(), period); }
@@ -70,23 +70,14 @@ void CK_MainBlock::setAdjustMode (int mode)
     if (mode == data->getAdjustMode())
         return;
     data->setAdjustMode (mode);
-    securityChanged();
+    securityChanged (true);
 }
 
-void CK_MainBlock::securityChanged()
+void CK_MainBlock::securityChanged (bool othersToo)
 {
     data->subscribe (data->getConfiguredBarCount());
 
-    // A security isn't laid over itself; it comes back with the next one.
-    auto codes = getOverlayCodes();
-    codes.addArray (rememberedOverlays);
-    rememberedOverlays.clear();
-    overlays.clear();
-    for (const auto& code : codes)
-        if (code == data->getCode())
-            rememberedOverlays.add (code);
-        else
-            addOverlay (code);
+    changeOverlays (othersToo);
     relayout (CGraphBasicData::newBars);
 }
 

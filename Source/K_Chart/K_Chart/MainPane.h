@@ -1,5 +1,5 @@
-// The price pane: the candles of a security with their axis, indicators and up to three other securities over them, news
-// marks and drawn lines. Its owner passes on the events of the bars (relayout) and the keys.
+// The price pane: the candles of a security with their axis, indicators and up to three other securities over them, and
+// drawn lines. Its owner passes on the events of the bars (relayout) and the keys.
 #pragma once
 
 #include "K_Chart/K_Chart/BarSeries.h"
@@ -33,8 +33,7 @@ public:
     Listener* listener = nullptr;
 
     void createChildren();
-    void createNewsMarks();                              // charts that aren't small have these two
-    void createDrawingLayer();
+    void createDrawingLayer();                           // not in small charts
 
     void setStockPeriod (const juce::String& code, int period);
     void setPeriod (int period);
@@ -84,7 +83,8 @@ private:
     void updateScales();
     void addOverlay (const juce::String& code);
     void tellOverlays (int message);
-    void securityChanged();
+    void securityChanged (bool othersToo);               // period and adjustment hold for the overlays, too
+    void changeOverlays (bool loadAnew);
 
     std::unique_ptr<CCalc_MaxMinValue> range;
     std::unique_ptr<CK_Data> data;

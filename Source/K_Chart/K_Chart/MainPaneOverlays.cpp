@@ -56,6 +56,28 @@ void CK_MainBlock::addOverlay (const juce::String& code)
     overlay.getData().subscribe();
 }
 
+// After another security, period or adjustment. A security isn't laid over itself; it comes back with the next one.
+void CK_MainBlock::changeOverlays (bool loadAnew)
+{
+    const auto returning = std::exchange (rememberedOverlays, {});
+    std::erase_if (overlays, [this] (const auto& overlay)
+    {
+        const auto code = overlay->getData().getCode();
+        if (code != data->getCode())
+            return false;
+        rememberedOverlays.add (code);
+        return true;
+    });
+    if (loadAnew)
+        for (auto& overlay : overlays)
+            overlay->getData().subscribe();
+    for (const auto& code : returning)
+        if (code == data->getCode())
+            rememberedOverlays.addIfNotAlreadyThere (code);
+        else
+            addOverlay (code);
+}
+
 void CK_MainBlock::removeOverlaySecurity (int number)
 {
     const int count = static_cast<int> (overlays.size());
