@@ -1,7 +1,7 @@
 // Everything that lives between dvx_init and dvx_fini.
 #pragma once
 
-#include "market/Exchange.h"
+#include "market/Articles.h"
 #include "runtime/Calls.h"
 #include "runtime/Connection.h"
 #include "runtime/ControlSocket.h"
@@ -33,6 +33,7 @@ public:
     const Settings settings;
     Executor executor;
     market::Exchange exchange;
+    const market::Articles articles { exchange, settings.market.seed };
     Registrations registrations { executor };
     Connection connection { executor, registrations };
     Calls calls;

@@ -1,0 +1,322 @@
+#include "Articles.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdio>
+#include <unordered_set>
+
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+// Which article of its subject's day one is; a part of its id.
+enum Number { firstNews = 1, lastNews = 3, announcementNumber = 4, researchNumber = 5, focusNumber = 6 };
+
+struct SubjectRow
+{
+    Subject subject;
+    const char* folder;                   // of the link
+    int  oneInDays;                       // a security has one every so many trading days
+    int  earliest, latest;                // hours of the day
+};
+constexpr SubjectRow subjects[] = { { Subject::news, "10/xw/", 25, 7, 20 },
+                                    { Subject::announcement, "10/gg/", 40, 16, 21 },
+                                    { Subject::research, "10/yb/", 120, 7, 19 },
+                                    { Subject::focus, "10/rd/", 30, 7, 9 } };
+
+const SubjectRow& rowOf (Subject subject) { return subjects[static_cast<size_t> (subject)]; }
+constexpr unsigned bitOf (Subject subject) { return 1u << static_cast<unsigned> (subject); }
+
+Subject subjectOf (int number)
+{
+    return number == announcementNumber ? Subject::announcement : number == researchNumber ? Subject::research
+         : number == focusNumber ? Subject::focus : Subject::news;
+}
+
+bool isTradingDay (int64_t midnight)
+{
+    const int number = dayNumber (midnight);
+    return number >= 0 && allTradingDays()[static_cast<size_t> (number)] == midnight;
+}
+
+constexpr int yearOfDays = 365;
+constexpr const char* chosenShare = "SH600000";   // has news on ten of sixty trading days, three items on one of them
+
+constexpr std::array papers { "塔恩财经", "市场早报", "证券观察", "资本日刊" };
+constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "松原研究" };
+constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简" };
+
+template <typename List> auto choose (const List& list, uint64_t bits) { return list[static_cast<size_t> (bits % list.size())]; }
+
+std::string fixedText (double number, int decimals)
+{
+    char text[64];
+    std::snprintf (text, sizeof text, "%.*f", decimals, number);
+    return text;
+}
+
+std::string money (double yuan)
+{
+    return std::abs (yuan) >= 1e8 ? fixedText (yuan / 1e8, 2) + "亿元" : fixedText (yuan / 1e4, 0) + "万元";
+}
+
+std::string idOf (int64_t day, const std::string& code, int number)
+{
+    const auto date = dateText (day);
+    const char* market = code.starts_with ("SZ") ? "0" : code.starts_with ("SH") ? "1" : "2";
+    return date.substr (2, 2) + date.substr (5, 2) + date.substr (8, 2) + market + code.substr (2) + std::to_string (number);
+}
+} // namespace
+
+// What the trading day before an article was like.
+struct Articles::Writer
+{
+    Writer (const Exchange& exchange, const v1::ObjInfo& about, int64_t day)
+    {
+        const auto bars = exchange.bars (about.code, 5, 2, day, Adjustment::forward);
+        if (bars.size() < 2 || bars[0].close <= 0)
+            return;
+        known = true;
+        change = 100 * (bars[1].close / bars[0].close - 1);
+        close = bars[1].close;
+        amount = bars[1].amount;
+        date = dateText (bars[1].time);
+        if (bars[1].superLargeIn != -DBL_MAX)
+            mainNet = bars[1].superLargeIn - bars[1].superLargeOut + bars[1].largeIn - bars[1].largeOut;
+    }
+
+    std::string move() const { return (change >= 0 ? "涨" : "跌") + fixedText (std::abs (change), 2) + "%"; }
+
+    bool known = false;
+    double change = 0, close = 0, amount = 0, mainNet = 0;
+    std::string date;
+};
+
+Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
+{
+    for (const auto& info : exchange.securities())
+        if (info.type == 9)
+            shares.push_back ({ &info, hashText (info.code) });
+        else if (info.isBlock())
+            sectors.push_back ({ &info, hashText (info.code) });
+}
+
+void Articles::collect (const v1::ObjInfo& about, uint64_t key, int64_t day, unsigned wanted, std::vector<Entry>& out) const
+{
+    const bool open = isTradingDay (day);
+    const auto bits = mix (key, seed + 0xa7, static_cast<uint64_t> (day));
+    const auto add = [&] (int number)
+    {
+        const auto& row = rowOf (subjectOf (number));
+        const auto minute = mix (bits, static_cast<uint64_t> (number)) % static_cast<uint64_t> ((row.latest - row.earliest) * 60);
+        out.push_back ({ day + row.earliest * 3600 + static_cast<int64_t> (minute) * 60, &about, number });
+    };
+
+    if (about.code == chosenShare)
+    {
+        const int number = dayNumber (day);
+        if (! open || number % 6 != 3)
+            return;
+        const bool busy = number % 60 == 3;
+        if (wanted & bitOf (Subject::news))
+            for (int i = firstNews; i <= (busy ? 2 : 1); ++i)
+                out.push_back ({ day + 7 * 3600 + (50 - 10 * i) * 60, &about, i });
+        if (busy && (wanted & bitOf (Subject::announcement)))
+            out.push_back ({ day + 7 * 3600, &about, announcementNumber });
+        if (number % 18 == 3 && (wanted & bitOf (Subject::research)))
+            add (researchNumber);
+        return;
+    }
+
+    const auto happens = [&] (Subject subject, int shift)
+    {
+        const int days = rowOf (subject).oneInDays * (open ? 1 : 6);
+        return (wanted & bitOf (subject)) != 0 && ((bits >> shift) & 0xffff) * static_cast<uint64_t> (days) < 0x10000;
+    };
+    if (about.isBlock())
+    {
+        if (open && happens (Subject::focus, 0))
+            add (focusNumber);
+        return;
+    }
+    if (happens (Subject::news, 0))
+        for (int i = firstNews; i <= ((bits & 7) == 0 ? 2 : 1); ++i)
+            add (i);
+    if (happens (Subject::announcement, 16))
+        add (announcementNumber);
+    if (happens (Subject::research, 32))
+        add (researchNumber);
+}
+
+Article Articles::write (const Entry& entry) const
+{
+    const auto& about = *entry.about;
+    const auto day = beijingMidnight (entry.time);
+    const auto bits = mix (hashText (about.code), seed + static_cast<uint64_t> (entry.number), static_cast<uint64_t> (day));
+
+    Article article { idOf (day, about.code, entry.number), subjectOf (entry.number), about.code, about.name, {}, entry.time, {}, {}, {} };
+    article.link = rowOf (article.subject).folder + article.id + ".html";
+    const auto& name = about.name;
+
+    switch (article.subject)
+    {
+        case Subject::news:
+        {
+            article.source = choose (papers, bits);
+            const Writer past (exchange, about, day);
+            const auto kind = (bits >> 8) % 4;
+            if (past.known && (std::abs (past.change) >= 5 || kind == 0))
+                article.title = name + "前一交易日" + past.move() + "，成交" + money (past.amount);
+            else if (past.known && kind == 1 && past.mainNet != 0)
+                article.title = name + (past.mainNet > 0 ? "获主力资金净流入" : "遭主力资金净流出") + money (std::abs (past.mainNet));
+            else
+                article.title = name + choose (std::array { "接待多家机构调研", "新建项目进入试运行", "签订年度供货协议", "设立全资子公司", "取得两项发明专利",
+                                                            "高管参加业绩说明会" }, bits >> 16);
+            break;
+        }
+        case Subject::announcement:
+            article.source = about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所";
+            article.title = name + "：" + choose (std::array { "关于召开股东大会的通知", "董事会决议公告", "关于回购股份进展的公告", "关于签订重大合同的公告",
+                                                               "关于获得政府补助的公告", "关于为子公司提供担保的公告", "关于股东部分股份质押的公告",
+                                                               "关于完成工商变更登记的公告" }, bits >> 16);
+            break;
+        case Subject::research:
+            article.source = choose (houses, bits);
+            article.author = choose (analysts, bits >> 8);
+            article.title = name + "（" + about.shortCode + "）：" + choose (std::array { "主业稳健，关注新增产能", "订单充足，费用率改善", "行业回暖，盈利修复可期",
+                                                                                         "份额提升，现金流良好", "短期承压，长期逻辑不变" }, bits >> 16);
+            break;
+        case Subject::focus:
+        {
+            article.source = choose (papers, bits);
+            const Writer past (exchange, about, day);
+            article.title = past.known ? name + "板块前一交易日" + past.move() : name + "板块受关注";
+            break;
+        }
+    }
+    return article;
+}
+
+static void newestFirst (auto& entries)
+{
+    std::sort (entries.begin(), entries.end(), [] (const auto& a, const auto& b)
+               { return a.time != b.time ? a.time > b.time : a.about != b.about ? a.about->code < b.about->code : a.number < b.number; });
+}
+
+std::vector<Article> Articles::ofDay (const std::string& code, int64_t day) const
+{
+    std::vector<Article> list;
+    if (const auto* about = exchange.find (code))
+    {
+        std::vector<Entry> entries;
+        collect (*about, hashText (about->code), beijingMidnight (day), ~0u, entries);
+        std::erase_if (entries, [now = exchange.now()] (const Entry& e) { return e.time > now; });
+        newestFirst (entries);
+        for (const auto& entry : entries)
+            list.push_back (write (entry));
+    }
+    return list;
+}
+
+std::vector<Article> Articles::ofSecurity (const std::string& code, const std::vector<Subject>& wanted) const
+{
+    std::vector<Article> list;
+    for (const auto subject : wanted)
+        for (auto& article : latest (subject, 0, ~size_t { 0 }, { code }).articles)
+            list.push_back (std::move (article));
+    std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.time > b.time; });
+    return list;
+}
+
+Articles::Part Articles::latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes) const
+{
+    std::vector<Known> chosen;
+    for (const auto& code : codes)
+        if (const auto* about = exchange.find (code))
+            chosen.push_back ({ about, hashText (about->code) });
+    const auto& range = ! codes.empty() ? chosen : subject == Subject::focus ? sectors : shares;
+
+    const auto now = exchange.now(), today = beijingMidnight (now);
+    std::vector<Entry> entries;
+    for (int back = 0; back < yearOfDays; ++back)
+        for (const auto& [about, key] : range)
+            collect (*about, key, today - back * secondsPerDay, bitOf (subject), entries);
+    std::erase_if (entries, [now] (const Entry& e) { return e.time > now; });
+    newestFirst (entries);
+
+    Part part;
+    part.total = entries.size();
+    for (size_t i = first; i < entries.size() && i - first < count; ++i)
+        part.articles.push_back (write (entries[i]));
+    return part;
+}
+
+std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) const
+{
+    const auto now = exchange.now();
+    std::vector<std::string> codes;
+    for (const auto& [about, key] : subject == Subject::focus ? sectors : shares)
+    {
+        std::vector<Entry> entries;
+        for (auto day = beijingMidnight (time); day <= now; day += secondsPerDay)
+            collect (*about, key, day, bitOf (subject), entries);
+        if (std::any_of (entries.begin(), entries.end(), [&] (const Entry& e) { return e.time >= time && e.time <= now; }))
+            codes.push_back (about->code);
+    }
+    return codes;
+}
+
+std::optional<Article> Articles::find (const std::string& idOrLink) const
+{
+    // A link may stand behind anything: its last digits are the id.
+    auto end = idOrLink.size();
+    while (end > 0 && (idOrLink[end - 1] < '0' || idOrLink[end - 1] > '9'))
+        --end;
+    constexpr size_t length = 14;
+    if (end < length)
+        return {};
+    const auto id = idOrLink.substr (end - length, length);
+    if (! std::all_of (id.begin(), id.end(), [] (char c) { return c >= '0' && c <= '9'; }))
+        return {};
+    const auto day = parseTime ("20" + id.substr (0, 6));
+    const auto* about = exchange.find ((id[6] == '0' ? "SZ" : id[6] == '1' ? "SH" : "QZ") + id.substr (7, 6));
+    if (day == 0 || about == nullptr)
+        return {};
+
+    std::vector<Entry> entries;
+    collect (*about, hashText (about->code), day, ~0u, entries);
+    for (const auto& entry : entries)
+        if (entry.number == id[13] - '0' && entry.time <= exchange.now())
+            return write (entry);
+    return {};
+}
+
+std::vector<std::string> Articles::paragraphs (const Article& article) const
+{
+    const auto* about = exchange.find (article.code);
+    if (about == nullptr)
+        return {};
+
+    std::vector<std::string> text;
+    if (article.subject == Subject::announcement)
+        text.push_back ("本公司董事会及全体董事保证本公告内容不存在虚假记载、误导性陈述或者重大遗漏。");
+    const Writer past (exchange, *about, beijingMidnight (article.time));
+    if (past.known)
+        text.push_back (past.date + "，" + article.name + "收于" + fixedText (past.close, about->decimals) + "，" + past.move() + "，成交额"
+                        + money (past.amount) + (past.mainNet == 0 ? "。" : "，主力资金净" + std::string (past.mainNet > 0 ? "流入" : "流出")
+                        + money (std::abs (past.mainNet)) + "。"));
+    std::string blocks;
+    if (! about->isIndex())
+        for (const auto* block : exchange.blocksOf (about->code))
+            blocks += (blocks.empty() ? "" : "、") + block->name;
+    if (! blocks.empty())
+        text.push_back (article.name + "所属板块：" + blocks + "。");
+    if (article.subject == Subject::research)
+        text.push_back ("风险提示：宏观经济波动，原材料价格变化，行业竞争加剧。");
+    return text;
+}
+
+} // namespace market

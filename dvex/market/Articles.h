@@ -1,0 +1,56 @@
+// What is written about the market: news, announcements, research papers and pieces on a sector. The one source of
+// headlines, chart marks, lists and article pages, so that all of them tell of the same things on the same days.
+#pragma once
+
+#include <optional>
+
+#include "Exchange.h"
+
+namespace market
+{
+enum class Subject { news, announcement, research, focus };
+
+struct Article
+{
+    std::string id;                       // digits
+    Subject     subject = Subject::news;
+    std::string code, name;               // the security; for `focus` a sector block
+    std::string title;
+    int64_t     time = 0;                 // seconds
+    std::string source, author;           // paper, exchange or research house; author of research only
+    std::string link;                     // "10/xw/<id>.html" for news, "10/gg/..." announcements, "10/yb/...", "10/rd/..."
+};
+
+class Articles
+{
+public:
+    Articles (const Exchange& exchange, uint64_t seed);
+
+    // Of one security (or block) on one day (Beijing midnight, any calendar day), newest first.
+    std::vector<Article> ofDay (const std::string& code, int64_t day) const;
+    // Of one security over the last year, newest first: news and announcements, or whatever is asked for.
+    std::vector<Article> ofSecurity (const std::string& code, const std::vector<Subject>& subjects = { Subject::news, Subject::announcement }) const;
+
+    // A part of everything written in the last year, newest first. No codes: the whole market.
+    struct Part { std::vector<Article> articles; size_t total = 0; };
+    Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const;
+    // Codes with an article of this subject since then.
+    std::vector<std::string> codesSince (Subject subject, int64_t time) const;
+
+    std::optional<Article>   find (const std::string& idOrLink) const;      // none: nothing of that name has appeared yet
+    std::vector<std::string> paragraphs (const Article& article) const;     // what it says
+
+private:
+    struct Entry { int64_t time; const v1::ObjInfo* about; int number; };   // number: which one of the day
+    struct Writer;
+
+    void     collect (const v1::ObjInfo& about, uint64_t key, int64_t day, unsigned subjects, std::vector<Entry>& out) const;
+    Article  write (const Entry& entry) const;
+
+    const Exchange& exchange;
+    const uint64_t  seed;
+    struct Known { const v1::ObjInfo* info; uint64_t key; };
+    std::vector<Known> shares, sectors;
+};
+
+} // namespace market
