@@ -12,12 +12,12 @@
 #include "constants/Servers.h"
 #include "shell/framework/ComponentMgr.h"
 #include "widgets/Dialogs.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int menuHeight = 30, navigationHeight = 38, tabsHeight = 20, statusHeight = 46;
 constexpr int usageInterval = 300000, reconnectPause = 300;                      // milliseconds
-constexpr int groundColour = (int) 0xa1011400;
 
 juce::String nameOfCurrentUser()
 {
@@ -115,7 +115,7 @@ void MainContentComponent::resized()
     premarket.setBounds (getLocalBounds());
 }
 
-void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (groundColour)); }
+void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::gaps)); }
 
 void MainContentComponent::minimisationStateChanged (bool isNowMinimised) { pages.getContent().minimisationStateChanged (isNowMinimised); }
 

@@ -6,6 +6,7 @@
 #include "QZ_Common/Text.h"
 #include "constants/Servers.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -15,8 +16,7 @@ constexpr int pictureWanted = 410;                       // the server's answer 
 constexpr const char* codeTypes[] { "login", "forget", "bind" };      // by CodeField::Purpose
 
 const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintColour { 0xff999999 };
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014, textOn = 0x0a000015,
-                     fillDisabled = 0x0a00001a, textDisabled = 0x0a00001b };
+using namespace skin::button;
 }
 
 //======================================================================================================================
@@ -165,11 +165,11 @@ void CodeField::timerCallback()
 //======================================================================================================================
 void makeLink (CHvButton& button)
 {
-    for (const int colour : { fill, fillOver, fillOn, fillDisabled })
+    for (const int colour : { fill, fillOver, fillOn, disabledFill })
         button.setColour (colour, juce::Colours::transparentBlack);
     for (const int colour : { text, textOver, textOn })
         button.setColour (colour, linkColour);
-    button.setColour (textDisabled, hintColour);
+    button.setColour (disabledText, hintColour);
     button.setFont (makeYaHeiFont (16.0f));
     button.setSize (getTextWidth (button.getFont(), button.getButtonText()) + 2 * linkMargin, linkHeight);
 }

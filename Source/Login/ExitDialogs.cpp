@@ -7,13 +7,14 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int logoutRequest = 10011;
 constexpr int longestLogout = 2000;                      // milliseconds; then the program ends all the same
 enum ExitResult { quitProgram = 1, cancelExit = 2, switchAccount = 4 };
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012 };
+using namespace skin::button;
 
 // A text on white with a column or row of buttons that end the dialog.
 class ChoicePage final : public juce::Component

@@ -5,6 +5,7 @@
 #include "constants/Product.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/Toggles.h"
 
 namespace
@@ -100,8 +101,8 @@ LoginPage::LoginPage (const LoginRequest& request)
     codeForm = std::make_unique<CodeForm> (*this, user);
 
     // The page is white in both skins.
-    const std::pair<unsigned, juce::uint32> tabColours[] { { 0xa1010c00, 0xffffffff }, { 0xa1010c04, 0xffffffff }, { 0xa1010c05, 0xffffffff }, { 0xa1010c06, 0xffffffff },
-                                                      { 0xa1010c03, 0xff666666 }, { 0xa1010c02, 0xff2289e7 }, { 0xa1010c01, 0xff2289e7 } };
+    const std::pair<int, juce::uint32> tabColours[] { { skin::tabBar::background, 0xffffffff }, { skin::tabBar::tab, 0xffffffff }, { skin::tabBar::tabOver, 0xffffffff }, { skin::tabBar::tabOn, 0xffffffff },
+                                                      { skin::tabBar::text, 0xff666666 }, { skin::tabBar::textOver, 0xff2289e7 }, { skin::tabBar::textOn, 0xff2289e7 } };
     for (const auto& [id, colour] : tabColours)
         tabs.setColour ((int) id, juce::Colour (colour));
     tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s } });

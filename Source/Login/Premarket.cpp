@@ -3,10 +3,11 @@
 #include <dvex/lifecycle.h>
 
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int longestWait = 30000, groundColour = (int) 0xa0000002, textColour = (int) 0xa000000a;
+constexpr int longestWait = 30000;
 }
 
 CPremarketComponent::CPremarketComponent() : retryButton ("重试"_s), skipButton ("跳过"_s)
@@ -49,7 +50,7 @@ void CPremarketComponent::finish (bool done)
     loading.stopLoading();
     if (! done)
     {
-        message.setColour (juce::Label::textColourId, findColour (textColour));
+        message.setColour (juce::Label::textColourId, findColour (skin::window::menuText));
         for (auto* component : std::initializer_list<juce::Component*> { &message, &retryButton, &skipButton })
             component->setVisible (true);
         return;
@@ -68,4 +69,4 @@ void CPremarketComponent::resized()
     skipButton.setBounds (juce::Rectangle<int> (100, 34).withCentre (centre.translated (60, 10)));
 }
 
-void CPremarketComponent::paint (juce::Graphics& g) { g.fillAll (findColour (groundColour)); }
+void CPremarketComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

@@ -29,7 +29,6 @@ struct QuoteCell
     double (*value) (const v1::Dyna&);
 };
 
-// clang-format off
 constexpr double lastPrice (const v1::Dyna& q) { return q.last; }
 constexpr double open (const v1::Dyna& q) { return q.open; }
 constexpr double high (const v1::Dyna& q) { return q.high; }
@@ -146,7 +145,6 @@ constexpr OrderSize orderSizes[] =
     { "ZhongDan", &v1::FundFlow::medium, false }, { "XiaoDan", &v1::FundFlow::small, false },
 };
 
-// clang-format on
 
 template <typename Cell, size_t size> const Cell* findCell (const Cell (&cells)[size], const juce::String& key)
 {

@@ -3,12 +3,13 @@
 #include "constants/Literals.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int addPicture = 42, buttonTop = 15, textGap = 25, textHeight = 30;
 constexpr juce::uint32 addTextColour = 0xff5b5f6a;
-constexpr int stripGround = (int) 0xa1010300, stripText = (int) 0xa1010304, stripIndent = 8;
+constexpr int stripIndent = 8;
 }
 
 CAddMyStockComponent::CAddMyStockComponent()
@@ -57,8 +58,8 @@ void CTextLabel::setText (const juce::String& newText)
 
 void CTextLabel::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (stripGround));
-    g.setColour (findColour (stripText));
+    g.fillAll (findColour (skin::pageTabs::strip));
+    g.setColour (findColour (skin::pageTabs::text));
     g.setFont (makeYaHeiFont (18.0f));
     g.drawText (text, getLocalBounds().withTrimmedLeft (stripIndent), juce::Justification::centredLeft, true);
 }

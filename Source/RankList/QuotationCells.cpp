@@ -9,14 +9,12 @@ namespace
 {
 const auto noValue = "一"_s;
 
-// clang-format off
 struct TypeTag { const char* part; juce::uint32 colour; };
 
 constexpr TypeTag typeTags[] =
 {
     { "研报", 0xff77a7ff }, { "基础", 0xffff5d64 }, { "白马", 0xffff9900 }, { "预期", 0xffff2bad }, { "优选", 0xfff4ca1d }, { "", 0xffffc0cb },
 };
-// clang-format on
 }
 
 juce::Colour CQuotationViewBase::getColour (CellTone tone) const

@@ -4,6 +4,7 @@
 
 #include "RankList/Blocks.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
 namespace
@@ -454,9 +455,9 @@ void CQuotationViewBase::resized()
 
 void CQuotationViewBase::loadColours()
 {
-    colours = { .rise = findColour ((int) 0xa000000f), .fall = findColour ((int) 0xa0000010), .flat = findColour ((int) 0xa0000011),
-                .code = findColour ((int) 0xa1010201), .special = findColour ((int) 0xa1010202), .myStock = findColour ((int) 0xa1010203),
-                .text = findColour ((int) 0xa1010200) };
+    colours = { .rise = findColour (skin::window::rise), .fall = findColour (skin::window::fall), .flat = findColour (skin::window::flat),
+                .code = findColour (skin::list::name), .special = findColour (skin::list::amount), .myStock = findColour (skin::list::myStock),
+                .text = findColour (skin::list::text) };
 }
 
 void CQuotationViewBase::lookAndFeelChanged()

@@ -11,7 +11,6 @@ template <typename Record> struct Field
     double (*value) (const Record&);
 };
 
-// clang-format off
 constexpr Field<v1::Dyna> quoteFields[] =
 {
     { 33,  [] (const v1::Dyna& q) { return q.last; } },
@@ -56,7 +55,6 @@ constexpr Field<v1::FundFlow> flowFields[] =
     { 1002, [] (const v1::FundFlow& f) { return (double) f.mainNet5Days; } },
     { 1003, [] (const v1::FundFlow& f) { return (double) f.mainNet10Days; } },
 };
-// clang-format on
 
 template <typename Record, size_t size> double valueOf (const Field<Record> (&fields)[size], const Record& record, int id)
 {

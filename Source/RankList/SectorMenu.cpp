@@ -2,13 +2,13 @@
 
 #include "QZ_Common/PinYinTable.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int numRows = 23, maxColumns = 3, pageSize = numRows * maxColumns;
 constexpr int columnWidth = 120, rowHeight = 23, letterBarWidth = 60, letterWidth = 22, letterHeight = 19, pagerSize = 25;
 constexpr int tabHeight = 24;                            // of the bars that open the menu
-constexpr int ground = (int) 0xa1010f00, border = (int) 0xa1010f01, chosen = (int) 0xa1010f02, text = (int) 0xa1010f03, textOver = (int) 0xa1010f04;
 }
 
 SectorMenu::SectorMenu()
@@ -75,10 +75,10 @@ void SectorMenu::refresh()
 {
     const auto setColours = [this] (CHvButton& button, bool highlighted, int over)
     {
-        button.setColour (0x0a000010, findColour (ground));
-        button.setColour (0x0a000011, findColour (over));
-        button.setColour (0x0a000013, findColour (highlighted ? chosen : text));
-        button.setColour (0x0a000014, findColour (over == ground ? chosen : textOver));
+        button.setColour (skin::button::fill, findColour (skin::sectorPicker::background));
+        button.setColour (skin::button::fillOver, findColour (over));
+        button.setColour (skin::button::text, findColour (highlighted ? skin::sectorPicker::chosen : skin::sectorPicker::text));
+        button.setColour (skin::button::textOver, findColour (over == skin::sectorPicker::background ? skin::sectorPicker::chosen : skin::sectorPicker::textOver));
         button.repaint();
     };
 
@@ -90,17 +90,17 @@ void SectorMenu::refresh()
         if (index >= items.size())
             continue;
         button.setButtonText (items[index].name);
-        setColours (button, letter.isNotEmpty() && items[index].letter == letter, chosen);
+        setColours (button, letter.isNotEmpty() && items[index].letter == letter, skin::sectorPicker::chosen);
     }
     for (auto& button : letters)
     {
         button->setVisible (hasLetters());
-        setColours (*button, button->getButtonText() == letter, chosen);
+        setColours (*button, button->getButtonText() == letter, skin::sectorPicker::chosen);
     }
     for (auto* button : { &back, &forward })
     {
         button->setVisible (hasLetters());
-        setColours (*button, false, ground);
+        setColours (*button, false, skin::sectorPicker::background);
     }
     repaint();
 }
@@ -117,8 +117,8 @@ void SectorMenu::resized()
 
 void SectorMenu::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (ground));
-    g.setColour (findColour (border));
+    g.fillAll (findColour (skin::sectorPicker::background));
+    g.setColour (findColour (skin::sectorPicker::border));
     g.drawRect (getLocalBounds());
     for (int column = 1; column < getNumColumns() + (hasLetters() ? 1 : 0); ++column)
         g.fillRect (column * (columnWidth + 1), 0, 1, getHeight());

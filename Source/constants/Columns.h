@@ -32,7 +32,6 @@ struct stQuoteColumn
 };
 
 // In this order: a key that occurs twice ("ZhangSu%") means its first row, a field id means all its rows.
-// clang-format off
 inline constexpr stQuoteColumn QuoteColumnCatalogue[] =
 {
     { .key = "XuHao", .fieldId = -1, .title = "序号", .category = basicColumn, .width = 50, .justification = centredCell, .flags = fixedColumn },
@@ -166,7 +165,6 @@ inline constexpr stQuoteColumn QuoteColumnCatalogue[] =
     { .key = "lidu20", .fieldId = 1017, .title = "20日力度", .category = northboundColumn, .width = 80 },
     { .key = "lidu30", .fieldId = 1018, .title = "30日力度", .category = northboundColumn, .width = 80 },
 };
-// clang-format on
 
 // Keys of cells that are no columns of the catalogue.
 inline constexpr ConstantText RiseSpeedOneMinuteKey = "ZhangSuMin1%", RiseSpeedFiveMinutesKey = "ZhangSuMin5%";

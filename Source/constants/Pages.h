@@ -17,7 +17,6 @@ struct stNavigationPage
     int  activity = 0;                                   // number of an activity whose id goes along with the page
 };
 
-// clang-format off
 inline constexpr stNavigationPage NavigationPageTable[] =
 {
     { .id = "0", .group = true, .levels = 255, .title = "首页", .page = "home.json" },
@@ -82,7 +81,6 @@ inline constexpr stNavigationPage NavigationPageTable[] =
     { .id = "10169", .levels = 128, .title = "深度研究", .page = "deepstock_select.json" },
     { .id = "10178", .levels = 0, .title = "北向优选", .page = "nward_select.json" },
 };
-// clang-format on
 
 struct stPageFileTitle
 {

@@ -7,14 +7,13 @@
 #include "QZ_Common/UserManager.h"
 #include "constants/ConstantText.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 enum Pictures { logoPicture = 9, backPicture = 10, skinPicture = 17, minimisePicture = 18, restorePicture = 19, maximisePicture = 20, closePicture = 21,
                 messagePicture = 24, newMessagePicture = 25 };
-enum Colours { lineColour = (int) 0xa0000003, groundColour = (int) 0xa1000200, loginColour = (int) 0xa1000201, loginOverColour = (int) 0xa1000202, loginTextColour = (int) 0xa1000204,
-               loginTextOverColour = (int) 0xa1000205, nameColour = (int) 0xa1000207, nameOverColour = (int) 0xa1000208 };
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, text = 0x0a000013, textOver = 0x0a000014 };
+using namespace skin::button;
 
 constexpr ConstantText rightGroups[] { "投资者教育", "客服" };
 constexpr int menuItemHeight = 28, widestLink = 230;
@@ -123,12 +122,12 @@ void MainMenuComponent::updateUserState()
 
     for (const int colour : { fill, fillOver })
         userName.setColour (colour, juce::Colours::transparentBlack);
-    userName.setColour (text, findColour (nameColour));
-    userName.setColour (textOver, findColour (nameOverColour));
-    login.setColour (fill, findColour (loginColour));
-    login.setColour (fillOver, findColour (loginOverColour));
-    login.setColour (text, findColour (loginTextColour));
-    login.setColour (textOver, findColour (loginTextOverColour));
+    userName.setColour (text, findColour (skin::menuBar::userName));
+    userName.setColour (textOver, findColour (skin::menuBar::userNameOver));
+    login.setColour (fill, findColour (skin::menuBar::loginFill));
+    login.setColour (fillOver, findColour (skin::menuBar::loginFillOver));
+    login.setColour (text, findColour (skin::menuBar::loginText));
+    login.setColour (textOver, findColour (skin::menuBar::loginTextOver));
 
     setImages (skin, skinPicture);
     setImages (minimise, minimisePicture);
@@ -341,8 +340,8 @@ void MainMenuComponent::resized()
 
 void MainMenuComponent::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (groundColour));
-    g.setColour (findColour (lineColour));
+    g.fillAll (findColour (skin::menuBar::background));
+    g.setColour (findColour (skin::window::separator));
     g.fillRect (login.isVisible() ? login.getX() - 1 : skin.getX() - 10, 5, 1, 18);
 }
 

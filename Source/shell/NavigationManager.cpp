@@ -5,11 +5,12 @@
 #include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int dialogWidth = 600, dialogHeight = 380, listWidth = 242, listHeight = 298;
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014, textOn = 0x0a000015 };
+using namespace skin::button;
 
 class CLBModel final : public juce::ListBoxModel
 {

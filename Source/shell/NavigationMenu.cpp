@@ -4,6 +4,7 @@
 #include "constants/Pages.h"
 #include "shell/NavigationManager.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -11,9 +12,7 @@ constexpr int stripWidth = 16, addButtonWidth = 18;
 constexpr int widestMargin = 22, smallestMargin = 4;     // of a caption, both sides together
 constexpr ConstantText groupNames[] { "看势", "观点", "打榜", "选股" };          // strips also while they are empty
 
-enum Colours { groundColour = (int) 0xa1011800, textColour = (int) 0xa1011801, overColour = (int) 0xa1011802,
-               highlightedColour = (int) 0xa1011803, highlightedOverColour = (int) 0xa1011804 };
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, text = 0x0a000013, textOver = 0x0a000014, frame = 0x0a000018, frameOver = 0x0a000019 };
+using namespace skin::button;
 
 // An entry of a paid service stands out by its outline.
 class CBoderLineButton final : public CHvButton
@@ -24,7 +23,7 @@ public:
     void paintButton (juce::Graphics& g, bool over, bool down) override
     {
         CHvButton::paintButton (g, over, down);
-        g.setColour (findColour (over ? frameOver : frame));
+        g.setColour (findColour (over ? frameOn : frame));
         g.drawRect (getLocalBounds().withTrimmedBottom (1).toFloat(), 0.5f);
     }
 };
@@ -135,10 +134,10 @@ private:
 
     void setColours (juce::Button& button, bool isHighlighted) const
     {
-        button.setColour (fill, findColour (groundColour));
-        button.setColour (fillOver, findColour (groundColour));
-        button.setColour (text, findColour (isHighlighted ? highlightedColour : textColour));
-        button.setColour (textOver, findColour (isHighlighted ? highlightedOverColour : overColour));
+        button.setColour (fill, findColour (skin::navigation::background));
+        button.setColour (fillOver, findColour (skin::navigation::background));
+        button.setColour (text, findColour (isHighlighted ? skin::navigation::highlighted : skin::navigation::text));
+        button.setColour (textOver, findColour (isHighlighted ? skin::navigation::highlightedOver : skin::navigation::textOver));
     }
 
     int widthOf (size_t index) const { return getTextWidth (buttons[index].button->getFont(), buttons[index].button->getButtonText()) + textMargin; }
@@ -214,7 +213,7 @@ void CNavigationMenu::resized()
     }
 }
 
-void CNavigationMenu::paint (juce::Graphics& g) { g.fillAll (findColour (groundColour)); }
+void CNavigationMenu::paint (juce::Graphics& g) { g.fillAll (findColour (skin::navigation::background)); }
 
 void CNavigationMenu::choose (int id)
 {

@@ -3,6 +3,7 @@
 #include "QZ_Common/Images.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -10,9 +11,7 @@ constexpr int closePicture = 39, moreLeftPicture = 40, moreRightPicture = 41;
 constexpr int smallestFreeWidth = 80;                    // a new tab needs more than this
 constexpr int iconSize = 18, captionStart = 8;
 
-enum Colours { groundColour = (int) 0xa1010301, selectedColour = (int) 0xa1010302, hoveredColour = (int) 0xa1010303,
-               textColour = (int) 0xa1010304, hoveredTextColour = (int) 0xa1010305, selectedTextColour = (int) 0xa1010306, lineColour = (int) 0xa1011500 };
-enum ButtonColours { fill = 0x0a000010, fillOver = 0x0a000011, fillOn = 0x0a000012, text = 0x0a000013, textOver = 0x0a000014 };
+using namespace skin::button;
 
 void setImages (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
 {
@@ -76,8 +75,8 @@ void ButtonWithCloseComponent::setHovered (bool shouldBeHovered)
 
 void ButtonWithCloseComponent::updateLook()
 {
-    captionButton.setColour (text, findColour (selected ? selectedTextColour : textColour));
-    captionButton.setColour (textOver, findColour (selected ? selectedTextColour : hoveredTextColour));
+    captionButton.setColour (text, findColour (selected ? skin::pageTabs::textSelected : skin::pageTabs::text));
+    captionButton.setColour (textOver, findColour (selected ? skin::pageTabs::textSelected : skin::pageTabs::textOver));
     captionButton.setFont (makeYaHeiFont (19.0f, selected ? juce::Font::bold : juce::Font::plain));
     if (closeImages.size() > 1)
         setImages (closeButton, closeImages[selected ? 1 : 0], closeImages[1]);
@@ -107,10 +106,10 @@ void ButtonWithCloseComponent::resized()
 
 void ButtonWithCloseComponent::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (selected ? selectedColour : hovered ? hoveredColour : groundColour));
+    g.fillAll (findColour (selected ? skin::pageTabs::tabSelected : hovered ? skin::pageTabs::tabOver : skin::pageTabs::tab));
     if (page.icon.isValid())
         g.drawImageAt (page.icon, 5, (getHeight() - iconSize) / 2 + 1);
-    g.setColour (findColour (lineColour));
+    g.setColour (findColour (skin::window::pageGaps));
     g.fillRect (getLocalBounds().removeFromRight (1));
 }
 
@@ -349,4 +348,4 @@ void LabelPageComponent::layOut()
     freeWidth = area.getWidth();
 }
 
-void LabelPageComponent::paint (juce::Graphics& g) { g.fillAll (findColour (groundColour)); }
+void LabelPageComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::pageTabs::tab)); }

@@ -5,12 +5,11 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int editorWidth = 175, editorHeight = 20, lastMinute = 10080;
-enum Colours { groundColour = (int) 0xa1010400, clockColour = (int) 0xa1010402, fieldColour = (int) 0xa1010403, fieldTextColour = (int) 0xa1010404,
-               frameColour = (int) 0xa000000d };
 }
 
 StatusArea::StatusArea()
@@ -34,10 +33,10 @@ StatusArea::StatusArea()
 
 void StatusArea::lookAndFeelChanged()
 {
-    const auto textColour = findColour (fieldTextColour);
-    editor.setColour (juce::TextEditor::backgroundColourId, findColour (fieldColour));
+    const auto textColour = findColour (skin::statusBar::searchText);
+    editor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::statusBar::searchField));
     editor.setColour (juce::TextEditor::textColourId, textColour);
-    editor.setColour (juce::TextEditor::outlineColourId, findColour (frameColour));
+    editor.setColour (juce::TextEditor::outlineColourId, findColour (skin::window::border));
     editor.setColour (juce::CaretComponent::caretColourId, textColour);
     editor.applyColourToAllText (textColour);
     editor.setTextToShowWhenEmpty ("代码/名称/简拼"_s, textColour.withMultipliedAlpha (0.6f));
@@ -103,8 +102,8 @@ void StatusArea::resized()
 
 void StatusArea::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (groundColour));
-    g.setColour (findColour (clockColour));
+    g.fillAll (findColour (skin::statusBar::background));
+    g.setColour (findColour (skin::statusBar::clock));
     g.setFont (makeYaHeiFont (17.0f));
     g.drawText (juce::Time (dvex::marketTime() * 1000).formatted ("%H:%M:%S"), clockArea, juce::Justification::centredRight);
 }

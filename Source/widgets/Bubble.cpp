@@ -2,6 +2,7 @@
 
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -35,13 +36,13 @@ public:
         const auto area = getLocalBounds().reduced (1);
         const float corner = isOpaque() ? 0.0f : 10.0f;
         if (isOpaque())
-            g.fillAll (findColour ((int) 0xa2000501));
-        g.setColour (findColour ((int) 0xa2000501));
+            g.fillAll (findColour (skin::bubble::fill));
+        g.setColour (findColour (skin::bubble::fill));
         g.fillRoundedRectangle (area.toFloat(), corner);
-        g.setColour (findColour ((int) 0xa2000500));
+        g.setColour (findColour (skin::bubble::outline));
         g.drawRoundedRectangle (isOpaque() ? getLocalBounds().toFloat().reduced (0.5f) : area.toFloat(), corner, 1.0f);
 
-        g.setColour (findColour ((int) 0xa2000502));
+        g.setColour (findColour (skin::bubble::text));
         g.setFont (font);
         if (icon == BubbleIcon::none)
             return g.drawText (text, area, juce::Justification::centred);

@@ -4,14 +4,10 @@
 #include "widgets/Fonts.h"
 
 #include "QZ_Common/Images.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int background = 0x0a000010, backgroundOver = 0x0a000011, backgroundOn = 0x0a000012;
-constexpr int textColour = 0x0a000013, textColourOver = 0x0a000014, textColourOn = 0x0a000015;
-constexpr int secondTextColour = 0x0a000016, secondTextColourOver = 0x0a000017;
-constexpr int frame = 0x0a000018, frameOn = 0x0a000019;
-constexpr int ownDisabledBackground = 0x0a00001a, ownDisabledText = 0x0a00001b, disabledBackground = (int) 0xa0000005;
 
 constexpr uint32_t orange = 0xffff6600;
 }
@@ -70,15 +66,15 @@ void CHvButton::valueChanged (juce::Value&)
 juce::Colour CHvButton::getBackgroundColour (bool over, bool) const
 {
     if (! isEnabled())
-        return findColour (isColourSpecified (ownDisabledBackground) ? ownDisabledBackground : disabledBackground);
-    return findColour (getToggleState() ? backgroundOn : over ? backgroundOver : background);
+        return findColour (isColourSpecified (skin::button::disabledFill) ? skin::button::disabledFill : skin::window::disabledFill);
+    return findColour (getToggleState() ? skin::button::fillOn : over ? skin::button::fillOver : skin::button::fill);
 }
 
 juce::Colour CHvButton::getTextColour (bool over, bool) const
 {
-    if (! isEnabled() && isColourSpecified (ownDisabledText))
-        return findColour (ownDisabledText);
-    return findColour (getToggleState() ? textColourOn : over ? textColourOver : textColour);
+    if (! isEnabled() && isColourSpecified (skin::button::disabledText))
+        return findColour (skin::button::disabledText);
+    return findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text);
 }
 
 void CHvButton::paintButton (juce::Graphics& g, bool over, bool down)
@@ -93,7 +89,7 @@ void CHvButton::paintButton (juce::Graphics& g, bool over, bool down)
     else
         getLookAndFeel().drawButtonBackground (g, *this, colour, over, down);
 
-    if (const auto frameColour = findColour (getToggleState() ? frameOn : frame); ! frameColour.isTransparent())
+    if (const auto frameColour = findColour (getToggleState() ? skin::button::frameOn : skin::button::frame); ! frameColour.isTransparent())
     {
         g.setColour (frameColour);
         g.drawRoundedRectangle (area.reduced (0.5f), cornerSize, 1.0f);
@@ -118,7 +114,7 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
     g.drawText (getButtonText(), area, justification);
     if (secondText.isNotEmpty())
     {
-        g.setColour (findColour (over ? secondTextColourOver : secondTextColour));
+        g.setColour (findColour (over ? skin::button::secondTextOver : skin::button::secondText));
         g.drawText (secondText, area, juce::Justification::centredRight);
     }
 }
@@ -127,13 +123,13 @@ void CHvButton::drawText (juce::Graphics& g, bool over, bool down)
 juce::Colour CHvButtonEx::getBackgroundColour (bool over, bool down) const
 {
     if (! isEnabled())
-        return findColour (disabledBackground);
-    return findColour (getToggleState() || down ? backgroundOn : over ? backgroundOver : background);
+        return findColour (skin::window::disabledFill);
+    return findColour (getToggleState() || down ? skin::button::fillOn : over ? skin::button::fillOver : skin::button::fill);
 }
 
 juce::Colour CHvButtonEx::getTextColour (bool over, bool down) const
 {
-    return findColour (getToggleState() || down ? textColourOn : over ? textColourOver : textColour);
+    return findColour (getToggleState() || down ? skin::button::textOn : over ? skin::button::textOver : skin::button::text);
 }
 
 //======================================================================================================================
@@ -152,7 +148,7 @@ void GradientHvButton::paintButton (juce::Graphics& g, bool over, bool down)
     if (isEnabled())
         g.setGradientFill (juce::ColourGradient::horizontal (colours[0], 0.0f, colours[1], (float) getWidth()));
     else
-        g.setColour (findColour (ownDisabledBackground));
+        g.setColour (findColour (skin::button::disabledFill));
     if (cornerSize > 0.0f)
         g.fillRoundedRectangle (getLocalBounds().toFloat(), cornerSize);
     else
@@ -180,7 +176,7 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
     const auto area = getLocalBounds().toFloat();
     const auto outline = area.reduced (0.5f);            // on whole pixels
     const auto fill = getBackgroundColour (over, down);
-    const auto frameColour = findColour (getToggleState() ? frameOn : frame);
+    const auto frameColour = findColour (getToggleState() ? skin::button::frameOn : skin::button::frame);
 
     if (shape == roundedOutline || shape == tab || shape == rectangle)
     {
@@ -207,7 +203,7 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
             g.fillRect (area.withTop (area.getBottom() - 1.0f));
     }
 
-    g.setColour (findColour (getToggleState() ? textColourOn : over ? textColourOver : textColour));
+    g.setColour (findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text));
     g.setFont (getFont());
     if (! normalImage.isValid())
         return g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centred);
@@ -219,7 +215,7 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
     g.setOpacity (1.0f);
     g.drawImageAt (image, imageArea.getX(), (getHeight() - normalImage.getHeight()) / 2 + 1);
 
-    g.setColour (findColour (getToggleState() ? textColourOn : over ? textColourOver : textColour));
+    g.setColour (findColour (getToggleState() ? skin::button::textOn : over ? skin::button::textOver : skin::button::text));
     g.drawText (getButtonText(), left ? textArea.withTrimmedLeft (3) : textArea.withTrimmedRight (2),
                 left ? juce::Justification::centredLeft : juce::Justification::centredRight);
 }
@@ -234,14 +230,15 @@ LearnFormulaButton::LearnFormulaButton (int newKind) : SubHvButton (newKind == 1
 
 void LearnFormulaButton::lookAndFeelChanged()
 {
-    constexpr struct { int id; uint32_t skinId; } colours[] = {
-        { juce::TextButton::textColourOnId, 0xa1015005 }, { textColour, 0xa1015003 }, { textColourOver, 0xa1015004 },
-        { textColourOn, 0xa1015005 },                     { background, 0xa1015000 }, { backgroundOver, 0xa1015002 },
-        { backgroundOn, 0xa1015001 },                     { frame, 0xa1015006 }
+    using namespace skin;
+    constexpr struct { int id, skinId; } colours[] = {
+        { juce::TextButton::textColourOnId, learnButton::textOn }, { button::text, learnButton::text }, { button::textOver, learnButton::textOver },
+        { button::textOn, learnButton::textOn }, { button::fill, learnButton::fill }, { button::fillOver, learnButton::fillOver },
+        { button::fillOn, learnButton::fillOn }, { button::frame, learnButton::frame }
     };
     for (auto& colour : colours)
-        setColour (colour.id, getLookAndFeel().findColour ((int) colour.skinId));
-    setColour (frameOn, juce::Colours::transparentBlack);
+        setColour (colour.id, getLookAndFeel().findColour (colour.skinId));
+    setColour (skin::button::frameOn, juce::Colours::transparentBlack);
 
     const int firstIcon = kind == 1 ? 30 : 28, secondIcon = kind == 1 ? 31 : 27;
     setImages (getEmbeddedImage (firstIcon), getEmbeddedImage (secondIcon));
@@ -264,8 +261,8 @@ void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
 
     if (getName() == "zixuan")
     {
-        g.fillAll (findColour ((int) (lit ? 0xa2000305 : 0xa2000304)));
-        g.setColour (findColour ((int) (lit ? 0xa2000307 : 0xa2000306)));
+        g.fillAll (findColour (lit ? skin::chartButton::myStockFillOver : skin::chartButton::myStockFill));
+        g.setColour (findColour (lit ? skin::chartButton::myStockTextOver : skin::chartButton::myStockText));
         auto content = area.reduced (5, 0);
         const auto sign = content.removeFromRight (content.getWidth() / 3);
         g.drawText ("自选"_s, content, juce::Justification::centredLeft);
@@ -277,7 +274,7 @@ void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
     }
     else
     {
-        g.fillAll (findColour ((int) (lit ? 0xa2000301 : 0xa2000300)));
+        g.fillAll (findColour (lit ? skin::chartButton::fillOver : skin::chartButton::fill));
         const bool plus = text == "+", minus = text == "-";
         if (plus || minus)
             g.drawImage (getEmbeddedImage ((plus ? 17 : 19) + (lit ? 1 : 0)), area.reduced (8, 3).toFloat(),
@@ -285,13 +282,13 @@ void titleButton::paintButton (juce::Graphics& g, bool over, bool down)
         else
         {
             const bool blueOn = getToggleState() && (style & 1) != 0;
-            g.setColour (blueOn     ? findColour ((int) 0xa2000303)
+            g.setColour (blueOn     ? findColour (skin::chartButton::textHighlighted)
                          : orangeOn ? juce::Colour (orange)
-                                    : findColour ((int) 0xa2000302));
+                                    : findColour (skin::chartButton::text));
             g.drawText (text, area, juce::Justification::centred);
         }
     }
-    g.setColour (orangeOn ? juce::Colour (orange) : findColour ((int) 0xa2000308));
+    g.setColour (orangeOn ? juce::Colour (orange) : findColour (skin::chartButton::frame));
     g.drawRect (area);
 }
 

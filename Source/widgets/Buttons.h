@@ -1,8 +1,6 @@
 // The program's buttons: text buttons in the colours of their state, and what derives from them.
 //
-// Colour ids of CHvButton, set on the button or by the skin (eight digits: 0xa0000010 is the falling price):
-// 0x0a000010 background, 11 under the mouse, 12 on; 13 text, 14 under the mouse, 15 on; 16, 17 second text;
-// 18 frame, 19 on; 1a, 1b background and text when disabled, if set on the button.
+// Colour ids of CHvButton, set on the button or by the skin: skin::button.
 #pragma once
 
 #include <array>
@@ -180,7 +178,7 @@ private:
     juce::Colour colour;
 };
 
-// A text that lights up; acts through onClick. Colour ids 0xa1010a00, 01 under the mouse.
+// A text that lights up; acts through onClick. Colour ids: skin::link.
 class CLinkButton : public juce::Button
 {
 public:

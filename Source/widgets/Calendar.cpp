@@ -2,6 +2,7 @@
 
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -180,8 +181,8 @@ CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
         clearButton->setFont (makeYaHeiFont (titleHeight));
         if (! initialDay.is_special())                   // quieter than a choice
         {
-            clearButton->setColour (0x0a000010, textColour.withAlpha (0.5f));
-            clearButton->setColour (0x0a000011, textColour.withAlpha (0.7f));
+            clearButton->setColour (skin::button::fill, textColour.withAlpha (0.5f));
+            clearButton->setColour (skin::button::fillOver, textColour.withAlpha (0.7f));
         }
         clearButton->onClick = [this]
         {

@@ -2,6 +2,7 @@
 #include "widgets/Buttons.h"
 
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -32,8 +33,8 @@ void CArrowButton::paintButton (juce::Graphics& g, bool over, bool)
     const auto size = std::min (8.0f, (float) std::min (getWidth(), getHeight()) - 2.0f);
     juce::Path arrow;
     arrow.addTriangle (-size * 0.3f, -size * 0.5f, size * 0.3f, 0.0f, -size * 0.3f, size * 0.5f);
-    const auto own = colour.isTransparent() ? findColour ((int) 0xa000000a) : colour;
-    g.setColour (over ? findColour ((int) 0xa0000009) : own);
+    const auto own = colour.isTransparent() ? findColour (skin::window::menuText) : colour;
+    g.setColour (over ? findColour (skin::window::menuOver) : own);
     g.fillPath (arrow, juce::AffineTransform::rotation (direction * juce::MathConstants<float>::twoPi)
                            .translated ((float) getWidth() * 0.5f, (float) getHeight() * 0.5f));
 }
@@ -54,7 +55,7 @@ void CLinkButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
     auto lit = font;
     lit.setUnderline (over || font.isUnderlined());
-    const auto colour = findColour ((int) (over ? 0xa1010a01 : 0xa1010a00));
+    const auto colour = findColour (over ? skin::link::textOver : skin::link::text);
     drawLinkText (g, *this, lit, down ? colour.darker (0.2f) : colour, juce::Justification::centred);
 }
 

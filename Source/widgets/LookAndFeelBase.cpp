@@ -5,6 +5,7 @@
 #include "widgets/TitleBarButton.h"
 
 #include "QZ_Common/Images.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -28,7 +29,7 @@ juce::Path makeChevron (juce::Rectangle<float> area)     // points down
 constexpr float tooltipHeight = 16.0f, tooltipWidth = 400.0f;
 }
 
-juce::Colour getSkinColour (uint32_t colourId) { return juce::LookAndFeel::getDefaultLookAndFeel().findColour ((int) colourId); }
+juce::Colour getSkinColour (int colourId) { return juce::LookAndFeel::getDefaultLookAndFeel().findColour (colourId); }
 
 //======================================================================================================================
 LookAndFeelBase::LookAndFeelBase() : LookAndFeelBase (getCurrentSkin()) {}
@@ -51,8 +52,8 @@ void LookAndFeelBase::drawDocumentWindowTitleBar (juce::DocumentWindow& window, 
 {
     if (width * height == 0)
         return;
-    g.fillAll (findColour ((int) 0xa0000000));
-    g.setColour (findColour ((int) 0xa0000001));
+    g.fillAll (findColour (skin::window::titleBar));
+    g.setColour (findColour (skin::window::titleText));
     g.setFont (makeYaHeiFont (18.0f));
     g.drawText (window.getName(), juce::Rectangle<int> (10, 0, titleSpaceX + titleSpaceWidth - 10, height), juce::Justification::centredLeft);
 }
@@ -75,10 +76,10 @@ void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, i
 {
     if (border.isEmpty())
         return;
-    g.setColour (findColour ((int) 0xa0000000));         // what a mouse can grab beside the line
+    g.setColour (findColour (skin::window::titleBar));         // what a mouse can grab beside the line
     for (int i = 1; i < border.getTop(); ++i)
         g.drawRect (i, i, width - 2 * i, height - 2 * i);
-    g.setColour (findColour ((int) 0xa000000d));
+    g.setColour (findColour (skin::window::border));
     g.drawRect (0, 0, width, height);
 }
 
@@ -135,8 +136,8 @@ void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool 
 void LookAndFeelBase::drawTableHeaderBackground (juce::Graphics& g, juce::TableHeaderComponent& header)
 {
     auto area = header.getLocalBounds();
-    g.fillAll (findColour ((int) 0xa1010106));
-    g.setColour (findColour ((int) 0xa1010102));
+    g.fillAll (findColour (skin::list::header));
+    g.setColour (findColour (skin::list::headerLine));
     g.fillRect (area.removeFromBottom (1));
 }
 
@@ -145,7 +146,7 @@ void LookAndFeelBase::drawTableHeaderColumn (juce::Graphics& g, juce::TableHeade
 {
     constexpr int sorted = juce::TableHeaderComponent::sortedForwards | juce::TableHeaderComponent::sortedBackwards;
 
-    g.setColour (findColour ((int) (over || down ? 0xa1010105 : 0xa1010200)));
+    g.setColour (findColour (over || down ? skin::list::textOver : skin::list::text));
     auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
     if ((columnFlags & sorted) != 0)
     {
@@ -246,7 +247,7 @@ void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::R
     auto chevron = makeChevron (area.withSizeKeepingCentre (9.0f, 4.5f));
     if (! open)
         chevron.applyTransform (juce::AffineTransform::rotation (-juce::MathConstants<float>::halfPi, area.getCentreX(), area.getCentreY()));
-    g.setColour (findColour ((int) (over ? 0xa1010105 : 0xa1010200)));
+    g.setColour (findColour (over ? skin::list::textOver : skin::list::text));
     g.strokePath (chevron, juce::PathStrokeType (1.5f));
 }
 

@@ -1,12 +1,12 @@
 // How the program draws windows, menus and the toolkit's own controls. LookAndFeel_S1 (dark) and LookAndFeel_S2 (light) are
 // the skins that CLookAndFeelMgr switches between; the others belong to single windows and follow the skin where they
-// set no colour themselves. Colours are asked for by id, while painting: findColour ((int) 0xa0000002).
+// set no colour themselves. Colours are asked for by id, while painting: findColour (skin::window::background).
 #pragma once
 
 #include "QZ_Common/LookAndFeelManager.h"
 
 // The colour of the current skin, for drawing outside of any component.
-juce::Colour getSkinColour (uint32_t colourId);
+juce::Colour getSkinColour (int colourId);
 
 class LookAndFeelBase : public juce::LookAndFeel_V3
 {

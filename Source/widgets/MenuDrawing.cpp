@@ -1,6 +1,7 @@
 #include "widgets/MenuDrawing.h"
 
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -10,7 +11,7 @@ void drawSeparator (juce::Graphics& g, juce::LookAndFeel& colours, juce::Rectang
 {
     area.reduce (5, 0);
     area.removeFromTop (area.getHeight() / 2 - 1);
-    g.setColour (colours.findColour ((int) 0xa000000d));
+    g.setColour (colours.findColour (skin::window::border));
     g.fillRect (area.removeFromTop (1));
 }
 
@@ -37,8 +38,8 @@ void drawIconOrTick (juce::Graphics& g, juce::LookAndFeel& look, const MenuItemD
 
 void drawMenuBackground (juce::Graphics& g, const juce::LookAndFeel& colours, int width, int height)
 {
-    g.fillAll (colours.findColour ((int) 0xa0000008));
-    g.setColour (colours.findColour ((int) 0xa0000007));
+    g.fillAll (colours.findColour (skin::window::menuFill));
+    g.setColour (colours.findColour (skin::window::menuOutline));
     g.drawRect (0, 0, width, height);
 }
 
@@ -48,14 +49,14 @@ void drawMenuItem (juce::Graphics& g, juce::LookAndFeel& colours, const MenuItem
         return drawSeparator (g, colours, item.area);
 
     auto area = item.area.reduced (1);
-    auto colour = item.textColour != nullptr ? *item.textColour : colours.findColour ((int) 0xa000000a);
+    auto colour = item.textColour != nullptr ? *item.textColour : colours.findColour (skin::window::menuText);
     if (item.highlighted)
     {
-        g.setColour (colours.findColour ((int) 0xa0000009));
+        g.setColour (colours.findColour (skin::window::menuOver));
         g.fillRect (area);
-        colour = colours.findColour ((int) 0xa000000b);
+        colour = colours.findColour (skin::window::menuTextOver);
     }
-    g.setColour (item.active ? colour : colours.findColour ((int) 0xa000000c));
+    g.setColour (item.active ? colour : colours.findColour (skin::window::menuTextInactive));
     g.setFont (font.withHeight (juce::jlimit (0.1f, font.getHeight(), (float) item.area.getHeight() / 1.3f)));
 
     drawIconOrTick (g, colours, item, area);

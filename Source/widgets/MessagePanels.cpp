@@ -2,6 +2,7 @@
 
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -9,10 +10,10 @@ constexpr uint32_t darkText = 0xff333333, grey = 0xff999999;
 
 void setGreyButton (CHvButton& button, float darker)
 {
-    button.setColour (0x0a000010, juce::Colour (grey));
-    button.setColour (0x0a000011, juce::Colour (grey).darker (darker));
-    button.setColour (0x0a000012, juce::Colour (grey).darker (darker));
-    button.setColour (0x0a000013, juce::Colours::white);
+    button.setColour (skin::button::fill, juce::Colour (grey));
+    button.setColour (skin::button::fillOver, juce::Colour (grey).darker (darker));
+    button.setColour (skin::button::fillOn, juce::Colour (grey).darker (darker));
+    button.setColour (skin::button::text, juce::Colours::white);
 }
 
 // On the narrow buttons two characters stand apart: 确 定.
@@ -231,10 +232,10 @@ void CMessageComponentEx::paint (juce::Graphics& g)
 //======================================================================================================================
 MsgComponent::MsgComponent (const MessageText& text) : ok (text.okText), cancel (text.cancelText), icon (loadLargeIcon (text.icon))
 {
-    ok.setColour (0x0a000010, juce::Colour (0xff2289e7));
-    cancel.setColour (0x0a000010, juce::Colour (grey));
-    cancel.setColour (0x0a000011, juce::Colour (0xff898989));
-    cancel.setColour (0x0a000012, juce::Colour (0xff898989));
+    ok.setColour (skin::button::fill, juce::Colour (0xff2289e7));
+    cancel.setColour (skin::button::fill, juce::Colour (grey));
+    cancel.setColour (skin::button::fillOver, juce::Colour (0xff898989));
+    cancel.setColour (skin::button::fillOn, juce::Colour (0xff898989));
     ok.onClick = [this] { endDialog (*this, dialogOk); };
     cancel.onClick = [this] { endDialog (*this, dialogCancel); };
     for (auto* button : { &ok, &cancel })

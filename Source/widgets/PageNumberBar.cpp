@@ -1,14 +1,13 @@
 #include "widgets/PageNumberBar.h"
 
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int height = 30, gap = 6, editorWidth = 50, buttonMargin = 9;
 constexpr int maxNumbers = 7;
 constexpr float fontHeight = 17.0f;
-constexpr int textColour = (int) 0xa1010200, fillWhenOn = (int) 0xa1010c06, textWhenOn = (int) 0xa1010c01, textOver = (int) 0xa1010105,
-              frameColour = (int) 0xa1010f01;
 }
 
 // A page number, a gap ("…"), or one of the words beside them.
@@ -42,13 +41,13 @@ public:
     {
         const bool on = getToggleState();
         if (on)
-            g.fillAll (findColour (fillWhenOn));
+            g.fillAll (findColour (skin::tabBar::tabOn));
         else if (! gapOnly)
         {
-            g.setColour (findColour (frameColour));
+            g.setColour (findColour (skin::sectorPicker::border));
             g.drawRect (getLocalBounds());
         }
-        g.setColour (findColour (on ? textWhenOn : over && isEnabled() ? textOver : textColour).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
+        g.setColour (findColour (on ? skin::tabBar::textOn : over && isEnabled() ? skin::list::textOver : skin::list::text).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
         g.setFont (font);
         g.drawText (getName(), getLocalBounds(), juce::Justification::centred, false);
     }

@@ -4,6 +4,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/Pictures.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -79,7 +80,7 @@ void Loading_Component::paint (juce::Graphics& g)
         g.drawImageTransformed (spinner, juce::AffineTransform::translation (x, y).rotated (angle * juce::MathConstants<float>::pi,
                                                                                             x + (float) spinner.getWidth() / 2.0f,
                                                                                             y + (float) spinner.getHeight() / 2.0f));
-    g.setColour (findColour ((int) 0xa5000203));
+    g.setColour (findColour (skin::selection::text));
     g.setFont (font);
     if (textBelow)
         g.drawSingleLineText (text, (int) ((float) centre.x - (float) getTextWidth (font, text) * 0.5f - 20.0f), centre.y + 70);
@@ -179,7 +180,7 @@ void TipComponentEx::timerCallback()
 
 void TipComponentEx::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour ((int) 0xa1010b00));
+    g.fillAll (findColour (skin::tip::fill));
     g.setColour (juce::Colour (0xffcccccc));
     g.drawRect (getLocalBounds());
     g.setColour (juce::Colour (0xff333333));
@@ -190,7 +191,7 @@ void TipComponentEx::paint (juce::Graphics& g)
 //======================================================================================================================
 QuestionComponent::QuestionComponent (const juce::String& newTip) : juce::Button ({}), tipText (newTip), tip (newTip)
 {
-    tip.setColour ((int) 0xa1010b00, juce::Colours::white);
+    tip.setColour (skin::tip::fill, juce::Colours::white);
 }
 
 void QuestionComponent::setTipText (const juce::String& newTip) { tipText = newTip; }
@@ -238,8 +239,8 @@ CWarmPrompt::CWarmPrompt() : font (makeYaHeiFont (16.0f)), link ("查看老师�
 
 void CWarmPrompt::lookAndFeelChanged()
 {
-    link.setColour ((int) 0xa1010a00, getSkinColour (0xa5000203));
-    link.setColour ((int) 0xa1010a01, juce::Colour (0xff169dff));
+    link.setColour (skin::link::text, getSkinColour (skin::selection::text));
+    link.setColour (skin::link::textOver, juce::Colour (0xff169dff));
 }
 
 void CWarmPrompt::paint (juce::Graphics& g)

@@ -76,7 +76,7 @@ private:
     int remaining = 0;                                   // ms
 };
 
-// An explanation below its anchor, until it is hidden or the anchor disappears. Colour id 0xa1010b00: its ground.
+// An explanation below its anchor, until it is hidden or the anchor disappears. Colour id skin::tip::fill: its ground.
 class TipComponentEx : public juce::Component, private juce::Timer
 {
 public:

@@ -6,299 +6,299 @@ constexpr uint32_t transparent = 0;
 
 constexpr SkinColour colours[] = {
     // Window, menus, pages
-    { 0xa0000000, 0xff252b34, 0xffe6e6e6 }, // title bar of dialogs; keyword tip fill
-    { 0xa0000001, 0xfff0f0f0, 0xff333333 }, // title-bar text
-    { 0xa0000002, 0xff1d1f23, 0xffffffff }, // background of panels, lists and charts
-    { 0xa0000003, 0xff111111, 0xffdcdcdc }, // separator lines between parts of a page
-    { 0xa0000005, 0xffcccccc, 0xffcccccc }, // disabled button fill
-    { 0xa0000007, 0xff1c1f28, 0xff999999 }, // outline of menus and bubbles
-    { 0xa0000008, 0xff252b34, 0xfff0f0f0 }, // menu fill
-    { 0xa0000009, 0xff169dff, 0xff0078ff }, // menu entry under the mouse
-    { 0xa000000a, 0xffcacaca, 0xff333333 }, // menu text
-    { 0xa000000b, 0xffffffff, 0xffffffff }, // menu text under the mouse
-    { 0xa000000c, 0xffa0a7b9, 0xff8a8a8a }, // menu text, inactive
-    { 0xa000000d, 0xff3a486d, 0xffc8c8c8 }, // window border
-    { 0xa000000f, 0xffff2d4b, 0xffff2242 }, // rising value
-    { 0xa0000010, 0xff01d56a, 0xff379637 }, // falling value
-    { 0xa0000011, 0xffffffff, 0xff333333 }, // unchanged value
-    { 0xa1011400, 0xff111111, 0xffc8c8c8 }, // main window behind the bars (one-pixel gaps)
-    { 0xa1011500, 0xff111111, 0xffdedede }, // page containers: gaps and separators between panels
+    { skin::window::titleBar, 0xff252b34, 0xffe6e6e6 },
+    { skin::window::titleText, 0xfff0f0f0, 0xff333333 },
+    { skin::window::background, 0xff1d1f23, 0xffffffff },
+    { skin::window::separator, 0xff111111, 0xffdcdcdc },
+    { skin::window::disabledFill, 0xffcccccc, 0xffcccccc },
+    { skin::window::menuOutline, 0xff1c1f28, 0xff999999 },
+    { skin::window::menuFill, 0xff252b34, 0xfff0f0f0 },
+    { skin::window::menuOver, 0xff169dff, 0xff0078ff },
+    { skin::window::menuText, 0xffcacaca, 0xff333333 },
+    { skin::window::menuTextOver, 0xffffffff, 0xffffffff },
+    { skin::window::menuTextInactive, 0xffa0a7b9, 0xff8a8a8a },
+    { skin::window::border, 0xff3a486d, 0xffc8c8c8 },
+    { skin::window::rise, 0xffff2d4b, 0xffff2242 },
+    { skin::window::fall, 0xff01d56a, 0xff379637 },
+    { skin::window::flat, 0xffffffff, 0xff333333 },
+    { skin::window::gaps, 0xff111111, 0xffc8c8c8 },
+    { skin::window::pageGaps, 0xff111111, 0xffdedede },
 
     // Buttons
-    { 0x0a000010, 0xff2289e7, 0xff2289e7 }, // fill
-    { 0x0a000011, 0xff1b6eb9, 0xff1b6eb9 }, // fill under the mouse: 0x0a000010 blended 20 % to black
-    { 0x0a000012, 0xff1861a5, 0xff1861a5 }, // fill when on: 0x0a000010 darker by 0.4
-    { 0x0a000013, 0xffffffff, 0xffffffff }, // text
-    { 0x0a000014, 0xffffffff, 0xffffffff }, // text under the mouse
-    { 0x0a000015, 0xffffffff, 0xffffffff }, // text when on
-    { 0x0a000016, 0xffffffff, 0xffffffff }, // second text
-    { 0x0a000017, 0xffffffff, 0xffffffff }, // second text under the mouse
-    { 0x0a000018, 0x00000000, 0x00000000 }, // frame
-    { 0x0a000019, 0x00000000, 0x00000000 }, // frame when on
-    { 0x0a00001a, 0xff999999, 0xff999999 }, // disabled fill, when set on the button
-    { 0x0a00001b, 0xffffffff, 0xffffffff }, // disabled text, when set on the button
-    { 0x01000103, 0xffffffff, 0xffffffff }, // text-on colour of text buttons
-    { 0xa1015000, 0x00000000, 0x00000000 }, // "学指标" and number buttons: fill
-    { 0xa1015001, 0xffff6600, 0xffff6600 }, // the same, on
-    { 0xa1015002, 0xffff6600, 0xffff6600 }, // the same, under the mouse
-    { 0xa1015003, 0xffff6600, 0xffff6600 }, // text
-    { 0xa1015004, 0xffffffff, 0xffffffff }, // text under the mouse
-    { 0xa1015005, 0xffffffff, 0xffffffff }, // text when on
-    { 0xa1015006, 0xffff6600, 0xffff6600 }, // frame
+    { skin::button::fill, 0xff2289e7, 0xff2289e7 },
+    { skin::button::fillOver, 0xff1b6eb9, 0xff1b6eb9 },
+    { skin::button::fillOn, 0xff1861a5, 0xff1861a5 },
+    { skin::button::text, 0xffffffff, 0xffffffff },
+    { skin::button::textOver, 0xffffffff, 0xffffffff },
+    { skin::button::textOn, 0xffffffff, 0xffffffff },
+    { skin::button::secondText, 0xffffffff, 0xffffffff },
+    { skin::button::secondTextOver, 0xffffffff, 0xffffffff },
+    { skin::button::frame, 0x00000000, 0x00000000 },
+    { skin::button::frameOn, 0x00000000, 0x00000000 },
+    { skin::button::disabledFill, 0xff999999, 0xff999999 },
+    { skin::button::disabledText, 0xffffffff, 0xffffffff },
+    { skin::button::textButtonOn, 0xffffffff, 0xffffffff },
+    { skin::learnButton::fill, 0x00000000, 0x00000000 },
+    { skin::learnButton::fillOn, 0xffff6600, 0xffff6600 },
+    { skin::learnButton::fillOver, 0xffff6600, 0xffff6600 },
+    { skin::learnButton::text, 0xffff6600, 0xffff6600 },
+    { skin::learnButton::textOver, 0xffffffff, 0xffffffff },
+    { skin::learnButton::textOn, 0xffffffff, 0xffffffff },
+    { skin::learnButton::frame, 0xffff6600, 0xffff6600 },
 
     // Menu bar, navigation, page tabs, sidebar
-    { 0xa1000200, 0xff17191e, 0xfff0f0f0 }, // menu bar
-    { 0xa1000201, 0xff169dff, 0xff0078ff }, // login and register button
-    { 0xa1000202, 0xff127ecc, 0xff0060cc }, // the same under the mouse
-    { 0xa1000204, 0xffffffff, 0xffffffff }, // its text
-    { 0xa1000205, 0xffffffff, 0xffffffff }, // its text under the mouse
-    { 0xa1000207, 0xfff0f0f0, 0xff333333 }, // user name
-    { 0xa1000208, 0xff169dff, 0xff0078ff }, // user name under the mouse
-    { 0xa1011800, 0xff20242f, 0xfffafafa }, // navigation bar and its buttons
-    { 0xa1011801, 0xfff0f0f0, 0xff333333 }, // navigation text
-    { 0xa1011802, 0xff169dff, 0xff0078ff }, // the same under the mouse
-    { 0xa1011803, 0xffff9c27, 0xffd95b00 }, // text of highlighted entries
-    { 0xa1011804, 0xffffc27a, 0xffb34a00 }, // the same under the mouse
-    { 0xa1010300, 0xff252b34, 0xffdedede }, // caption strip over a list
-    { 0xa1010301, 0xff20242f, 0xffe6e6e6 }, // page tab and the rest of its bar
-    { 0xa1010302, 0xff1d1f23, 0xffffffff }, // page tab, selected
-    { 0xa1010303, 0xff2b3340, 0xfff5f5f5 }, // page tab under the mouse
-    { 0xa1010304, 0xffc8cedb, 0xff505050 }, // tab caption; caption strip text
-    { 0xa1010305, 0xffffffff, 0xff0078ff }, // tab caption under the mouse
-    { 0xa1010306, 0xff169dff, 0xff0078ff }, // tab caption, selected
-    { 0xa1010500, 0xff17191e, 0xffdcdcdc }, // sidebar
-    { 0xa1010501, 0xffffffff, 0xffffffff }, // sidebar text, on
-    { 0xa1010502, 0xff169dff, 0xff0078ff }, // sidebar text under the mouse
-    { 0xa1010503, 0xffc8cedb, 0xff505050 }, // sidebar text
-    { 0xa1010504, 0xff20242f, 0xfff0f0f0 }, // sidebar entry and filler
-    { 0xa1010506, 0xff1478c8, 0xff0078ff }, // sidebar entry, on
+    { skin::menuBar::background, 0xff17191e, 0xfff0f0f0 },
+    { skin::menuBar::loginFill, 0xff169dff, 0xff0078ff },
+    { skin::menuBar::loginFillOver, 0xff127ecc, 0xff0060cc },
+    { skin::menuBar::loginText, 0xffffffff, 0xffffffff },
+    { skin::menuBar::loginTextOver, 0xffffffff, 0xffffffff },
+    { skin::menuBar::userName, 0xfff0f0f0, 0xff333333 },
+    { skin::menuBar::userNameOver, 0xff169dff, 0xff0078ff },
+    { skin::navigation::background, 0xff20242f, 0xfffafafa },
+    { skin::navigation::text, 0xfff0f0f0, 0xff333333 },
+    { skin::navigation::textOver, 0xff169dff, 0xff0078ff },
+    { skin::navigation::highlighted, 0xffff9c27, 0xffd95b00 },
+    { skin::navigation::highlightedOver, 0xffffc27a, 0xffb34a00 },
+    { skin::pageTabs::strip, 0xff252b34, 0xffdedede },
+    { skin::pageTabs::tab, 0xff20242f, 0xffe6e6e6 },
+    { skin::pageTabs::tabSelected, 0xff1d1f23, 0xffffffff },
+    { skin::pageTabs::tabOver, 0xff2b3340, 0xfff5f5f5 },
+    { skin::pageTabs::text, 0xffc8cedb, 0xff505050 },
+    { skin::pageTabs::textOver, 0xffffffff, 0xff0078ff },
+    { skin::pageTabs::textSelected, 0xff169dff, 0xff0078ff },
+    { skin::sidebar::background, 0xff17191e, 0xffdcdcdc },
+    { skin::sidebar::textOn, 0xffffffff, 0xffffffff },
+    { skin::sidebar::textOver, 0xff169dff, 0xff0078ff },
+    { skin::sidebar::text, 0xffc8cedb, 0xff505050 },
+    { skin::sidebar::entry, 0xff20242f, 0xfff0f0f0 },
+    { skin::sidebar::entryOn, 0xff1478c8, 0xff0078ff },
 
     // Tab bars of panels
-    { 0xa1010c00, 0xff202731, 0xffdedede }, // bar; title-button row of charts; group-name tip
-    { 0xa1010c01, 0xffffffff, 0xffffffff }, // text when on; group headings
-    { 0xa1010c02, 0xff0078ff, 0xff0078ff }, // text under the mouse
-    { 0xa1010c03, 0xffffffff, 0xff505050 }, // text
-    { 0xa1010c04, 0xff202731, 0xffdedede }, // tab
-    { 0xa1010c05, 0xff252b34, 0xffdedede }, // tab under the mouse
-    { 0xa1010c06, 0xff169dff, 0xff0078ff }, // tab, on
+    { skin::tabBar::background, 0xff202731, 0xffdedede },
+    { skin::tabBar::textOn, 0xffffffff, 0xffffffff },
+    { skin::tabBar::textOver, 0xff0078ff, 0xff0078ff },
+    { skin::tabBar::text, 0xffffffff, 0xff505050 },
+    { skin::tabBar::tab, 0xff202731, 0xffdedede },
+    { skin::tabBar::tabOver, 0xff252b34, 0xffdedede },
+    { skin::tabBar::tabOn, 0xff169dff, 0xff0078ff },
 
     // Lists and tables
-    { 0xa1010100, 0xff1d1f23, 0xffffffff }, // row
-    { 0xa1010102, 0xff111111, 0xffdcdcdc }, // line under the header
-    { 0xa1010105, 0xff169dff, 0xff0078ff }, // header text and linked cell under the mouse
-    { 0xa1010106, 0xff252b34, 0xfff0f0f0 }, // header
-    { 0xa1010107, 0xff151618, 0xffdcdcdc }, // grid line, line under a row; gap of the double sector list
-    { 0xa1010108, 0xff1c1f28, 0xffffffff }, // outline
-    { 0xa1010109, 0xff15354b, 0xffe6e6e6 }, // selected row
-    { 0xa101010a, 0xff169dff, 0xff0078ff }, // line under the row under the mouse
-    { 0xa1010200, 0xfff0f0f0, 0xff505050 }, // ordinary cells, header titles, news rows
-    { 0xa1010201, 0xffffffff, 0xff333333 }, // code and name
-    { 0xa1010202, 0xffffe400, 0xff0078ff }, // amounts, expected values
-    { 0xa1010203, 0xff5ab4ff, 0xff0078ff }, // code and name of watch-list members
-    { 0xa1010a00, 0xffffff00, 0xff505050 }, // link
-    { 0xa1010a01, 0xffffffff, 0xff0078ff }, // link under the mouse
-    { 0xa1010b00, 0xfffafafa, 0xfffafafa }, // tip strip fill (its text is 333333)
-    { 0xa1010e00, 0xff252b34, 0xffdedede }, // title of a ranking list
-    { 0xa1010e01, 0xfff0f0f0, 0xff333333 }, // its text
-    { 0xa1010e02, 0xffa9b0c4, 0xff505050 }, // its period label and box
-    { 0xa1010f00, 0xff1d1f23, 0xffffffff }, // sector picker
-    { 0xa1010f01, 0xff3a486d, 0xffadadad }, // its border
-    { 0xa1010f02, 0xff169dff, 0xff0078ff }, // entry under the mouse; chosen letter; found entry
-    { 0xa1010f03, 0xfff0f0f0, 0xff505050 }, // text
-    { 0xa1010f04, 0xffffffff, 0xffffffff }, // text under the mouse or on
-    { 0xa1010600, 0xff111111, 0xffdcdcdc }, // multi-stock grid, gaps
-    { 0xa1010601, 0xffff9c27, 0xffff6600 }, // frame of the chosen cell
-    { 0xa1011700, 0xff5ab4ff, 0xff0078ff }, // kind tag of a news row
-    { 0xa3000901, 0xff169dff, 0xff169dff }, // line under a list row under the mouse
-    { 0xa3000800, 0xffffffff, 0xff333333 }, // compact list: text
-    { 0xa3000801, 0xff169dff, 0xff0078ff }, // watch-list member
-    { 0xa3000802, 0xff15354b, 0xffe6e6e6 }, // selected row, watch list
-    { 0xa3000803, 0xff15354b, 0xffe6e6e6 }, // selected row, recent
-    { 0xa3000804, 0xff1c1f28, 0xffdcdcdc }, // frame
-    { 0xa3000805, 0xff111111, 0xffdcdcdc }, // line under a row
-    { 0xa3001000, 0xff252b34, 0xff252b34 }, // limit-up table header (own look, same in both)
-    { 0xa3001001, 0xfff0f0f0, 0xfff0f0f0 }, // its text
+    { skin::list::row, 0xff1d1f23, 0xffffffff },
+    { skin::list::headerLine, 0xff111111, 0xffdcdcdc },
+    { skin::list::textOver, 0xff169dff, 0xff0078ff },
+    { skin::list::header, 0xff252b34, 0xfff0f0f0 },
+    { skin::list::grid, 0xff151618, 0xffdcdcdc },
+    { skin::list::outline, 0xff1c1f28, 0xffffffff },
+    { skin::list::selectedRow, 0xff15354b, 0xffe6e6e6 },
+    { skin::list::lineOver, 0xff169dff, 0xff0078ff },
+    { skin::list::text, 0xfff0f0f0, 0xff505050 },
+    { skin::list::name, 0xffffffff, 0xff333333 },
+    { skin::list::amount, 0xffffe400, 0xff0078ff },
+    { skin::list::myStock, 0xff5ab4ff, 0xff0078ff },
+    { skin::link::text, 0xffffff00, 0xff505050 },
+    { skin::link::textOver, 0xffffffff, 0xff0078ff },
+    { skin::tip::fill, 0xfffafafa, 0xfffafafa },
+    { skin::ranking::title, 0xff252b34, 0xffdedede },
+    { skin::ranking::titleText, 0xfff0f0f0, 0xff333333 },
+    { skin::ranking::period, 0xffa9b0c4, 0xff505050 },
+    { skin::sectorPicker::background, 0xff1d1f23, 0xffffffff },
+    { skin::sectorPicker::border, 0xff3a486d, 0xffadadad },
+    { skin::sectorPicker::chosen, 0xff169dff, 0xff0078ff },
+    { skin::sectorPicker::text, 0xfff0f0f0, 0xff505050 },
+    { skin::sectorPicker::textOver, 0xffffffff, 0xffffffff },
+    { skin::stockGrid::gaps, 0xff111111, 0xffdcdcdc },
+    { skin::stockGrid::chosenFrame, 0xffff9c27, 0xffff6600 },
+    { skin::list::newsTag, 0xff5ab4ff, 0xff0078ff },
+    { skin::list::newsLineOver, 0xff169dff, 0xff169dff },
+    { skin::narrowList::text, 0xffffffff, 0xff333333 },
+    { skin::narrowList::myStock, 0xff169dff, 0xff0078ff },
+    { skin::narrowList::selectedRow, 0xff15354b, 0xffe6e6e6 },
+    { skin::narrowList::selectedRecentRow, 0xff15354b, 0xffe6e6e6 },
+    { skin::narrowList::frame, 0xff1c1f28, 0xffdcdcdc },
+    { skin::narrowList::line, 0xff111111, 0xffdcdcdc },
+    { skin::limitUp::header, 0xff252b34, 0xff252b34 },
+    { skin::limitUp::headerText, 0xfff0f0f0, 0xfff0f0f0 },
 
     // Status bar, keyboard wizard
-    { 0xa1010400, 0xff20242f, 0xffe6e6e6 }, // status bar
-    { 0xa1010401, 0xffffffff, 0xff333333 }, // index name
-    { 0xa1010402, 0xfff0f0f0, 0xff505050 }, // clock
-    { 0xa1010403, 0xff000000, 0xffffffff }, // search field
-    { 0xa1010404, 0xffffffff, 0xff808080 }, // its text, hint and caret
-    { 0xa1011100, 0xff1d1f23, 0xffffffff }, // keyboard wizard
-    { 0xa1011101, 0xff3a486d, 0xffadadad }, // outline
-    { 0xa1011102, 0xff252b34, 0xfff0f0f0 }, // title row
-    { 0xa1011103, 0xfff0f0f0, 0xff000000 }, // title text
+    { skin::statusBar::background, 0xff20242f, 0xffe6e6e6 },
+    { skin::statusBar::indexName, 0xffffffff, 0xff333333 },
+    { skin::statusBar::clock, 0xfff0f0f0, 0xff505050 },
+    { skin::statusBar::searchField, 0xff000000, 0xffffffff },
+    { skin::statusBar::searchText, 0xffffffff, 0xff808080 },
+    { skin::keyboardSpirit::background, 0xff1d1f23, 0xffffffff },
+    { skin::keyboardSpirit::outline, 0xff3a486d, 0xffadadad },
+    { skin::keyboardSpirit::title, 0xff252b34, 0xfff0f0f0 },
+    { skin::keyboardSpirit::titleText, 0xfff0f0f0, 0xff000000 },
 
     // Minute chart
-    { 0xa2000100, 0xffff2d4b, 0xffff2242 }, // rise, positive sticks
-    { 0xa2000101, 0xff01d56a, 0xff379637 }, // fall, negative sticks
-    { 0xa2000102, 0xffdddddd, 0xff505050 }, // middle mark (previous close, 0 %)
-    { 0xa2000103, 0xff65adff, 0xff333333 }, // price line
-    { 0xa2000104, 0xffffe400, 0xff0078ff }, // values in the legend, lines without a colour
-    { 0xa2000105, 0xfff0f0f0, 0xff505050 }, // time and indicator-axis labels
-    { 0xa2000106, 0xffffffff, 0xff333333 }, // sub-pane title
-    { 0xa2000107, 0xfff0f0f0, 0xff505050 }, // legend labels
-    { 0xa2000108, 0xffffffff, 0xff505050 }, // cross-hair
-    { 0xa2000109, 0xff000000, 0xffdcdcdc }, // frame and grid
-    { 0xa200010a, 0xffffffff, 0xff0078ff }, // hover labels, tip labels and time
-    { 0xa200010b, 0xffffffff, 0xff505050 }, // volume and amount in the tip
-    { 0xa200010c, 0xff1c2234, 0xffffffff }, // hover label and tip fill
-    { 0xa200010d, 0xff3a4053, 0xff0078ff }, // their border
-    { 0xa200010f, 0xff00fafa, 0xff00fafa }, // first overlaid security
-    { 0xa2000110, 0xffff00ff, 0xffff00ff }, // second
-    { 0xa2000111, 0xff0064fa, 0xff0064fa }, // third
-    { 0xa2000112, 0xffffffff, 0xff333333 }, // first indicator line
-    { 0xa2000113, 0xffffe400, 0xff0079d5 }, // second
-    { 0xa2000114, 0xffff00ff, 0xff800080 }, // third
-    { 0xa2000115, 0xffffa726, 0xffffa726 }, // after-hours volume
+    { skin::minute::rise, 0xffff2d4b, 0xffff2242 },
+    { skin::minute::fall, 0xff01d56a, 0xff379637 },
+    { skin::minute::flat, 0xffdddddd, 0xff505050 },
+    { skin::minute::priceLine, 0xff65adff, 0xff333333 },
+    { skin::minute::legendValue, 0xffffe400, 0xff0078ff },
+    { skin::minute::axisText, 0xfff0f0f0, 0xff505050 },
+    { skin::minute::paneTitle, 0xffffffff, 0xff333333 },
+    { skin::minute::legendText, 0xfff0f0f0, 0xff505050 },
+    { skin::minute::crossHair, 0xffffffff, 0xff505050 },
+    { skin::minute::grid, 0xff000000, 0xffdcdcdc },
+    { skin::minute::labelText, 0xffffffff, 0xff0078ff },
+    { skin::minute::tipValue, 0xffffffff, 0xff505050 },
+    { skin::minute::labelFill, 0xff1c2234, 0xffffffff },
+    { skin::minute::labelBorder, 0xff3a4053, 0xff0078ff },
+    { skin::minute::overlay1, 0xff00fafa, 0xff00fafa },
+    { skin::minute::overlay2, 0xffff00ff, 0xffff00ff },
+    { skin::minute::overlay3, 0xff0064fa, 0xff0064fa },
+    { skin::minute::line1, 0xffffffff, 0xff333333 },
+    { skin::minute::line2, 0xffffe400, 0xff0079d5 },
+    { skin::minute::line3, 0xffff00ff, 0xff800080 },
+    { skin::minute::lateVolume, 0xffffa726, 0xffffa726 },
 
     // K-line chart
-    { 0xa2000200, 0xffff2d4b, 0xffff2242 }, // rising candle
-    { 0xa2000201, 0xff01d56a, 0xff379637 }, // falling candle
-    { 0xa2000202, 0xffffffff, 0xff333333 }, // highest and lowest price label
-    { 0xa2000203, 0xffffa726, 0xffffa726 }, // after-hours volume, rising bar
-    { 0xa2000204, 0xff5aa0f0, 0xff5aa0f0 }, // after-hours volume, falling bar
-    { 0xa2000205, 0xffff2d4b, 0xffff2242 }, // up value
-    { 0xa2000206, 0xff01d56a, 0xff379637 }, // down value
-    { 0xa2000207, 0xffdddddd, 0xff505050 }, // flat value
-    { 0xa2000208, 0xff000000, 0xffdcdcdc }, // pane outline and grid
-    { 0xa2000209, 0xff999999, 0xff999999 }, // time-axis tick
-    { 0xa200020a, 0xfff0f0f0, 0xff505050 }, // axis text
-    { 0xa200020b, 0xffffffff, 0xff333333 }, // legend caption
-    { 0xa200020c, 0xfff0f0f0, 0xff505050 }, // legend sub-caption
-    { 0xa200020d, 0xffffffff, 0xff505050 }, // cross-hair
-    { 0xa200020e, 0xffffffff, 0xff0078ff }, // titles of the bar window, cursor labels
-    { 0xa200020f, 0xffffffff, 0xff505050 }, // neutral values there
-    { 0xa2000210, 0xff1c2234, 0xffffffff }, // bar window and cursor label fill
-    { 0xa2000211, 0xff3a4053, 0xff0078ff }, // their border
-    { 0xa2000212, 0xff00fafa, 0xff008b9a }, // first overlaid security
-    { 0xa2000213, 0xffff5cff, 0xffb000b0 }, // second
-    { 0xa2000214, 0xff4d94ff, 0xff0064fa }, // third
-    { 0xa2000215, 0xffffffff, 0xff333333 }, // indicator line 1
-    { 0xa2000216, 0xffffe400, 0xff0079d5 }, // 2
-    { 0xa2000217, 0xffff5cff, 0xff800080 }, // 3
-    { 0xa2000218, 0xff35d07f, 0xff2e7d32 }, // 4
-    { 0xa2000219, 0xff65adff, 0xffc05a00 }, // 5
-    { 0xa200021a, 0xffff9c27, 0xffc2185b }, // 6
-    { 0xa200021b, 0xff00e5e5, 0xff00838f }, // 7
-    { 0xa200021c, 0xffc08cff, 0xff5e35b1 }, // 8
-    { 0xa200021d, 0xffff8a8a, 0xff8d6e63 }, // 9
-    { 0xa200021e, 0xffffffff, 0xff333333 }, // drag rectangle
-    { 0xa200021f, 0xff0000ff, 0xff0000ff }, // range band
-    { 0xa2000220, 0xffffffff, 0xff000000 }, // selection marks
-    { 0xa2000221, 0xff169dff, 0xff0078ff }, // outline of the active pane's axis
-    { 0xa2000222, 0xffffff00, 0xffff0000 }, // handles of drawn lines
-    { 0xa2000300, 0x00000000, 0x00000000 }, // title button fill
-    { 0xa2000301, 0x00000000, 0x00000000 }, // the same under the mouse or down
-    { 0xa2000302, 0xfffafafa, 0xff505050 }, // its text
-    { 0xa2000303, 0xff169dff, 0xff0078ff }, // its text, highlighted
-    { 0xa2000304, 0xff169dff, 0xff0078ff }, // watch-list button
-    { 0xa2000305, 0xff127ecc, 0xff0060cc }, // the same under the mouse or down
-    { 0xa2000306, 0xffffffff, 0xffffffff }, // its text
-    { 0xa2000307, 0xffffffff, 0xffffffff }, // the same under the mouse or down
-    { 0xa2000308, 0xff000000, 0xff0078ff }, // frame of title buttons
-    { 0xa2000400, 0xff252b34, 0xff0078ff }, // drawing palette: title band
-    { 0xa2000401, 0xffffffff, 0xffffffff }, // title text
-    { 0xa2000402, 0xff1c2234, 0xffffffff }, // body (the light value is fixed)
-    { 0xa2000403, 0xff3a4053, 0xff0078ff }, // border
-    { 0xa2000500, 0xff3a486d, 0xff0078ff }, // bubble outline
-    { 0xa2000501, 0xff3a486d, 0xfffafafa }, // bubble
-    { 0xa2000502, 0xfffafafa, 0xff0078ff }, // bubble text
-    { 0xa2000600, 0xff252b34, 0xffdedede }, // indicator tab
-    { 0xa2000602, 0xff169dff, 0xff0078ff }, // the same, on
-    { 0xa2000603, 0xfff0f0f0, 0xff333333 }, // its text
-    { 0xa2000604, 0xff169dff, 0xff0078ff }, // text under the mouse
-    { 0xa2000605, 0xfffafafa, 0xffffffff }, // text, on
-    { 0xa2000607, 0x00000000, 0x00000000 }, // indicator entry fill
-    { 0xa2000608, 0x00000000, 0x00000000 }, // the same under the mouse
-    { 0xa2000609, 0x00000000, 0x00000000 }, // the same, on
-    { 0xa200060a, 0xfff0f0f0, 0xff333333 }, // entry text
-    { 0xa200060b, 0xff169dff, 0xff0078ff }, // the same under the mouse or down
-    { 0xa200060c, 0xff169dff, 0xff0078ff }, // entry text, on
-    { 0xa200060d, 0xff169dff, 0xff0078ff }, // frame, on
-    { 0xa200060e, 0xff000000, 0xffdcdcdc }, // line over the indicator bar
-    { 0xa2000700, 0xff1c2234, 0xfff5faff }, // news hint window
-    { 0xa2000701, 0xff169dff, 0xff0078ff }, // row under the mouse
-    { 0xa2000702, 0xffffffff, 0xff505050 }, // row text
-    { 0xa2000703, 0xffffffff, 0xffffffff }, // the same under the mouse
-    { 0xa2000704, 0xff282d39, 0xff0078ff }, // border
-    { 0xa2000901, 0xffffffff, 0xff333333 }, // legend label
-    { 0xa2000902, 0xff169dff, 0xff0078ff }, // the same under the mouse
+    { skin::kline::risingCandle, 0xffff2d4b, 0xffff2242 },
+    { skin::kline::fallingCandle, 0xff01d56a, 0xff379637 },
+    { skin::kline::extremeText, 0xffffffff, 0xff333333 },
+    { skin::kline::lateVolumeRising, 0xffffa726, 0xffffa726 },
+    { skin::kline::lateVolumeFalling, 0xff5aa0f0, 0xff5aa0f0 },
+    { skin::kline::rise, 0xffff2d4b, 0xffff2242 },
+    { skin::kline::fall, 0xff01d56a, 0xff379637 },
+    { skin::kline::flat, 0xffdddddd, 0xff505050 },
+    { skin::kline::grid, 0xff000000, 0xffdcdcdc },
+    { skin::kline::timeTick, 0xff999999, 0xff999999 },
+    { skin::kline::axisText, 0xfff0f0f0, 0xff505050 },
+    { skin::kline::legendCaption, 0xffffffff, 0xff333333 },
+    { skin::kline::legendSubCaption, 0xfff0f0f0, 0xff505050 },
+    { skin::kline::crossHair, 0xffffffff, 0xff505050 },
+    { skin::kline::labelText, 0xffffffff, 0xff0078ff },
+    { skin::kline::neutralValue, 0xffffffff, 0xff505050 },
+    { skin::kline::labelFill, 0xff1c2234, 0xffffffff },
+    { skin::kline::labelBorder, 0xff3a4053, 0xff0078ff },
+    { skin::kline::overlay1, 0xff00fafa, 0xff008b9a },
+    { skin::kline::overlay2, 0xffff5cff, 0xffb000b0 },
+    { skin::kline::overlay3, 0xff4d94ff, 0xff0064fa },
+    { skin::kline::line1, 0xffffffff, 0xff333333 },
+    { skin::kline::line2, 0xffffe400, 0xff0079d5 },
+    { skin::kline::line3, 0xffff5cff, 0xff800080 },
+    { skin::kline::line4, 0xff35d07f, 0xff2e7d32 },
+    { skin::kline::line5, 0xff65adff, 0xffc05a00 },
+    { skin::kline::line6, 0xffff9c27, 0xffc2185b },
+    { skin::kline::line7, 0xff00e5e5, 0xff00838f },
+    { skin::kline::line8, 0xffc08cff, 0xff5e35b1 },
+    { skin::kline::line9, 0xffff8a8a, 0xff8d6e63 },
+    { skin::kline::dragFrame, 0xffffffff, 0xff333333 },
+    { skin::kline::rangeBand, 0xff0000ff, 0xff0000ff },
+    { skin::kline::selectionMarks, 0xffffffff, 0xff000000 },
+    { skin::kline::activeAxis, 0xff169dff, 0xff0078ff },
+    { skin::kline::lineHandles, 0xffffff00, 0xffff0000 },
+    { skin::chartButton::fill, 0x00000000, 0x00000000 },
+    { skin::chartButton::fillOver, 0x00000000, 0x00000000 },
+    { skin::chartButton::text, 0xfffafafa, 0xff505050 },
+    { skin::chartButton::textHighlighted, 0xff169dff, 0xff0078ff },
+    { skin::chartButton::myStockFill, 0xff169dff, 0xff0078ff },
+    { skin::chartButton::myStockFillOver, 0xff127ecc, 0xff0060cc },
+    { skin::chartButton::myStockText, 0xffffffff, 0xffffffff },
+    { skin::chartButton::myStockTextOver, 0xffffffff, 0xffffffff },
+    { skin::chartButton::frame, 0xff000000, 0xff0078ff },
+    { skin::drawPalette::title, 0xff252b34, 0xff0078ff },
+    { skin::drawPalette::titleText, 0xffffffff, 0xffffffff },
+    { skin::drawPalette::body, 0xff1c2234, 0xffffffff },
+    { skin::drawPalette::border, 0xff3a4053, 0xff0078ff },
+    { skin::bubble::outline, 0xff3a486d, 0xff0078ff },
+    { skin::bubble::fill, 0xff3a486d, 0xfffafafa },
+    { skin::bubble::text, 0xfffafafa, 0xff0078ff },
+    { skin::indicatorTabs::tab, 0xff252b34, 0xffdedede },
+    { skin::indicatorTabs::tabOn, 0xff169dff, 0xff0078ff },
+    { skin::indicatorTabs::text, 0xfff0f0f0, 0xff333333 },
+    { skin::indicatorTabs::textOver, 0xff169dff, 0xff0078ff },
+    { skin::indicatorTabs::textOn, 0xfffafafa, 0xffffffff },
+    { skin::indicatorTabs::entry, 0x00000000, 0x00000000 },
+    { skin::indicatorTabs::entryOver, 0x00000000, 0x00000000 },
+    { skin::indicatorTabs::entryOn, 0x00000000, 0x00000000 },
+    { skin::indicatorTabs::entryText, 0xfff0f0f0, 0xff333333 },
+    { skin::indicatorTabs::entryTextOver, 0xff169dff, 0xff0078ff },
+    { skin::indicatorTabs::entryTextOn, 0xff169dff, 0xff0078ff },
+    { skin::indicatorTabs::frameOn, 0xff169dff, 0xff0078ff },
+    { skin::indicatorTabs::topLine, 0xff000000, 0xffdcdcdc },
+    { skin::newsHint::fill, 0xff1c2234, 0xfff5faff },
+    { skin::newsHint::rowOver, 0xff169dff, 0xff0078ff },
+    { skin::newsHint::text, 0xffffffff, 0xff505050 },
+    { skin::newsHint::textOver, 0xffffffff, 0xffffffff },
+    { skin::newsHint::border, 0xff282d39, 0xff0078ff },
+    { skin::kline::legendLabel, 0xffffffff, 0xff333333 },
+    { skin::kline::legendLabelOver, 0xff169dff, 0xff0078ff },
 
     // Single-stock panels
-    { 0xa3000200, 0xffffe400, 0xff0078ff }, // amounts and market values
-    { 0xa3000201, 0xffc8cedb, 0xff505050 }, // labels; values without a sign
-    { 0xa3000202, 0xff1c1f28, 0xffdcdcdc }, // frame
-    { 0xa3000300, 0xff1c1f28, 0xffdcdcdc }, // title row: frame
-    { 0xa3000302, 0xffffffff, 0xff333333 }, // name and code
-    { 0xa3000303, 0xff6b1f2c, 0xffffd5da }, // glow when rising
-    { 0xa3000304, 0xff0d4f30, 0xffd2eeda }, // glow when falling
-    { 0xa3000305, 0xff3a4053, 0xffe6e6e6 }, // glow when unchanged
-    { 0xa3000500, 0xff252b34, 0xffdedede }, // title bar of the full pages
-    { 0xa3000501, 0xfff0f0f0, 0xff333333 }, // title
-    { 0xa3000502, 0xff17191e, 0xffffffff }, // column header
-    { 0xa3000503, 0xfff0f0f0, 0xff505050 }, // column header text
-    { 0xa3000504, 0xfff0f0f0, 0xff505050 }, // secondary text
-    { 0xa3000505, 0xff1c1f28, 0xffdcdcdc }, // page frame
-    { 0xa3000506, 0xff1c1f28, 0xffdcdcdc }, // line under a row
-    { 0xa3000507, 0x99000000, 0xff999999 }, // line under the column header
-    { 0xa3000508, 0x99000000, 0xff999999 }, // column separators
-    { 0xa3000601, 0xffffe400, 0xff0078ff }, // number of trades
-    { 0xa3000602, 0xfff0f0f0, 0xff505050 }, // time
-    { 0xa3000603, 0xff1c1f28, 0xffdcdcdc }, // frame of the tick list
-    { 0xa3000604, 0xff111111, 0xff282d39 }, // its dashed separators
-    { 0xa3000700, 0xff1c1f28, 0xffdcdcdc }, // frame of the price-volume list
-    { 0xa3000701, 0xffffffff, 0xff333333 }, // volume
-    { 0xa3000702, 0xffff2d4b, 0xffff4141 }, // price up, buy bar
-    { 0xa3000703, 0xff00ffff, 0xff379637 }, // price down, sell bar
-    { 0xa4000001, 0xffc8cedb, 0xff505050 }, // financial summary: labels
-    { 0xa4000002, 0xffffffff, 0xff333333 }, // values
-    { 0xa4000003, 0xff1c1f28, 0xffdcdcdc }, // frame
+    { skin::stockInfo::amount, 0xffffe400, 0xff0078ff },
+    { skin::stockInfo::label, 0xffc8cedb, 0xff505050 },
+    { skin::stockInfo::frame, 0xff1c1f28, 0xffdcdcdc },
+    { skin::stockInfo::titleFrame, 0xff1c1f28, 0xffdcdcdc },
+    { skin::stockInfo::name, 0xffffffff, 0xff333333 },
+    { skin::stockInfo::glowRising, 0xff6b1f2c, 0xffffd5da },
+    { skin::stockInfo::glowFalling, 0xff0d4f30, 0xffd2eeda },
+    { skin::stockInfo::glowFlat, 0xff3a4053, 0xffe6e6e6 },
+    { skin::stockPage::titleBar, 0xff252b34, 0xffdedede },
+    { skin::stockPage::title, 0xfff0f0f0, 0xff333333 },
+    { skin::stockPage::header, 0xff17191e, 0xffffffff },
+    { skin::stockPage::headerText, 0xfff0f0f0, 0xff505050 },
+    { skin::stockPage::secondaryText, 0xfff0f0f0, 0xff505050 },
+    { skin::stockPage::frame, 0xff1c1f28, 0xffdcdcdc },
+    { skin::stockPage::rowLine, 0xff1c1f28, 0xffdcdcdc },
+    { skin::stockPage::headerLine, 0x99000000, 0xff999999 },
+    { skin::stockPage::columnLine, 0x99000000, 0xff999999 },
+    { skin::ticks::tradeCount, 0xffffe400, 0xff0078ff },
+    { skin::ticks::time, 0xfff0f0f0, 0xff505050 },
+    { skin::ticks::frame, 0xff1c1f28, 0xffdcdcdc },
+    { skin::ticks::separator, 0xff111111, 0xff282d39 },
+    { skin::priceVolume::frame, 0xff1c1f28, 0xffdcdcdc },
+    { skin::priceVolume::volume, 0xffffffff, 0xff333333 },
+    { skin::priceVolume::buy, 0xffff2d4b, 0xffff4141 },
+    { skin::priceVolume::sell, 0xff00ffff, 0xff379637 },
+    { skin::finance::label, 0xffc8cedb, 0xff505050 },
+    { skin::finance::value, 0xffffffff, 0xff333333 },
+    { skin::finance::frame, 0xff1c1f28, 0xffdcdcdc },
 
     // Northbound, formula windows, selection pages, hot-spot chart
-    { 0xa4000100, 0xff111111, 0xffdcdcdc }, // quota panel: lines
-    { 0xa4000101, 0xffd8203c, 0xffff5a70 }, // rise
-    { 0xa4000102, 0xff0a8a4a, 0xff5dbb63 }, // fall
-    { 0xa4000103, 0xffffffff, 0xff333333 }, // flat
-    { 0xa4000104, 0xffffffff, 0xff222222 }, // date and counts
-    { 0xa4000105, 0xff5a6274, 0xffc8c8c8 }, // flat segment of the bar
-    { 0xa4000108, 0xffffffff, 0xff333333 }, // title
-    { 0xa5000000, 0xffa9b0c4, 0xffe6e6e6 }, // table header of the formula windows. The dark value is fixed: code tells the skins apart by it
-    { 0xa5000001, 0xffa9b0c4, 0xffe6e6e6 }, // parameter table header
-    { 0xa5000002, 0xff8f97ab, 0xffcccccc }, // line under it
-    { 0xa5000003, 0xff1d1f23, 0xff333333 }, // its titles
-    { 0xa5000004, 0xff8f97ab, 0xffcccccc }, // its separators
-    { 0xa5000005, 0xff2289e7, 0xff0078ff }, // formula window button
-    { 0xa5000006, 0xffcccccc, 0xffcccccc }, // the same, disabled
-    { 0xa5000007, 0xff757575, 0xff757575 }, // cancel button
-    { 0xa5000008, 0xffffffff, 0xffffffff }, // button text
-    { 0xa5000009, 0xffffffff, 0xffffffff }, // cancel text
-    { 0xa500000a, 0xff666666, 0xff666666 }, // disabled text
-    { 0xa500000b, 0xfffafafa, 0xffffffff }, // keyword tip body (its text is 333333)
-    { 0xa500000c, 0xff3a486d, 0xffadadad }, // keyword tip frame
-    { 0xa500000d, 0xfff0f0f0, 0xff333333 }, // keyword tip title
-    { 0xa5000100, 0xffffffff, 0xff505050 }, // hot-spot chart: parent block
-    { 0xa5000101, 0xfff0f0f0, 0xff505050 }, // selected block, labels
-    { 0xa5000102, 0xffffffff, 0xff505050 }, // axis texts
-    { 0xa5000103, 0xff111111, 0xff111111 }, // axis and zero lines
-    { 0xa5000106, 0xffff2d4b, 0xffff2d4b }, // strength at or above 0
-    { 0xa5000107, 0xff01d56a, 0xff01d56a }, // strength below 0
-    { 0xa5000108, 0xffff2d4b, 0xffff2d4b }, // bubble above 0
-    { 0xa5000109, 0xff01d56a, 0xff01d56a }, // bubble at or below 0
-    { 0xa500010a, 0xff000000, 0xff000000 }, // name label
-    { 0xa500010b, 0xffffffff, 0xffffffff }, // its text
-    { 0xa5000200, 0xff169dff, 0xff169dff }, // accent caption; selected tree row
-    { 0xa5000201, 0xfff5f5f5, 0xff505050 }, // tree row text
-    { 0xa5000202, 0xff252b34, 0xffe0e0e0 }, // group row of a tree
-    { 0xa5000203, 0xffffffff, 0xff505050 }, // choice captions, links, text
-    { 0xa5000204, 0xfff0f0f0, 0xff505050 }, // option labels
-    { 0xa5000205, 0xff3a4053, 0xffdcdcdc }, // panel outline
-    { 0xa5000206, 0xff252b34, 0xffffffff }, // dialogs and call-outs of the selection pages
-    { 0xa5000207, 0xff3a486d, 0xff0078ff }, // their outline
-    { 0xa5000208, 0xffffffff, 0xff333333 }, // their titles
-    { 0xa5000209, 0xffa9b0c4, 0xff707070 }, // explanations
-    { 0xa500020a, 0xff17191e, 0xfff5f5f5 }, // fields and lists in them
+    { skin::northbound::line, 0xff111111, 0xffdcdcdc },
+    { skin::northbound::rise, 0xffd8203c, 0xffff5a70 },
+    { skin::northbound::fall, 0xff0a8a4a, 0xff5dbb63 },
+    { skin::northbound::flat, 0xffffffff, 0xff333333 },
+    { skin::northbound::text, 0xffffffff, 0xff222222 },
+    { skin::northbound::flatBar, 0xff5a6274, 0xffc8c8c8 },
+    { skin::northbound::title, 0xffffffff, 0xff333333 },
+    { skin::formula::tableHeader, 0xffa9b0c4, 0xffe6e6e6 },
+    { skin::formula::paramHeader, 0xffa9b0c4, 0xffe6e6e6 },
+    { skin::formula::paramHeaderLine, 0xff8f97ab, 0xffcccccc },
+    { skin::formula::paramTitle, 0xff1d1f23, 0xff333333 },
+    { skin::formula::paramSeparator, 0xff8f97ab, 0xffcccccc },
+    { skin::formula::button, 0xff2289e7, 0xff0078ff },
+    { skin::formula::buttonDisabled, 0xffcccccc, 0xffcccccc },
+    { skin::formula::cancelButton, 0xff757575, 0xff757575 },
+    { skin::formula::buttonText, 0xffffffff, 0xffffffff },
+    { skin::formula::cancelText, 0xffffffff, 0xffffffff },
+    { skin::formula::disabledText, 0xff666666, 0xff666666 },
+    { skin::formula::tipBody, 0xfffafafa, 0xffffffff },
+    { skin::formula::tipFrame, 0xff3a486d, 0xffadadad },
+    { skin::formula::tipTitle, 0xfff0f0f0, 0xff333333 },
+    { skin::hotSpot::parentBlock, 0xffffffff, 0xff505050 },
+    { skin::hotSpot::selectedBlock, 0xfff0f0f0, 0xff505050 },
+    { skin::hotSpot::axisText, 0xffffffff, 0xff505050 },
+    { skin::hotSpot::axis, 0xff111111, 0xff111111 },
+    { skin::hotSpot::strong, 0xffff2d4b, 0xffff2d4b },
+    { skin::hotSpot::weak, 0xff01d56a, 0xff01d56a },
+    { skin::hotSpot::risingBubble, 0xffff2d4b, 0xffff2d4b },
+    { skin::hotSpot::fallingBubble, 0xff01d56a, 0xff01d56a },
+    { skin::hotSpot::nameFill, 0xff000000, 0xff000000 },
+    { skin::hotSpot::nameText, 0xffffffff, 0xffffffff },
+    { skin::selection::accent, 0xff169dff, 0xff169dff },
+    { skin::selection::treeText, 0xfff5f5f5, 0xff505050 },
+    { skin::selection::treeGroup, 0xff252b34, 0xffe0e0e0 },
+    { skin::selection::text, 0xffffffff, 0xff505050 },
+    { skin::selection::optionText, 0xfff0f0f0, 0xff505050 },
+    { skin::selection::outline, 0xff3a4053, 0xffdcdcdc },
+    { skin::selection::dialog, 0xff252b34, 0xffffffff },
+    { skin::selection::dialogOutline, 0xff3a486d, 0xff0078ff },
+    { skin::selection::dialogTitle, 0xffffffff, 0xff333333 },
+    { skin::selection::explanation, 0xffa9b0c4, 0xff707070 },
+    { skin::selection::field, 0xff17191e, 0xfff5f5f5 },
 
     // Controls of the toolkit
     { juce::Label::textColourId, 0xff333333, 0xff333333 }, // labels without a colour stand on white dialogs

@@ -1,12 +1,11 @@
-// Every colour of the program by its id, with the value that each skin gives it. An id that is missing here would be drawn
-// black; a test compares the ids that the sources use with this table.
+// Every colour of the program by its id, with the value that each skin gives it. An id without one would be drawn black.
 #pragma once
 
 #include <cstdint>
 #include <span>
 
-#include <juce_gui_basics/juce_gui_basics.h>
+#include "widgets/SkinColourIds.h"
 
-struct SkinColour { uint32_t id, dark, light; };         // ARGB
+struct SkinColour { int id; uint32_t dark, light; };     // ARGB
 
 std::span<const SkinColour> getSkinColours();

@@ -1,10 +1,11 @@
 #include "widgets/SubTabBar.h"
 
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int underline = (int) 0xa200060d, topLine = (int) 0xa200060e;
+constexpr int underline = skin::indicatorTabs::frameOn, topLine = skin::indicatorTabs::topLine;
 constexpr int underlineInset = 10;
 }
 
@@ -66,8 +67,8 @@ void subTabBarComponent::handleAsyncUpdate()
 
 std::vector<CTabBarComponent::ColourMapping> subTabBarComponent::getTabColours() const
 {
-    return { { 0x0a000010, (int) 0xa2000607 }, { 0x0a000011, (int) 0xa2000608 }, { 0x0a000012, (int) 0xa2000609 },
-             { 0x0a000013, (int) 0xa200060a }, { 0x0a000014, (int) 0xa200060b }, { 0x0a000015, (int) 0xa200060c } };
+    return { { skin::button::fill, skin::indicatorTabs::entry }, { skin::button::fillOver, skin::indicatorTabs::entryOver }, { skin::button::fillOn, skin::indicatorTabs::entryOn },
+             { skin::button::text, skin::indicatorTabs::entryText }, { skin::button::textOver, skin::indicatorTabs::entryTextOver }, { skin::button::textOn, skin::indicatorTabs::entryTextOn } };
 }
 
 void subTabBarComponent::paintOverChildren (juce::Graphics& g)
@@ -133,10 +134,10 @@ void BtnContent::paint (juce::Graphics& g)
 void BtnContent::lookAndFeelChanged()
 {
     constexpr struct { int id; uint32_t skinId; } colours[] = {
-        { juce::TextButton::textColourOnId, 0xa1015005 }, { 0x0a000010, 0xa1015000 }, { 0x0a000011, 0xa1015002 }, { 0x0a000012, 0xa1015001 },
-        { 0x0a000013, 0xa1015003 },                       { 0x0a000014, 0xa1015004 }, { 0x0a000018, 0xa1015006 }
+        { juce::TextButton::textColourOnId, skin::learnButton::textOn }, { skin::button::fill, skin::learnButton::fill }, { skin::button::fillOver, skin::learnButton::fillOver }, { skin::button::fillOn, skin::learnButton::fillOn },
+        { skin::button::text, skin::learnButton::text },                       { skin::button::textOver, skin::learnButton::textOver }, { skin::button::frame, skin::learnButton::frame }
     };
     for (const auto& [id, skinId] : colours)
         extraButton.setColour (id, findColour ((int) skinId));
-    extraButton.setColour (0x0a000019, juce::Colours::transparentBlack);
+    extraButton.setColour (skin::button::frameOn, juce::Colours::transparentBlack);
 }

@@ -4,6 +4,7 @@
 #include "QZ_Common/Images.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -11,9 +12,6 @@ constexpr int margin = 10, overhang = 3;                 // tabs are taller than
 constexpr int scrollButtonWidth = 16, minimizeButtonSize = 20, popupArrowWidth = 14, iconGap = 4;
 constexpr int historyLength = 10;
 constexpr float fontHeight = 18.0f;
-
-constexpr int barGround = (int) 0xa1010c00, textOn = (int) 0xa1010c01, textOver = (int) 0xa1010c02, textNormal = (int) 0xa1010c03,
-              tabNormal = (int) 0xa1010c04;
 
 // A tab with a picture before its caption, or a badge after it.
 class TabButton : public CHvButton
@@ -86,7 +84,7 @@ public:
 
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
-        g.fillAll (findColour (barGround));
+        g.fillAll (findColour (skin::tabBar::background));
         juce::Path path;
         path.startNewSubPath (-2.5f, -4.0f);
         path.lineTo (1.5f, 0.0f);
@@ -95,7 +93,7 @@ public:
         // Turned over while on.
         const float turns = direction + (getToggleState() ? 0.5f : 0.0f);
         const auto centre = getLocalBounds().toFloat().getCentre();
-        g.setColour (findColour (over && isEnabled() ? textOver : textNormal).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
+        g.setColour (findColour (over && isEnabled() ? skin::tabBar::textOver : skin::tabBar::text).withMultipliedAlpha (isEnabled() ? 1.0f : 0.4f));
         g.strokePath (path, juce::PathStrokeType (1.5f), juce::AffineTransform::rotation (turns * juce::MathConstants<float>::twoPi).translated (centre));
     }
 
@@ -184,8 +182,8 @@ void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
 
 std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() const
 {
-    return { { 0x0a000010, tabNormal }, { 0x0a000011, (int) 0xa1010c05 }, { 0x0a000012, (int) 0xa1010c06 },
-             { 0x0a000013, textNormal }, { 0x0a000014, textOver }, { 0x0a000015, textOn } };
+    return { { skin::button::fill, tabNormal }, { skin::button::fillOver, skin::tabBar::tabOver }, { skin::button::fillOn, skin::tabBar::tabOn },
+             { skin::button::text, textNormal }, { skin::button::textOver, textOver }, { skin::button::textOn, textOn } };
 }
 
 int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
@@ -492,7 +490,7 @@ void CTabBarComponent::lookAndFeelChanged()
 
 void CTabBarComponent::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (barGround));
+    g.fillAll (findColour (skin::tabBar::background));
 }
 
 //==============================================================================
@@ -545,7 +543,7 @@ int CGroupTabBarComponent::getGapBefore (int index) const
 void CGroupTabBarComponent::paint (juce::Graphics& g)
 {
     CTabBarComponent::paint (g);
-    g.setColour (findColour (textNormal).withMultipliedAlpha (0.4f));
+    g.setColour (findColour (skin::tabBar::text).withMultipliedAlpha (0.4f));
     for (int i = 1; i < getNumTabs(); ++i)
         if (const auto bounds = getTabBounds (i); getGapBefore (i) > 0 && bounds.getX() > 0)
             g.fillRect (bounds.getX() - getGapBefore (i) / 2, 4, 1, getHeight() - 8);
@@ -554,12 +552,12 @@ void CGroupTabBarComponent::paint (juce::Graphics& g)
 //==============================================================================
 void CTabBarWithBorderLine::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (tabNormal));
+    g.fillAll (findColour (skin::tabBar::tab));
 }
 
 void CTabBarWithBorderLine::paintOverChildren (juce::Graphics& g)
 {
-    g.setColour (findColour ((int) 0xa1011500));
+    g.setColour (findColour (skin::window::pageGaps));
     g.fillRect (getLocalBounds().removeFromBottom (1));
 }
 

@@ -1,11 +1,11 @@
 #include "widgets/Table.h"
 
+#include "widgets/SkinColourIds.h"
 #include "widgets/TableParts.h"
 
 namespace
 {
 constexpr int scrollBarThickness = 13, sidewaysStep = 20, wheelRows = 3;
-constexpr int outlineColour = (int) 0xa1010108, groundColour = (int) 0xa1010100;
 constexpr juce::uint32 changeDuration = 500;
 constexpr int changeTimerInterval = 50;
 constexpr int rowsBeyondVisible = 2;                     // reported to be ready for the next scroll step
@@ -524,12 +524,12 @@ void CTableView::resized()
 
 void CTableView::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (groundColour));
+    g.fillAll (findColour (skin::list::row));
 }
 
 void CTableView::paintOverChildren (juce::Graphics& g)
 {
-    g.setColour (findColour (outlineColour));
+    g.setColour (findColour (skin::list::outline));
     g.drawRect (getLocalBounds());
 }
 

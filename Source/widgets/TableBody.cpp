@@ -1,9 +1,9 @@
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/TableParts.h"
 
 namespace
 {
-constexpr int rowGround = (int) 0xa1010100, rowLine = (int) 0xa1010107, selectedGround = (int) 0xa1010109, hoveredLine = (int) 0xa101010a;
 constexpr float fontHeight = 16.0f, changedAlpha = 0.2f;
 constexpr int dragThreshold = 5, autoScrollInterval = 60;
 }
@@ -31,8 +31,8 @@ void TableBody::paint (juce::Graphics& g)
     const juce::Range<int> rows (table.firstRow + clip.getY() / height,
                                  juce::jmin (table.getNumRows(), table.firstRow + (clip.getBottom() + height - 1) / height));
 
-    g.fillAll (findColour (rowGround));
-    const auto line = findColour (rowLine), lineUnderMouse = findColour (hoveredLine), selected = findColour (selectedGround);
+    g.fillAll (findColour (skin::list::row));
+    const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineOver), selected = findColour (skin::list::selectedRow);
     for (int row = rows.getStart(); row < rows.getEnd(); ++row)
     {
         auto area = getRowBounds (row);

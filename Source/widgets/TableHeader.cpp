@@ -1,9 +1,9 @@
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/TableParts.h"
 
 namespace
 {
-constexpr int ground = (int) 0xa1010106, bottomLine = (int) 0xa1010102, titleText = (int) 0xa1010200, titleOver = (int) 0xa1010105;
 constexpr int edgeWidth = 4, titlePadding = 4, dragThreshold = 5;
 constexpr float fontHeight = 16.0f, arrowWidth = 7.0f, arrowHeight = 9.0f;
 
@@ -31,7 +31,7 @@ void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& plac
     const auto& column = *place.column;
     auto area = juce::Rectangle<int> (place.x, 0, column.width, getHeight() - 1).reduced (titlePadding, 0);
 
-    g.setColour (findColour (highlighted ? titleOver : titleText));
+    g.setColour (findColour (highlighted ? skin::list::textOver : skin::list::text));
     if (column.has (TableColumns::sortedDown) || column.has (TableColumns::sortedUp))
     {
         drawSortArrow (g, area.removeFromRight ((int) arrowWidth).toFloat().withSizeKeepingCentre (arrowWidth, arrowHeight),
@@ -44,7 +44,7 @@ void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& plac
 
 void TableHeader::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (ground));
+    g.fillAll (findColour (skin::list::header));
 
     const auto& columns = table.columns;
     const bool moving = action == Action::move;
@@ -59,7 +59,7 @@ void TableHeader::paint (juce::Graphics& g)
         if (place.frozen)
             paintTitle (g, place, place.column->id == hoveredColumn);
 
-    g.setColour (findColour (bottomLine));
+    g.setColour (findColour (skin::list::headerLine));
     g.fillRect (getLocalBounds().removeFromBottom (1));
 
     if (moving)
@@ -70,11 +70,11 @@ void TableHeader::paint (juce::Graphics& g)
             for (const auto& other : columns.getPlaces())
                 if (other.column->id != activeColumn && position-- > 0)
                     lineX = other.getRight();
-            g.setColour (findColour (titleOver));
+            g.setColour (findColour (skin::list::textOver));
             g.fillRect (lineX - 1, 0, 2, getHeight());
 
             const TableColumns::Place ghost { place->column, dragX - place->column->width / 2, false };
-            g.setColour (findColour (ground).withAlpha (0.85f));
+            g.setColour (findColour (skin::list::header).withAlpha (0.85f));
             g.fillRect (ghost.x, 0, place->column->width, getHeight());
             paintTitle (g, ghost, true);
         }

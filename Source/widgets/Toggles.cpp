@@ -5,6 +5,7 @@
 #include "widgets/LookAndFeels.h"
 
 #include "widgets/Pictures.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -90,7 +91,7 @@ struct CRadioButton::Caption : juce::Label
     void lookAndFeelChanged() override
     {
         setColour (textColourId, over                     ? juce::Colour (0xff169dff)
-                                 : ownColour.isTransparent() ? getSkinColour (0xa5000203)
+                                 : ownColour.isTransparent() ? getSkinColour (skin::selection::text)
                                                              : ownColour);
     }
 
@@ -222,9 +223,9 @@ juce::Rectangle<int> CImgRadioButton::getBounds() const
 COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : captionButton (caption, 0)
 {
     captionButton.setFont (makeYaHeiFont (20.0f));
-    for (int id : { 0x0a000010, 0x0a000011 })
+    for (int id : { skin::button::fill, skin::button::fillOver })
         captionButton.setColour (id, juce::Colours::transparentBlack);
-    for (int id : { 0x0a000013, 0x0a000014, 0x0a000015 })
+    for (int id : { skin::button::text, skin::button::textOver, skin::button::textOn })
         captionButton.setColour (id, textColour);
     captionButton.onStateChange = offMark.onStateChange = [this] { updateMark(); };
     addAndMakeVisible (captionButton);

@@ -5,6 +5,7 @@
 
 #include "QZ_Common/Images.h"
 #include "platform/paths/Paths.h"
+#include "widgets/SkinColourIds.h"
 
 //======================================================================================================================
 LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (Skin::black); }
@@ -12,9 +13,9 @@ LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (Skin::black); }
 void LookAndFeel_S3::setSkin (Skin skin)
 {
     LookAndFeelBase::setSkin (skin);
-    setColour ((int) 0xa0000000, juce::Colour (0xffcc0000));
-    setColour ((int) 0xa0000001, juce::Colour (0xfff2f2f2));
-    setColour ((int) 0xa000000d, juce::Colour (0xff3a486d));
+    setColour (skin::window::titleBar, juce::Colour (0xffcc0000));
+    setColour (skin::window::titleText, juce::Colour (0xfff2f2f2));
+    setColour (skin::window::border, juce::Colour (0xff3a486d));
     setColour (juce::ScrollBar::trackColourId, juce::Colour (0xffe1e1e1));
 }
 
@@ -30,8 +31,8 @@ void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, j
 {
     if (width * height == 0)
         return;
-    g.fillAll (findColour ((int) 0xa0000000));
-    g.setColour (findColour ((int) 0xa0000001));
+    g.fillAll (findColour (skin::window::titleBar));
+    g.setColour (findColour (skin::window::titleText));
     drawTitle (window, g, height, titleSpaceWidth, titleTextOnLeft);
 }
 
@@ -71,8 +72,8 @@ void LookAndFeel_ImageTitleBar::drawDocumentWindowTitleBar (juce::DocumentWindow
     if (titlePicture.isValid())
         g.drawImage (titlePicture, juce::Rectangle<int> (width, height).toFloat());
     else
-        g.fillAll (titleColour.isTransparent() ? findColour ((int) 0xa0000000) : titleColour);
-    g.setColour (findColour ((int) 0xa0000001));
+        g.fillAll (titleColour.isTransparent() ? findColour (skin::window::titleBar) : titleColour);
+    g.setColour (findColour (skin::window::titleText));
     drawTitle (window, g, height, titleSpaceWidth, titleTextOnLeft);
 }
 
@@ -82,7 +83,7 @@ void LookAndFeel_S4::drawResizableWindowBorder (juce::Graphics& g, int width, in
 {
     if (! juce::Desktop::canUseSemiTransparentWindows())             // a shadow would stand on black
     {
-        g.setColour (findColour ((int) 0xa0000000));
+        g.setColour (findColour (skin::window::titleBar));
         for (int i = 0; i < border.getTop(); ++i)
             g.drawRect (i, i, width - 2 * i, height - 2 * i);
         return LookAndFeelBase::drawResizableWindowBorder (g, width, height, border, window);
@@ -121,14 +122,14 @@ void LoginLookAndFeel::setSkin (Skin)
 {
     LookAndFeel_S1::setSkin (Skin::black);
     constexpr uint32_t white = 0xffffffff, text = 0xff333333, outline = 0xffe1e1e1, blue = 0xff2289e7;
-    const struct { uint32_t id, colour; } own[] = {
+    const struct { int id; uint32_t colour; } own[] = {
         { juce::TextEditor::backgroundColourId, white },    { juce::TextEditor::textColourId, text },
         { juce::TextEditor::outlineColourId, outline },     { juce::TextEditor::focusedOutlineColourId, blue },
         { juce::ComboBox::backgroundColourId, white },      { juce::ComboBox::textColourId, text },
         { juce::ComboBox::outlineColourId, outline },       { juce::PopupMenu::backgroundColourId, white },
-        { juce::ToggleButton::textColourId, text },         { 0xa0000007, outline },
-        { 0xa0000008, white },                              { 0xa0000009, blue },
-        { 0xa000000a, text },                               { 0xa000000b, white }
+        { juce::ToggleButton::textColourId, text },         { skin::window::menuOutline, outline },
+        { skin::window::menuFill, white },                              { skin::window::menuOver, blue },
+        { skin::window::menuText, text },                               { skin::window::menuTextOver, white }
     };
     for (auto& colour : own)
         setColour ((int) colour.id, juce::Colour (colour.colour));

@@ -4,13 +4,13 @@
 #include "QZ_Common/Analytics.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/Toggles.h"
 
 namespace
 {
 using LookButtons = LookTest;
 
-constexpr int background = 0x0a000010, disabledBackground = 0x0a00001a;
 
 juce::Colour paintAt (juce::Button& button, bool over, bool down, int x = 1, int y = 1)
 {
@@ -43,7 +43,7 @@ TEST_F (LookButtons, BackgroundFollowsTheState)
             button->setToggleState (test.state == toggled, juce::dontSendNotification);
             button->setEnabled (test.state < disabled);
             if (test.state == disabledWithOwnColour)
-                button->setColour (disabledBackground, juce::Colour (0xff998877));
+                button->setColour (skin::button::disabledFill, juce::Colour (0xff998877));
             EXPECT_EQ (paintAt (*button, test.over, test.down), juce::Colour (button == &plain ? test.plain : test.ex)) << test.state;
         }
     }
@@ -53,7 +53,7 @@ TEST_F (LookButtons, ColoursSetOnTheButtonGoFirst)
 {
     CHvButton button ("a");
     button.setSize (60, 30);
-    button.setColour (background, juce::Colours::orange);
+    button.setColour (skin::button::fill, juce::Colours::orange);
     EXPECT_EQ (paintAt (button, false, false), juce::Colours::orange);
     button.setCornerSize (10.0f);
     EXPECT_TRUE (paintAt (button, false, false, 0, 0).isTransparent());

@@ -3,49 +3,33 @@
 #include <regex>
 
 #include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/SkinColours.h"
 
 namespace
 {
-// The colour ids in a source text: 0xa0000002, 0xa1010c04 ..., and the seven- or eight-digit ones of buttons, 0x0a000010.
-std::set<uint32_t> findColourIds (const std::string& text)
-{
-    static const std::regex pattern ("0x(0?a0000[0-9a-f]{2}|a[0-5]0[01][0-9a-f]{4})\\b", std::regex::icase);
-    std::set<uint32_t> ids;
-    for (std::sregex_iterator match (text.begin(), text.end(), pattern), end; match != end; ++match)
-        ids.insert ((uint32_t) std::stoul ((*match)[1], nullptr, 16));
-    return ids;
-}
-
 using LookSkins = LookTest;
 }
 
-TEST (LookColours, EveryIdOfTheSourcesHasAValueInBothSkins)
+TEST (LookColours, EveryNameHasOneValueInEachSkin)
 {
-    std::set<uint32_t> known;
+    std::set<int> known;
     for (auto& colour : getSkinColours())
         EXPECT_TRUE (known.insert (colour.id).second) << std::hex << colour.id << " is there twice";
 
-    const juce::File sources (juce::File (DATA_FOLDER).getSiblingFile ("Source"));
-    int used = 0;
-    for (auto& file : sources.findChildFiles (juce::File::findFiles, true, "*.cpp;*.h"))
-    {
-        if (file.getFileNameWithoutExtension() == "SkinColours")
-            continue;
-        for (auto id : findColourIds (file.loadFileAsString().toStdString()))
-        {
-            EXPECT_TRUE (known.contains (id)) << file.getRelativePathFrom (sources) << " uses " << std::hex << id;
-            ++used;
-        }
-    }
-    EXPECT_GT (used, 50);
+    const auto names = juce::File (DATA_FOLDER).getSiblingFile ("Source/widgets/SkinColourIds.h").loadFileAsString().toStdString();
+    static const std::regex pattern ("constexpr int (\\w+) += \\(int\\) 0x([0-9a-f]{8})");
+    int named = 0;
+    for (std::sregex_iterator match (names.begin(), names.end(), pattern), end; match != end; ++match, ++named)
+        EXPECT_TRUE (known.contains ((int) std::stoul ((*match)[2], nullptr, 16))) << (*match)[1];
+    EXPECT_GT (named, 200);
 }
 
 TEST_F (LookSkins, ChangeReachesOpenWindowsAndIsKept)
 {
     struct Window : juce::Component
     {
-        void lookAndFeelChanged() override { seen = findColour ((int) 0xa0000002); }
+        void lookAndFeelChanged() override { seen = findColour (skin::window::background); }
         juce::Colour seen;
     } window;
     juce::Component child;
@@ -56,8 +40,8 @@ TEST_F (LookSkins, ChangeReachesOpenWindowsAndIsKept)
     EXPECT_EQ (manager->getStyle(), Skin::black);
     manager->setStyle (Skin::white);
     EXPECT_EQ (window.seen, juce::Colours::white);
-    EXPECT_EQ (child.findColour ((int) 0xa0000010), juce::Colour (0xff379637));
-    EXPECT_EQ (getSkinColour (0xa0000010), juce::Colour (0xff379637));
+    EXPECT_EQ (child.findColour (skin::window::fall), juce::Colour (0xff379637));
+    EXPECT_EQ (getSkinColour (skin::window::fall), juce::Colour (0xff379637));
     EXPECT_EQ (manager->getStyleName(), "white");
     EXPECT_TRUE (manager->getSkinPath().endsWith ("/res/white"));
     manager->setStyle ((Skin) 7);

@@ -4,6 +4,7 @@
 #include "shell/framework/ComponentMgr.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/Placeholders.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
 BaseComponent::BaseComponent (const PanelContext& context)
@@ -102,7 +103,7 @@ juce::Rectangle<int> BaseComponent::placeTabBar()
 
 void BaseComponent::paint (juce::Graphics& g)
 {
-    g.fillAll (getSkinColour (0xa0000002));
+    g.fillAll (getSkinColour (skin::window::background));
 }
 
 void BaseComponent::mouseDown (const juce::MouseEvent&)

@@ -4,6 +4,7 @@
 #include "QZ_Common/Images.h"
 #include "shell/framework/PageTitles.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -320,7 +321,7 @@ void BaseContent::minimisationStateChanged (bool isNowMinimised)
 
 void BaseContent::lookAndFeelChanged() { updateFoldButton(); }
 
-void BaseContent::paint (juce::Graphics& g) { g.fillAll (getSkinColour (0xa1011500)); }
+void BaseContent::paint (juce::Graphics& g) { g.fillAll (getSkinColour (skin::window::pageGaps)); }
 
 void BaseContent::onPanelVisibilityChanged (bool visible)
 {

@@ -4,6 +4,7 @@
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -11,8 +12,8 @@ constexpr float fontHeight = 18.0f;
 constexpr int barHeight = 30, entryWidth = 100, wideColumn = 100, narrowColumn = 30;
 
 // The colours of an entry's buttons are those that the skin gives to the bar.
-constexpr std::pair<int, uint32_t> buttonColours[] = { { 0x1000103, 0xa1010c01 }, { 0x0a000014, 0xa1010c02 }, { 0x0a000013, 0xa1010c03 },
-                                                  { 0x0a000010, 0xa1010c04 }, { 0x0a000011, 0xa1010c05 }, { 0x0a000012, 0xa1010c06 } };
+constexpr std::pair<int, int> buttonColours[] = { { juce::TextButton::textColourOnId, skin::tabBar::textOn }, { skin::button::textOver, skin::tabBar::textOver }, { skin::button::text, skin::tabBar::text },
+                                                  { skin::button::fill, skin::tabBar::tab }, { skin::button::fillOver, skin::tabBar::tabOver }, { skin::button::fillOn, skin::tabBar::tabOn } };
 
 class EntryButton : public CHvButton
 {
@@ -83,7 +84,7 @@ public:
         lookAndFeelChanged();
     }
 
-    void lookAndFeelChanged() override { heading.setColour (juce::Label::textColourId, getSkinColour (0xa1010c03)); }
+    void lookAndFeelChanged() override { heading.setColour (juce::Label::textColourId, getSkinColour (skin::tabBar::text)); }
 
     void resized() override
     {
@@ -128,7 +129,7 @@ void TabBarControl::setConfig (const juce::var& description)
     resized();
 }
 
-void TabBarControl::paint (juce::Graphics& g) { g.fillAll (getSkinColour (0xa1010c00)); }
+void TabBarControl::paint (juce::Graphics& g) { g.fillAll (getSkinColour (skin::tabBar::background)); }
 
 void TabBarControl::resized()
 {

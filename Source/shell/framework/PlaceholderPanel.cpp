@@ -8,7 +8,6 @@
 
 namespace
 {
-// clang-format off
 constexpr PanelKind panelKinds[] =
 {
     // Quotation lists
@@ -40,7 +39,6 @@ constexpr PanelKind panelKinds[] =
     { "StarsGraph", "热点星空" }, { "Limitup", "涨停炸板" }, { "LimitUpBlockAnalysis", "板块分析" }, { "GongGaoList", "公告" },
     { "YanBaoList", "研报" }, { "WebBrowser", "网页" }, { "LiveStudio", "视频解盘" },
 };
-// clang-format on
 }
 
 const PanelKind* findPanelKind (const juce::String& name)

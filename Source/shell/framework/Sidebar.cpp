@@ -7,15 +7,16 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr float fontHeight = 19.0f;
 constexpr size_t historyLength = 10;
 
-constexpr std::pair<int, uint32_t> buttonColours[] = { { 0x1000103, 0xa1010501 }, { 0x0a000015, 0xa1010501 }, { 0x0a000014, 0xa1010502 },
-                                                  { 0x0a000013, 0xa1010503 }, { 0x0a000010, 0xa1010504 }, { 0x0a000011, 0xa1010504 },
-                                                  { 0x0a000012, 0xa1010506 } };
+constexpr std::pair<int, int> buttonColours[] = { { juce::TextButton::textColourOnId, skin::sidebar::textOn }, { skin::button::textOn, skin::sidebar::textOn }, { skin::button::textOver, skin::sidebar::textOver },
+                                                  { skin::button::text, skin::sidebar::text }, { skin::button::fill, skin::sidebar::entry }, { skin::button::fillOver, skin::sidebar::entry },
+                                                  { skin::button::fillOn, skin::sidebar::entryOn } };
 }
 
 SidebarComponent::SidebarComponent (const PanelContext& context) : SidebarComponent (context, false) {}
@@ -277,13 +278,13 @@ void SidebarComponent::lookAndFeelChanged()
 
 void SidebarComponent::paint (juce::Graphics& g)
 {
-    g.fillAll (getSkinColour (0xa1010500));
+    g.fillAll (getSkinColour (skin::sidebar::background));
 
     int end = 0;                                                                 // the lines between the entries stay visible
     for (const auto& button : buttons)
         if (button->isVisible())
             end = button->getBottom() + 1;
-    g.setColour (getSkinColour (0xa1010504));
+    g.setColour (getSkinColour (skin::sidebar::entry));
     g.fillRect (getLocalBounds().withTrimmedTop (end));
 }
 

@@ -1,5 +1,7 @@
 #include "widgets/demo/SampleTable.h"
 
+#include "widgets/SkinColourIds.h"
+
 namespace
 {
 constexpr int right = juce::Justification::centredRight, left = juce::Justification::centredLeft;
@@ -65,8 +67,8 @@ void SampleTable::storeRow (int row)
 {
     const auto& security = securities[(size_t) row];
     const double change = security.price - security.previousClose;
-    const auto text = findColour ((int) 0xa1010200), name = findColour ((int) 0xa1010201), amount = findColour ((int) 0xa1010202);
-    const auto price = findColour (change > 0 ? (int) 0xa000000f : change < 0 ? (int) 0xa0000010 : (int) 0xa0000011);
+    const auto text = findColour (skin::list::text), name = findColour (skin::list::name), amount = findColour (skin::list::amount);
+    const auto price = findColour (change > 0 ? skin::window::rise : change < 0 ? skin::window::fall : skin::window::flat);
 
     auto blocks = std::make_shared<CCellMultiText>();
     for (const auto& block : { "沪深300"_s, "融资融券"_s, "中字头"_s })
@@ -83,7 +85,7 @@ void SampleTable::storeRow (int row)
         makeCell (withDecimals (change / security.previousClose * 100.0), price), makeCell (withDecimals (security.price), price), makeCell (withDecimals (change), price),
         makeCell (juce::String (juce::roundToInt (security.volume)), amount), makeCell (withDecimals (security.volume * security.price / 1e8) + "亿"_s, amount),
         makeCell (withDecimals (security.previousClose * 1.05), price), makeCell (withDecimals (security.previousClose * 0.95), price), makeCell (withDecimals (security.previousClose), text),
-        marked ? makeCell ("涨停"_s, juce::Colours::white, 2, findColour ((int) 0xa000000f)) : makeCell ({}, text, row % 5 == 0 ? 3 : 0),
+        marked ? makeCell ("涨停"_s, juce::Colours::white, 2, findColour (skin::window::rise)) : makeCell ({}, text, row % 5 == 0 ? 3 : 0),
         makeCell (row % 3 == 0 ? "交易中"_s : "停牌"_s, text, 1, price), blocks } });
 }
 

@@ -7,6 +7,7 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/MessagePanels.h"
 #include "widgets/Placeholders.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/SkinColours.h"
 #include "widgets/Toggles.h"
 
@@ -29,7 +30,7 @@ public:
 
     void paint (juce::Graphics& g) override
     {
-        g.setColour (findColour ((int) 0xa5000204));
+        g.setColour (findColour (skin::selection::optionText));
         g.setFont (font);
         for (auto& entry : entries)
             g.drawText (entry.caption, entry.captionArea, juce::Justification::centredLeft, false);
@@ -85,9 +86,9 @@ void addTextButtons (FlowPage& page)
     auto& round = page.add<CHvButton> ("corner 5, frame", { 110, 30 }, "保存组合"_s);
     round.setFont (font);
     round.setCornerSize (5.0f);
-    round.setColour (0x0a000010, juce::Colours::transparentBlack);
-    round.setColour (0x0a000013, juce::Colour (0xffff6600));
-    round.setColour (0x0a000018, juce::Colour (0xffff6600));
+    round.setColour (skin::button::fill, juce::Colours::transparentBlack);
+    round.setColour (skin::button::text, juce::Colour (0xffff6600));
+    round.setColour (skin::button::frame, juce::Colour (0xffff6600));
 
     auto& second = page.add<CHvButton> ("second text", { 140, 30 }, "沪深Ａ股"_s);
     second.setFont (font);
@@ -110,8 +111,8 @@ void addTextButtons (FlowPage& page)
         auto& button = page.add<SubHvButton> ("shape " + juce::String (shape), { 90, 28 }, "主力资金"_s, shape);
         button.setFont (font);
         button.setClickingTogglesState (true);
-        button.setColour (0x0a000018, juce::Colour (0xffff9c27));
-        button.setColour (0x0a000019, juce::Colour (0xffff9c27));
+        button.setColour (skin::button::frame, juce::Colour (0xffff9c27));
+        button.setColour (skin::button::frameOn, juce::Colour (0xffff9c27));
     }
     for (int placement : { 1, 2 })
     {
@@ -346,7 +347,7 @@ std::unique_ptr<juce::Component> makeColourPage()
                 ++index;
                 g.setColour (findColour ((int) colour.id));
                 g.fillRect (area.removeFromLeft (28).reduced (2));
-                g.setColour (findColour ((int) 0xa5000203));
+                g.setColour (findColour (skin::selection::text));
                 g.drawText (juce::String::toHexString ((int) colour.id), area, juce::Justification::centredLeft, false);
             }
         }
@@ -361,7 +362,7 @@ std::unique_ptr<juce::Component> makeFontPage()
     {
         void paint (juce::Graphics& g) override
         {
-            g.setColour (findColour ((int) 0xa5000203));
+            g.setColour (findColour (skin::selection::text));
             int y = 10;
             for (float height : { 14.0f, 16.0f, 17.0f, 18.0f, 19.0f, 22.0f, 24.0f })
                 for (int style : { juce::Font::plain, juce::Font::bold })

@@ -3,6 +3,7 @@
 #include "widgets/Calendar.h"
 #include "widgets/Fonts.h"
 #include "widgets/PageNumberBar.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 #include "widgets/demo/SampleTable.h"
 #include "widgets/demo/WidgetsDemo.h"
@@ -45,7 +46,7 @@ public:
         TabBarPage::lookAndFeelChanged();
     }
 
-    void paint (juce::Graphics& g) override { g.fillAll (findColour ((int) 0xa0000002)); }
+    void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
 
     void resized() override
     {
@@ -58,7 +59,7 @@ public:
         report.setBounds (area.removeFromTop (30));
     }
 
-    void lookAndFeelChanged() override { report.setColour (juce::Label::textColourId, findColour ((int) 0xa1010200)); }
+    void lookAndFeelChanged() override { report.setColour (juce::Label::textColourId, findColour (skin::list::text)); }
 
 private:
     void add (std::unique_ptr<CTabBarComponent> bar, const char* description)
@@ -109,7 +110,7 @@ public:
             addAndMakeVisible (child);
     }
 
-    void paint (juce::Graphics& g) override { g.fillAll (findColour ((int) 0xa0000002)); }
+    void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
 
     void resized() override
     {

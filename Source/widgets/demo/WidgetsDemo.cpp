@@ -3,6 +3,7 @@
 #include "QZ_Common/LookAndFeelManager.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -26,7 +27,7 @@ public:
             showPage (0);
     }
 
-    void paint (juce::Graphics& g) override { g.fillAll (findColour ((int) 0xa0000002)); }
+    void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
 
     void resized() override
     {

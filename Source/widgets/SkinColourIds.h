@@ -1,0 +1,417 @@
+// The colours of the program by name, grouped by what shows them. A skin gives each its value (SkinColours.cpp); painting asks
+// for it: findColour (skin::list::row).
+#pragma once
+
+namespace skin
+{
+namespace window
+{
+constexpr int titleBar         = (int) 0xa0000000; // title bar of dialogs; keyword tip fill
+constexpr int titleText        = (int) 0xa0000001; // title-bar text
+constexpr int background       = (int) 0xa0000002; // background of panels, lists and charts
+constexpr int separator        = (int) 0xa0000003; // separator lines between parts of a page
+constexpr int disabledFill     = (int) 0xa0000005; // disabled button fill
+constexpr int menuOutline      = (int) 0xa0000007; // outline of menus and bubbles
+constexpr int menuFill         = (int) 0xa0000008; // menu fill
+constexpr int menuOver         = (int) 0xa0000009; // menu entry under the mouse
+constexpr int menuText         = (int) 0xa000000a; // menu text
+constexpr int menuTextOver     = (int) 0xa000000b; // menu text under the mouse
+constexpr int menuTextInactive = (int) 0xa000000c; // menu text, inactive
+constexpr int border           = (int) 0xa000000d; // window border
+constexpr int rise             = (int) 0xa000000f; // rising value
+constexpr int fall             = (int) 0xa0000010; // falling value
+constexpr int flat             = (int) 0xa0000011; // unchanged value
+constexpr int gaps             = (int) 0xa1011400; // main window behind the bars (one-pixel gaps)
+constexpr int pageGaps         = (int) 0xa1011500; // page containers: gaps and separators between panels
+}
+
+namespace button
+{
+constexpr int fill           = (int) 0x0a000010; // fill
+constexpr int fillOver       = (int) 0x0a000011; // fill under the mouse: 0x0a000010 blended 20 % to black
+constexpr int fillOn         = (int) 0x0a000012; // fill when on: 0x0a000010 darker by 0.4
+constexpr int text           = (int) 0x0a000013; // text
+constexpr int textOver       = (int) 0x0a000014; // text under the mouse
+constexpr int textOn         = (int) 0x0a000015; // text when on
+constexpr int secondText     = (int) 0x0a000016; // second text
+constexpr int secondTextOver = (int) 0x0a000017; // second text under the mouse
+constexpr int frame          = (int) 0x0a000018; // frame
+constexpr int frameOn        = (int) 0x0a000019; // frame when on
+constexpr int disabledFill   = (int) 0x0a00001a; // disabled fill, when set on the button
+constexpr int disabledText   = (int) 0x0a00001b; // disabled text, when set on the button
+constexpr int textButtonOn   = (int) 0x01000103; // text-on colour of text buttons
+}
+
+namespace learnButton
+{
+constexpr int fill     = (int) 0xa1015000; // "学指标" and number buttons: fill
+constexpr int fillOn   = (int) 0xa1015001; // the same, on
+constexpr int fillOver = (int) 0xa1015002; // the same, under the mouse
+constexpr int text     = (int) 0xa1015003; // text
+constexpr int textOver = (int) 0xa1015004; // text under the mouse
+constexpr int textOn   = (int) 0xa1015005; // text when on
+constexpr int frame    = (int) 0xa1015006; // frame
+}
+
+namespace menuBar
+{
+constexpr int background    = (int) 0xa1000200; // menu bar
+constexpr int loginFill     = (int) 0xa1000201; // login and register button
+constexpr int loginFillOver = (int) 0xa1000202; // the same under the mouse
+constexpr int loginText     = (int) 0xa1000204; // its text
+constexpr int loginTextOver = (int) 0xa1000205; // its text under the mouse
+constexpr int userName      = (int) 0xa1000207; // user name
+constexpr int userNameOver  = (int) 0xa1000208; // user name under the mouse
+}
+
+namespace navigation
+{
+constexpr int background      = (int) 0xa1011800; // navigation bar and its buttons
+constexpr int text            = (int) 0xa1011801; // navigation text
+constexpr int textOver        = (int) 0xa1011802; // the same under the mouse
+constexpr int highlighted     = (int) 0xa1011803; // text of highlighted entries
+constexpr int highlightedOver = (int) 0xa1011804; // the same under the mouse
+}
+
+namespace pageTabs
+{
+constexpr int strip        = (int) 0xa1010300; // caption strip over a list
+constexpr int tab          = (int) 0xa1010301; // page tab and the rest of its bar
+constexpr int tabSelected  = (int) 0xa1010302; // page tab, selected
+constexpr int tabOver      = (int) 0xa1010303; // page tab under the mouse
+constexpr int text         = (int) 0xa1010304; // tab caption; caption strip text
+constexpr int textOver     = (int) 0xa1010305; // tab caption under the mouse
+constexpr int textSelected = (int) 0xa1010306; // tab caption, selected
+}
+
+namespace sidebar
+{
+constexpr int background = (int) 0xa1010500; // sidebar
+constexpr int textOn     = (int) 0xa1010501; // sidebar text, on
+constexpr int textOver   = (int) 0xa1010502; // sidebar text under the mouse
+constexpr int text       = (int) 0xa1010503; // sidebar text
+constexpr int entry      = (int) 0xa1010504; // sidebar entry and filler
+constexpr int entryOn    = (int) 0xa1010506; // sidebar entry, on
+}
+
+namespace tabBar
+{
+constexpr int background = (int) 0xa1010c00; // bar; title-button row of charts; group-name tip
+constexpr int textOn     = (int) 0xa1010c01; // text when on; group headings
+constexpr int textOver   = (int) 0xa1010c02; // text under the mouse
+constexpr int text       = (int) 0xa1010c03; // text
+constexpr int tab        = (int) 0xa1010c04; // tab
+constexpr int tabOver    = (int) 0xa1010c05; // tab under the mouse
+constexpr int tabOn      = (int) 0xa1010c06; // tab, on
+}
+
+namespace list
+{
+constexpr int row          = (int) 0xa1010100; // row
+constexpr int headerLine   = (int) 0xa1010102; // line under the header
+constexpr int textOver     = (int) 0xa1010105; // header text and linked cell under the mouse
+constexpr int header       = (int) 0xa1010106; // header
+constexpr int grid         = (int) 0xa1010107; // grid line, line under a row; gap of the double sector list
+constexpr int outline      = (int) 0xa1010108; // outline
+constexpr int selectedRow  = (int) 0xa1010109; // selected row
+constexpr int lineOver     = (int) 0xa101010a; // line under the row under the mouse
+constexpr int text         = (int) 0xa1010200; // ordinary cells, header titles, news rows
+constexpr int name         = (int) 0xa1010201; // code and name
+constexpr int amount       = (int) 0xa1010202; // amounts, expected values
+constexpr int myStock      = (int) 0xa1010203; // code and name of watch-list members
+constexpr int newsTag      = (int) 0xa1011700; // kind tag of a news row
+constexpr int newsLineOver = (int) 0xa3000901; // line under a list row under the mouse
+}
+
+namespace link
+{
+constexpr int text     = (int) 0xa1010a00; // link
+constexpr int textOver = (int) 0xa1010a01; // link under the mouse
+}
+
+namespace tip
+{
+constexpr int fill = (int) 0xa1010b00; // tip strip fill (its text is 333333)
+}
+
+namespace ranking
+{
+constexpr int title     = (int) 0xa1010e00; // title of a ranking list
+constexpr int titleText = (int) 0xa1010e01; // its text
+constexpr int period    = (int) 0xa1010e02; // its period label and box
+}
+
+namespace sectorPicker
+{
+constexpr int background = (int) 0xa1010f00; // sector picker
+constexpr int border     = (int) 0xa1010f01; // its border
+constexpr int chosen     = (int) 0xa1010f02; // entry under the mouse; chosen letter; found entry
+constexpr int text       = (int) 0xa1010f03; // text
+constexpr int textOver   = (int) 0xa1010f04; // text under the mouse or on
+}
+
+namespace stockGrid
+{
+constexpr int gaps        = (int) 0xa1010600; // multi-stock grid, gaps
+constexpr int chosenFrame = (int) 0xa1010601; // frame of the chosen cell
+}
+
+namespace narrowList
+{
+constexpr int text              = (int) 0xa3000800; // compact list: text
+constexpr int myStock           = (int) 0xa3000801; // watch-list member
+constexpr int selectedRow       = (int) 0xa3000802; // selected row, watch list
+constexpr int selectedRecentRow = (int) 0xa3000803; // selected row, recent
+constexpr int frame             = (int) 0xa3000804; // frame
+constexpr int line              = (int) 0xa3000805; // line under a row
+}
+
+namespace limitUp
+{
+constexpr int header     = (int) 0xa3001000; // limit-up table header (own look, same in both)
+constexpr int headerText = (int) 0xa3001001; // its text
+}
+
+namespace statusBar
+{
+constexpr int background  = (int) 0xa1010400; // status bar
+constexpr int indexName   = (int) 0xa1010401; // index name
+constexpr int clock       = (int) 0xa1010402; // clock
+constexpr int searchField = (int) 0xa1010403; // search field
+constexpr int searchText  = (int) 0xa1010404; // its text, hint and caret
+}
+
+namespace keyboardSpirit
+{
+constexpr int background = (int) 0xa1011100; // keyboard wizard
+constexpr int outline    = (int) 0xa1011101; // outline
+constexpr int title      = (int) 0xa1011102; // title row
+constexpr int titleText  = (int) 0xa1011103; // title text
+}
+
+namespace minute
+{
+constexpr int rise        = (int) 0xa2000100; // rise, positive sticks
+constexpr int fall        = (int) 0xa2000101; // fall, negative sticks
+constexpr int flat        = (int) 0xa2000102; // middle mark (previous close, 0 %)
+constexpr int priceLine   = (int) 0xa2000103; // price line
+constexpr int legendValue = (int) 0xa2000104; // values in the legend, lines without a colour
+constexpr int axisText    = (int) 0xa2000105; // time and indicator-axis labels
+constexpr int paneTitle   = (int) 0xa2000106; // sub-pane title
+constexpr int legendText  = (int) 0xa2000107; // legend labels
+constexpr int crossHair   = (int) 0xa2000108; // cross-hair
+constexpr int grid        = (int) 0xa2000109; // frame and grid
+constexpr int labelText   = (int) 0xa200010a; // hover labels, tip labels and time
+constexpr int tipValue    = (int) 0xa200010b; // volume and amount in the tip
+constexpr int labelFill   = (int) 0xa200010c; // hover label and tip fill
+constexpr int labelBorder = (int) 0xa200010d; // their border
+constexpr int overlay1    = (int) 0xa200010f; // first overlaid security
+constexpr int overlay2    = (int) 0xa2000110; // second
+constexpr int overlay3    = (int) 0xa2000111; // third
+constexpr int line1       = (int) 0xa2000112; // first indicator line
+constexpr int line2       = (int) 0xa2000113; // second
+constexpr int line3       = (int) 0xa2000114; // third
+constexpr int lateVolume  = (int) 0xa2000115; // after-hours volume
+}
+
+namespace kline
+{
+constexpr int risingCandle      = (int) 0xa2000200; // rising candle
+constexpr int fallingCandle     = (int) 0xa2000201; // falling candle
+constexpr int extremeText       = (int) 0xa2000202; // highest and lowest price label
+constexpr int lateVolumeRising  = (int) 0xa2000203; // after-hours volume, rising bar
+constexpr int lateVolumeFalling = (int) 0xa2000204; // after-hours volume, falling bar
+constexpr int rise              = (int) 0xa2000205; // up value
+constexpr int fall              = (int) 0xa2000206; // down value
+constexpr int flat              = (int) 0xa2000207; // flat value
+constexpr int grid              = (int) 0xa2000208; // pane outline and grid
+constexpr int timeTick          = (int) 0xa2000209; // time-axis tick
+constexpr int axisText          = (int) 0xa200020a; // axis text
+constexpr int legendCaption     = (int) 0xa200020b; // legend caption
+constexpr int legendSubCaption  = (int) 0xa200020c; // legend sub-caption
+constexpr int crossHair         = (int) 0xa200020d; // cross-hair
+constexpr int labelText         = (int) 0xa200020e; // titles of the bar window, cursor labels
+constexpr int neutralValue      = (int) 0xa200020f; // neutral values there
+constexpr int labelFill         = (int) 0xa2000210; // bar window and cursor label fill
+constexpr int labelBorder       = (int) 0xa2000211; // their border
+constexpr int overlay1          = (int) 0xa2000212; // first overlaid security
+constexpr int overlay2          = (int) 0xa2000213; // second
+constexpr int overlay3          = (int) 0xa2000214; // third
+constexpr int line1             = (int) 0xa2000215; // indicator line 1
+constexpr int line2             = (int) 0xa2000216; // 2
+constexpr int line3             = (int) 0xa2000217; // 3
+constexpr int line4             = (int) 0xa2000218; // 4
+constexpr int line5             = (int) 0xa2000219; // 5
+constexpr int line6             = (int) 0xa200021a; // 6
+constexpr int line7             = (int) 0xa200021b; // 7
+constexpr int line8             = (int) 0xa200021c; // 8
+constexpr int line9             = (int) 0xa200021d; // 9
+constexpr int dragFrame         = (int) 0xa200021e; // drag rectangle
+constexpr int rangeBand         = (int) 0xa200021f; // range band
+constexpr int selectionMarks    = (int) 0xa2000220; // selection marks
+constexpr int activeAxis        = (int) 0xa2000221; // outline of the active pane's axis
+constexpr int lineHandles       = (int) 0xa2000222; // handles of drawn lines
+constexpr int legendLabel       = (int) 0xa2000901; // legend label
+constexpr int legendLabelOver   = (int) 0xa2000902; // the same under the mouse
+}
+
+namespace chartButton
+{
+constexpr int fill            = (int) 0xa2000300; // title button fill
+constexpr int fillOver        = (int) 0xa2000301; // the same under the mouse or down
+constexpr int text            = (int) 0xa2000302; // its text
+constexpr int textHighlighted = (int) 0xa2000303; // its text, highlighted
+constexpr int myStockFill     = (int) 0xa2000304; // watch-list button
+constexpr int myStockFillOver = (int) 0xa2000305; // the same under the mouse or down
+constexpr int myStockText     = (int) 0xa2000306; // its text
+constexpr int myStockTextOver = (int) 0xa2000307; // the same under the mouse or down
+constexpr int frame           = (int) 0xa2000308; // frame of title buttons
+}
+
+namespace drawPalette
+{
+constexpr int title     = (int) 0xa2000400; // drawing palette: title band
+constexpr int titleText = (int) 0xa2000401; // title text
+constexpr int body      = (int) 0xa2000402; // body (the light value is fixed)
+constexpr int border    = (int) 0xa2000403; // border
+}
+
+namespace bubble
+{
+constexpr int outline = (int) 0xa2000500; // bubble outline
+constexpr int fill    = (int) 0xa2000501; // bubble
+constexpr int text    = (int) 0xa2000502; // bubble text
+}
+
+namespace indicatorTabs
+{
+constexpr int tab           = (int) 0xa2000600; // indicator tab
+constexpr int tabOn         = (int) 0xa2000602; // the same, on
+constexpr int text          = (int) 0xa2000603; // its text
+constexpr int textOver      = (int) 0xa2000604; // text under the mouse
+constexpr int textOn        = (int) 0xa2000605; // text, on
+constexpr int entry         = (int) 0xa2000607; // indicator entry fill
+constexpr int entryOver     = (int) 0xa2000608; // the same under the mouse
+constexpr int entryOn       = (int) 0xa2000609; // the same, on
+constexpr int entryText     = (int) 0xa200060a; // entry text
+constexpr int entryTextOver = (int) 0xa200060b; // the same under the mouse or down
+constexpr int entryTextOn   = (int) 0xa200060c; // entry text, on
+constexpr int frameOn       = (int) 0xa200060d; // frame, on
+constexpr int topLine       = (int) 0xa200060e; // line over the indicator bar
+}
+
+namespace newsHint
+{
+constexpr int fill     = (int) 0xa2000700; // news hint window
+constexpr int rowOver  = (int) 0xa2000701; // row under the mouse
+constexpr int text     = (int) 0xa2000702; // row text
+constexpr int textOver = (int) 0xa2000703; // the same under the mouse
+constexpr int border   = (int) 0xa2000704; // border
+}
+
+namespace stockInfo
+{
+constexpr int amount      = (int) 0xa3000200; // amounts and market values
+constexpr int label       = (int) 0xa3000201; // labels; values without a sign
+constexpr int frame       = (int) 0xa3000202; // frame
+constexpr int titleFrame  = (int) 0xa3000300; // title row: frame
+constexpr int name        = (int) 0xa3000302; // name and code
+constexpr int glowRising  = (int) 0xa3000303; // glow when rising
+constexpr int glowFalling = (int) 0xa3000304; // glow when falling
+constexpr int glowFlat    = (int) 0xa3000305; // glow when unchanged
+}
+
+namespace stockPage
+{
+constexpr int titleBar      = (int) 0xa3000500; // title bar of the full pages
+constexpr int title         = (int) 0xa3000501; // title
+constexpr int header        = (int) 0xa3000502; // column header
+constexpr int headerText    = (int) 0xa3000503; // column header text
+constexpr int secondaryText = (int) 0xa3000504; // secondary text
+constexpr int frame         = (int) 0xa3000505; // page frame
+constexpr int rowLine       = (int) 0xa3000506; // line under a row
+constexpr int headerLine    = (int) 0xa3000507; // line under the column header
+constexpr int columnLine    = (int) 0xa3000508; // column separators
+}
+
+namespace ticks
+{
+constexpr int tradeCount = (int) 0xa3000601; // number of trades
+constexpr int time       = (int) 0xa3000602; // time
+constexpr int frame      = (int) 0xa3000603; // frame of the tick list
+constexpr int separator  = (int) 0xa3000604; // its dashed separators
+}
+
+namespace priceVolume
+{
+constexpr int frame  = (int) 0xa3000700; // frame of the price-volume list
+constexpr int volume = (int) 0xa3000701; // volume
+constexpr int buy    = (int) 0xa3000702; // price up, buy bar
+constexpr int sell   = (int) 0xa3000703; // price down, sell bar
+}
+
+namespace finance
+{
+constexpr int label = (int) 0xa4000001; // financial summary: labels
+constexpr int value = (int) 0xa4000002; // values
+constexpr int frame = (int) 0xa4000003; // frame
+}
+
+namespace northbound
+{
+constexpr int line    = (int) 0xa4000100; // quota panel: lines
+constexpr int rise    = (int) 0xa4000101; // rise
+constexpr int fall    = (int) 0xa4000102; // fall
+constexpr int flat    = (int) 0xa4000103; // flat
+constexpr int text    = (int) 0xa4000104; // date and counts
+constexpr int flatBar = (int) 0xa4000105; // flat segment of the bar
+constexpr int title   = (int) 0xa4000108; // title
+}
+
+namespace formula
+{
+constexpr int tableHeader     = (int) 0xa5000000; // table header of the formula windows. The dark value is fixed: code tells the skins apart by it
+constexpr int paramHeader     = (int) 0xa5000001; // parameter table header
+constexpr int paramHeaderLine = (int) 0xa5000002; // line under it
+constexpr int paramTitle      = (int) 0xa5000003; // its titles
+constexpr int paramSeparator  = (int) 0xa5000004; // its separators
+constexpr int button          = (int) 0xa5000005; // formula window button
+constexpr int buttonDisabled  = (int) 0xa5000006; // the same, disabled
+constexpr int cancelButton    = (int) 0xa5000007; // cancel button
+constexpr int buttonText      = (int) 0xa5000008; // button text
+constexpr int cancelText      = (int) 0xa5000009; // cancel text
+constexpr int disabledText    = (int) 0xa500000a; // disabled text
+constexpr int tipBody         = (int) 0xa500000b; // keyword tip body (its text is 333333)
+constexpr int tipFrame        = (int) 0xa500000c; // keyword tip frame
+constexpr int tipTitle        = (int) 0xa500000d; // keyword tip title
+}
+
+namespace hotSpot
+{
+constexpr int parentBlock   = (int) 0xa5000100; // hot-spot chart: parent block
+constexpr int selectedBlock = (int) 0xa5000101; // selected block, labels
+constexpr int axisText      = (int) 0xa5000102; // axis texts
+constexpr int axis          = (int) 0xa5000103; // axis and zero lines
+constexpr int strong        = (int) 0xa5000106; // strength at or above 0
+constexpr int weak          = (int) 0xa5000107; // strength below 0
+constexpr int risingBubble  = (int) 0xa5000108; // bubble above 0
+constexpr int fallingBubble = (int) 0xa5000109; // bubble at or below 0
+constexpr int nameFill      = (int) 0xa500010a; // name label
+constexpr int nameText      = (int) 0xa500010b; // its text
+}
+
+namespace selection
+{
+constexpr int accent        = (int) 0xa5000200; // accent caption; selected tree row
+constexpr int treeText      = (int) 0xa5000201; // tree row text
+constexpr int treeGroup     = (int) 0xa5000202; // group row of a tree
+constexpr int text          = (int) 0xa5000203; // choice captions, links, text
+constexpr int optionText    = (int) 0xa5000204; // option labels
+constexpr int outline       = (int) 0xa5000205; // panel outline
+constexpr int dialog        = (int) 0xa5000206; // dialogs and call-outs of the selection pages
+constexpr int dialogOutline = (int) 0xa5000207; // their outline
+constexpr int dialogTitle   = (int) 0xa5000208; // their titles
+constexpr int explanation   = (int) 0xa5000209; // explanations
+constexpr int field         = (int) 0xa500020a; // fields and lists in them
+}
+}
