@@ -39,7 +39,7 @@ LookAndFeelBase::LookAndFeelBase (Skin skin) { LookAndFeelBase::setSkin (skin); 
 void LookAndFeelBase::setSkin (Skin skin)
 {
     for (auto& colour : getSkinColours())
-        setColour ((int) colour.id, juce::Colour (skin == Skin::black ? colour.dark : colour.light));
+        setColour ( colour.id, juce::Colour (skin == Skin::black ? colour.dark : colour.light));
 }
 
 juce::Image LookAndFeelBase::loadPicture (const juce::String& name) const { return loadImageFile (name); }

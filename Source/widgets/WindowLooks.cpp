@@ -132,7 +132,7 @@ void LoginLookAndFeel::setSkin (Skin)
         { skin::window::menuText, text },                               { skin::window::menuTextOver, white }
     };
     for (auto& colour : own)
-        setColour ((int) colour.id, juce::Colour (colour.colour));
+        setColour ( colour.id, juce::Colour (colour.colour));
 }
 
 juce::Font LoginLookAndFeel::getPopupMenuFont() { return makeYaHeiFont (18.0f); }

@@ -345,10 +345,10 @@ std::unique_ptr<juce::Component> makeColourPage()
             {
                 auto area = juce::Rectangle<int> (10 + index / rows * width, 5 + index % rows * height, width, height);
                 ++index;
-                g.setColour (findColour ((int) colour.id));
+                g.setColour (findColour ( colour.id));
                 g.fillRect (area.removeFromLeft (28).reduced (2));
                 g.setColour (findColour (skin::selection::text));
-                g.drawText (juce::String::toHexString ((int) colour.id), area, juce::Justification::centredLeft, false);
+                g.drawText (juce::String::toHexString ( colour.id), area, juce::Justification::centredLeft, false);
             }
         }
     };
