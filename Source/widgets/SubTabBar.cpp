@@ -133,11 +133,11 @@ void BtnContent::paint (juce::Graphics& g)
 
 void BtnContent::lookAndFeelChanged()
 {
-    constexpr struct { int id; uint32_t skinId; } colours[] = {
+    constexpr struct { int id, skinId; } colours[] = {
         { juce::TextButton::textColourOnId, skin::learnButton::textOn }, { skin::button::fill, skin::learnButton::fill }, { skin::button::fillOver, skin::learnButton::fillOver }, { skin::button::fillOn, skin::learnButton::fillOn },
         { skin::button::text, skin::learnButton::text },                       { skin::button::textOver, skin::learnButton::textOver }, { skin::button::frame, skin::learnButton::frame }
     };
     for (const auto& [id, skinId] : colours)
-        extraButton.setColour (id, findColour ((int) skinId));
+        extraButton.setColour (id, findColour (skinId));
     extraButton.setColour (skin::button::frameOn, juce::Colours::transparentBlack);
 }

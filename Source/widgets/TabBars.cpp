@@ -182,8 +182,8 @@ void CTabBarComponent::replaceTabs (const std::vector<TabItem>& items)
 
 std::vector<CTabBarComponent::ColourMapping> CTabBarComponent::getTabColours() const
 {
-    return { { skin::button::fill, tabNormal }, { skin::button::fillOver, skin::tabBar::tabOver }, { skin::button::fillOn, skin::tabBar::tabOn },
-             { skin::button::text, textNormal }, { skin::button::textOver, textOver }, { skin::button::textOn, textOn } };
+    return { { skin::button::fill, skin::tabBar::tab }, { skin::button::fillOver, skin::tabBar::tabOver }, { skin::button::fillOn, skin::tabBar::tabOn },
+             { skin::button::text, skin::tabBar::text }, { skin::button::textOver, skin::tabBar::textOver }, { skin::button::textOn, skin::tabBar::textOn } };
 }
 
 int CTabBarComponent::setTabs (const std::vector<TabItem>& items)
