@@ -3,29 +3,74 @@
 
 #include <functional>
 #include <map>
+#include <memory>
+#include <utility>
+
+// Owns a callback: it ends when the handle is destroyed or gets another one. The list may be gone before.
+class CallbackHandle
+{
+public:
+    CallbackHandle() = default;
+    explicit CallbackHandle (std::function<void()> endFunction) : end (std::move (endFunction)) {}
+    CallbackHandle (CallbackHandle&& other) noexcept : end (std::exchange (other.end, nullptr)) {}
+    ~CallbackHandle() { reset(); }
+
+    CallbackHandle& operator= (CallbackHandle&& other) noexcept
+    {
+        if (this != &other)
+        {
+            reset();
+            end = std::exchange (other.end, nullptr);
+        }
+        return *this;
+    }
+
+    void reset()
+    {
+        if (auto ended = std::exchange (end, nullptr))
+            ended();
+    }
+
+private:
+    std::function<void()> end;
+};
 
 template <typename... Arguments> class CallbackList
 {
 public:
     using Callback = std::function<void (Arguments...)>;
 
+    CallbackList() = default;
+    CallbackList (CallbackList&&) noexcept = default;
+    CallbackList& operator= (CallbackList&&) noexcept = default;
+
     int add (Callback callback)                          // -1 for an empty function
     {
         if (! callback)
             return -1;
-        callbacks.emplace (++lastId, std::move (callback));
-        return lastId;
+        entries->callbacks.emplace (++entries->lastId, std::move (callback));
+        return entries->lastId;
     }
 
-    void remove (int id) { callbacks.erase (id); }       // an unknown id is ignored
+    void remove (int id) { entries->callbacks.erase (id); }      // an unknown id is ignored
+
+    [[nodiscard]] CallbackHandle keep (Callback callback)        // ends with its handle
+    {
+        return CallbackHandle ([id = add (std::move (callback)), weak = std::weak_ptr (entries)]
+        {
+            if (const auto alive = weak.lock())
+                alive->callbacks.erase (id);
+        });
+    }
 
     void call (Arguments... arguments)                   // in the order of the ids; added meanwhile: not called
     {
-        const int newest = lastId;
+        const auto called = entries;                     // a callback may destroy the list
+        const int newest = called->lastId;
         for (int id = 0;;)
         {
-            auto next = callbacks.upper_bound (id);
-            if (next == callbacks.end() || next->first > newest)
+            auto next = called->callbacks.upper_bound (id);
+            if (next == called->callbacks.end() || next->first > newest)
                 return;
             id = next->first;
             auto callback = next->second;                // it may remove itself
@@ -33,9 +78,13 @@ public:
         }
     }
 
-    bool isEmpty() const { return callbacks.empty(); }
+    bool isEmpty() const { return entries->callbacks.empty(); }
 
 private:
-    std::map<int, Callback> callbacks;
-    int lastId = 0;
+    struct Entries
+    {
+        std::map<int, Callback> callbacks;
+        int lastId = 0;
+    };
+    std::shared_ptr<Entries> entries = std::make_shared<Entries>();
 };

@@ -3,8 +3,8 @@
 
 #include "RankList/CellValues.h"
 #include "RankList/Placeholders.h"
-#include "RankList/WatchLists.h"
 #include "shell/framework/BaseComponent.h"
+#include "shell/framework/WatchLists.h"
 #include "widgets/Placeholders.h"
 #include "widgets/Table.h"
 

@@ -125,6 +125,26 @@ TEST (CallbackList, takesChangesWhileItCalls)
     EXPECT_EQ (called, (std::vector<int> { 3, 9 }));
 }
 
+TEST (CallbackList, handleEndsItsCallbackAndOutlivesTheList)
+{
+    int calls = 0;
+    auto list = std::make_unique<CallbackList<>>();
+    auto first = list->keep ([&] { ++calls; });
+    {
+        const auto second = list->keep ([&] { calls += 10; });
+        list->call();
+        EXPECT_EQ (calls, 11);
+    }
+    list->call();
+    EXPECT_EQ (calls, 12);
+
+    first = list->keep ([&] { calls += 100; list = nullptr; });  // replaces the former, and takes the list with it
+    auto last = list->keep ([&] { calls += 1000; });
+    list->call();
+    EXPECT_EQ (calls, 1112);
+    first.reset();
+}
+
 TEST (DataFeed, sharesOneSubscriptionAmongItsListeners)
 {
     Family family;

@@ -1,7 +1,7 @@
 #include "shell/framework/Analysis.h"
 
 #include "shell/framework/PageCommands.h"
-#include "shell/framework/WatchListTabs.h"
+#include "shell/framework/WatchLists.h"
 
 namespace
 {

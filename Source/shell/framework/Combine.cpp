@@ -5,7 +5,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
 #include "shell/framework/PageCommands.h"
-#include "shell/framework/WatchListTabs.h"
+#include "shell/framework/WatchLists.h"
 
 CombineComponent::CombineComponent (const PanelContext& context)
     : BaseComponent (context), ownContext (context), myStockGroup (getMyStockGroupName())
@@ -286,7 +286,7 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
 
     if (const auto& description = settings["MyStockTabBar"]; description.isObject())
     {
-        const auto& make = getWatchListTabs().makeTabBar;
+        const auto& make = getWatchLists().makeTabBar;
         setTabBar (make ? make (this, ! recentFirst) : std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
     }
 

@@ -1,7 +1,0 @@
-#include "RankList/WatchLists.h"
-
-WatchLists& getWatchLists()
-{
-    static WatchLists watchLists;
-    return watchLists;
-}

@@ -1,0 +1,70 @@
+#include "shell/framework/WatchLists.h"
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/PopupMenu.h"
+
+WatchLists& getWatchLists()
+{
+    static WatchLists watchLists;
+    return watchLists;
+}
+
+namespace
+{
+constexpr int watchListGroup = 1;                                                // ComponentParams::typeLinkage
+
+juce::String getNeighbour (const juce::StringArray& codes, const juce::String& code, int step)
+{
+    const int place = codes.indexOf (code), count = codes.size();
+    return place < 0 || count < 2 ? juce::String() : codes[((place + step) % count + count) % count];
+}
+}
+
+juce::String getNeighbourStock (const ComponentParams& shown, int step)
+{
+    if (shown.code.isEmpty() || step == 0)
+        return {};
+
+    const auto& getGroupStocks = getWatchLists().getGroupStocks;
+    if (shown.typeLinkage == watchListGroup && getGroupStocks)
+        if (const auto codes = getGroupStocks (GroupName (shown.sourceLinkage)); codes.contains (shown.code))
+            return getNeighbour (codes, shown.code, step);
+    if (shown.stockList.contains (shown.code))
+        return getNeighbour (shown.stockList, shown.code, step);
+
+    v1::ObjInfo info;
+    const bool found = v1::QZdata_GetGoodsinfo (info, shown.code.toStdString(), step);
+    const auto code = found ? juce::String::fromUTF8 (info.code.c_str()) : juce::String();
+    return code == shown.code ? juce::String() : code;
+}
+
+void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<void (const juce::String& group)> onChosen)
+{
+    juce::StringArray groups;
+    if (const auto& getGroups = getWatchLists().getGroups)
+        for (const auto& group : getGroups())
+            groups.add (group.text);
+    if (groups.isEmpty() || tab.index < 0)
+        return;
+
+    const auto shown = std::max (0, groups.indexOf (tab.text));
+    CBuryPopupMenu menu (&owner);
+    menu.recordedText = "分组"_s;
+    for (int i = 0; i < groups.size(); ++i)
+        menu.addItem (i + 1, groups[i], true, i == shown);
+
+    const auto options = juce::PopupMenu::Options()
+                             .withDeletionCheck (owner)
+                             .withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index))
+                             .withPreferredPopupDirection (tab.bar.position == 2 ? juce::PopupMenu::Options::PopupDirection::upwards
+                                                                             : juce::PopupMenu::Options::PopupDirection::downwards)
+                             .withMaximumNumColumns (1)
+                             .withStandardItemHeight (23)
+                             .withMinimumWidth (100);
+    menu.showAsync (options, [safeOwner = juce::Component::SafePointer (&owner), groups, onChosen] (int id)
+    {
+        if (safeOwner != nullptr && id > 0)
+            onChosen (groups[id - 1]);
+    });
+}

@@ -1,0 +1,55 @@
+// What every panel may use of the watch lists, whose folder fills this in at start. What is missing here is not offered: no
+// button, no menu entry, no key, no colour.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "QZ_Common/CallbackList.h"
+#include "shell/framework/ComponentParams.h"
+#include "widgets/TabBars.h"
+
+// A group is never swapped with a code.
+struct GroupName
+{
+    explicit GroupName (const juce::String& name = {}) : text (name) {}
+    juce::String text;
+};
+
+enum class WatchListResult { done = 0, noGroup = 1, present = 2, signInNeeded = 3, notAllowed = 4, full = 5, emptyName = 6, reservedName = 8 };
+enum class WatchListChange { created = 0, deleted = 1, changed = 2 };            // changed: codes or name
+
+struct ChosenStock
+{
+    juce::String code {}, name {};
+    juce::StringArray codes {};                                                  // the list it was in
+};
+
+struct WatchLists
+{
+    std::function<std::vector<GroupName>()> getGroups;                           // in the user's order
+    std::function<juce::StringArray (const GroupName& group)> getGroupStocks;
+    std::function<bool (const juce::String& code)> isMyStock;                    // in any group
+    std::function<bool (const juce::String& code, const GroupName& group)> isInGroup;
+    std::function<WatchListResult (const juce::StringArray& codes, const GroupName& group)> addStocks, removeStocks;
+    CallbackList<WatchListChange, GroupName, GroupName> changed;                 // group, previous name
+
+    std::function<void()> manageGroups;
+    std::function<void (const juce::StringArray& codes, const std::vector<int>& selected)> openBatchOperation;   // positions in codes
+    std::function<void (const GroupName& group)> showAddStockDialog;
+    std::function<ChosenStock()> showStockSelectDialog;                          // an empty code: cancelled
+    std::function<void (const juce::String& code)> showHistoryRiseFallDialog;
+
+    // The bar with a tab for each group ("MyStockTabBar"). It follows changes of the groups and of the user by itself.
+    std::function<std::unique_ptr<CTabBarComponent> (TabBarListener* listener, bool withAddButton)> makeTabBar;
+};
+
+WatchLists& getWatchLists();
+
+// Page Up (-1) and Page Down (+1) in charts, trades and prices: the neighbour in the watch-list group, else in the stock list,
+// else in the library's order. Wraps at both ends. Empty: the security stays.
+juce::String getNeighbourStock (const ComponentParams& shown, int step);
+
+// The menu of all groups at a tab, with the group ticked that the tab names. The owner may be gone before a choice.
+void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<void (const juce::String& group)> onChosen);

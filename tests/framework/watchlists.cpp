@@ -1,0 +1,33 @@
+#include <dvex/lookups.h>
+#include <gtest/gtest.h>
+
+#include "shell/framework/WatchLists.h"
+
+TEST (NeighbourStock, StepsThroughTheGroupThenTheListThenTheMarket)
+{
+    getWatchLists().getGroupStocks = [] (const GroupName& group)
+    {
+        return group.text == "mine" ? juce::StringArray { "SH600000", "SZ000001", "SH600004" } : juce::StringArray { "SH600000" };
+    };
+
+    const juce::StringArray list { "SZ000002", "SH600000", "SH601398" };
+    v1::ObjInfo next, previous;
+    ASSERT_TRUE (v1::QZdata_GetGoodsinfo (next, "SH600000", 1));
+    ASSERT_TRUE (v1::QZdata_GetGoodsinfo (previous, "SH600000", -1));
+
+    const struct { ComponentParams shown; int step; juce::String expected; } cases[] =
+    {
+        { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 1, .stockList = list }, 1, "SZ000001" },
+        { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 1 }, -1, "SH600004" },               // wraps
+        { { .code = "SH600000", .sourceLinkage = "single", .typeLinkage = 1 }, 1, "" },
+        { { .code = "SH601398", .sourceLinkage = "mine", .typeLinkage = 1, .stockList = list }, 1, "SZ000002" },     // not in the group
+        { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 0, .stockList = list }, -1, "SZ000002" },
+        { { .code = "SH600000" }, 1, next.code },
+        { { .code = "SH600000" }, -1, previous.code },
+        { { .code = "XX000000" }, 1, "" },
+        { {}, 1, "" },
+    };
+    for (const auto& [shown, step, expected] : cases)
+        EXPECT_EQ (getNeighbourStock (shown, step), expected) << shown.code << " " << shown.sourceLinkage << " " << step;
+    getWatchLists() = {};
+}
