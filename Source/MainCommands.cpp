@@ -4,32 +4,27 @@
 #include "shell/framework/ComponentMgr.h"
 #include "widgets/Dialogs.h"
 
-void MainContentComponent::handleMessage (const juce::Message& message)
+void MainContentComponent::commandArrived (const ComponentCommand& command)
 {
-    BaseComponent::handleMessage (message);
-    if (! commandValid)
-        return;
-
-    const auto command = lastCommand;                    // what it starts may bring the next one
     auto& hub = *CComponentMgr::getInstance();
     switch (command.getFunctionNo())
     {
-        case 200: onStockChosen(); break;
-        case 201: openPageOfCommand(); break;
-        case 202: openWebPageOfCommand(); break;
-        case 203: actions.runFunctionKey (command.getText ("FunctionKey")); break;
-        case 209: onUserChanged(); break;
-        case 222: onUserDataChanged(); break;
-        case 223: onMessageCount(); break;
-        case 402:
+        case HubCommand::stockChosen: onStockChosen(); break;
+        case HubCommand::openPage: openPageOfCommand(); break;
+        case HubCommand::openWebPage: openWebPageOfCommand(); break;
+        case HubCommand::runFunctionKey: actions.runFunctionKey (command.getText ("FunctionKey")); break;
+        case HubCommand::userChanged: onUserChanged(); break;
+        case HubCommand::userDataChanged: onUserDataChanged(); break;
+        case HubCommand::unreadMessages: onMessageCount(); break;
+        case HubCommand::selectSector:
             if (command.getSender() == "StarsGraph")
                 hub.broadcast (command);
             break;
-        case 408: showLoginOfCommand(); break;
-        case 412: hub.broadcast (command); break;
-        case 750: hub.postToComponent (ComponentCommand (750).to ("KChart")); break;
-        case 803: openPermissionPage (command.getInt ("Level", 16)); break;
-        case 804: openUrlWithToken (command.getText ("paramter")); break;
+        case HubCommand::logIn: showLoginOfCommand(); break;
+        case HubCommand::changeDay: hub.broadcast (command); break;
+        case HubCommand::maximizeChart: hub.postToComponent (ComponentCommand (HubCommand::maximizeChart).to ("KChart")); break;
+        case HubCommand::showPermissionPage: openPermissionPage (command.getInt ("Level", 16)); break;
+        case HubCommand::openUserCenterPage: openUrlWithToken (command.getText ("paramter")); break;
         default: break;
     }
 }
@@ -75,8 +70,8 @@ void MainContentComponent::openWebPageOfCommand()
 void MainContentComponent::tellPanelsOfUser()
 {
     auto& hub = *CComponentMgr::getInstance();
-    hub.postToWebBrowsers (ComponentCommand (209).to ("WebBrowser"));
-    hub.postToComponent (ComponentCommand (209).to ("MinuteView"));
+    hub.postToWebBrowsers (ComponentCommand (HubCommand::userChanged).to ("WebBrowser"));
+    hub.postToComponent (ComponentCommand (HubCommand::userChanged).to ("MinuteView"));
 }
 
 void MainContentComponent::onUserChanged()

@@ -211,7 +211,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    CComponentMgr::getInstance()->postToComponent (ComponentCommand (209).to (getComponentName()).from ("MainComponent"));   // the panels follow
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::userChanged).to (getComponentName()).from ("MainComponent"));   // the panels follow
 }
 
 void MainContentComponent::onLevelChanged()

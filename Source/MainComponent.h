@@ -41,7 +41,7 @@ public:
     bool offerKey (const juce::KeyPress& key) override { return actions.keyPressed (key); }
     void onMinuteTick (int minute) override;
 
-    void handleMessage (const juce::Message& message) override;
+    void commandArrived (const ComponentCommand& command) override;
     void resized() override;
     void paint (juce::Graphics& g) override;
 

@@ -86,15 +86,12 @@ void StockListComponent::showSector (const juce::String& code)
     setBlock (code);
 }
 
-void StockListComponent::handleMessage (const juce::Message& message)
+void StockListComponent::commandArrived (const ComponentCommand& command)
 {
-    CQuotationViewBase::handleMessage (message);
-    if (! commandValid)
-        return;
-    if (lastCommand.getFunctionNo() == 200)
-        showLinkedStock (lastCommand.getText ("Code"), lastCommand.getText ("SourceLinkage"));
-    else if (lastCommand.getFunctionNo() == 402)
-        showMembers (lastCommand.getText ("BlockPath"));
+    if (command.getFunctionNo() == HubCommand::stockChosen)
+        showLinkedStock (command.getText ("Code"), command.getText ("SourceLinkage"));
+    else if (command.getFunctionNo() == HubCommand::selectSector)
+        showMembers (command.getText ("BlockPath"));
 }
 
 void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
@@ -131,11 +128,10 @@ void CBlockListComponent::applyLayoutParams (const juce::var& settings)
     startBlock();
 }
 
-void CBlockListComponent::handleMessage (const juce::Message& message)
+void CBlockListComponent::commandArrived (const ComponentCommand& command)
 {
-    CQuotationViewBase::handleMessage (message);
-    if (commandValid && lastCommand.getFunctionNo() == 402)
-        if (const auto sector = lastCommand.getText ("BlockPath"); sector.isNotEmpty())
+    if (command.getFunctionNo() == HubCommand::selectSector)
+        if (const auto sector = command.getText ("BlockPath"); sector.isNotEmpty())
             selectStock (sector);
 }
 
@@ -149,15 +145,12 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
         restartBlock();
 }
 
-void CStarStockComponent::handleMessage (const juce::Message& message)
+void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
-    CQuotationViewBase::handleMessage (message);
-    if (! commandValid)
-        return;
-    if (lastCommand.getFunctionNo() == 200)
-        showMembers (lastCommand.getText ("Code"));
-    else if (lastCommand.getFunctionNo() == 402)
-        showMembers (lastCommand.getText ("BlockPath"));
+    if (command.getFunctionNo() == HubCommand::stockChosen)
+        showMembers (command.getText ("Code"));
+    else if (command.getFunctionNo() == HubCommand::selectSector)
+        showMembers (command.getText ("BlockPath"));
 }
 
 void CStarStockComponent::showMembers (const juce::String& code)

@@ -9,7 +9,7 @@ public:
     using CQuotationViewBase::CQuotationViewBase;
 
     void applyLayoutParams (const juce::var& settings) override;
-    void handleMessage (const juce::Message& message) override;
+    void commandArrived (const ComponentCommand& command) override;
     void tabChanged (const TabEvent& tab) override;
 
 protected:
@@ -39,7 +39,7 @@ public:
     explicit CBlockListComponent (const PanelContext& context);
 
     void applyLayoutParams (const juce::var& settings) override;
-    void handleMessage (const juce::Message& message) override;
+    void commandArrived (const ComponentCommand& command) override;
 };
 
 class CStarStockComponent : public CQuotationViewBase    // "StarStock": members of the sector that another panel chose
@@ -48,7 +48,7 @@ public:
     explicit CStarStockComponent (const PanelContext& context);
 
     void applyLayoutParams (const juce::var& settings) override;
-    void handleMessage (const juce::Message& message) override;
+    void commandArrived (const ComponentCommand& command) override;
 
 private:
     void showMembers (const juce::String& code);

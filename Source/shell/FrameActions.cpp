@@ -232,7 +232,7 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
     if (shown != StockView::kLine)
         openStockDetail (StockView::kLine, {}, parameters);
     else if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))
-        CComponentMgr::getInstance()->postToComponent (ComponentCommand (210).to ("KChart").set ("GroupName", name));
+        CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::formulasChanged).to ("KChart").set ("GroupName", name));
     else
         postShowFormulaCommand (name);
 }

@@ -63,7 +63,7 @@ void FrameActions::runFunctionKey (const juce::String& code)
     if (number >= 91 && number <= 98)                    // 1 minute ... month
     {
         if (pages.getStockView() == StockView::kLine)
-            CComponentMgr::getInstance()->postToComponent (ComponentCommand (208).to ("KChart").set ("shortcut", code));
+            CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::changePeriod).to ("KChart").set ("shortcut", code));
         else
             openKLine (makeKChartParams (number - 91, {}));
     }

@@ -79,7 +79,7 @@ void StatusArea::open (const v1::ObjInfo& found) const
 {
     const auto code = juce::String::fromUTF8 (found.code.c_str());
     if (found.kind == FunctionKeyKind)
-        CComponentMgr::getInstance()->postToComponent (ComponentCommand (203).to ("MAINCOMPONENT").from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
+        CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::runFunctionKey).to ("MAINCOMPONENT").from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
     else if (found.kind == IndicatorKind && onIndicatorChosen)
         onIndicatorChosen (juce::String::fromUTF8 (found.name.c_str()));
     else

@@ -19,12 +19,7 @@ public:
         settings = newSettings;
     }
 
-    void handleMessage (const juce::Message& message) override
-    {
-        BaseComponent::handleMessage (message);
-        if (commandValid)
-            commands.push_back (lastCommand);
-    }
+    void commandArrived (const ComponentCommand& command) override { commands.push_back (command); }
 
     bool keyPressed (const juce::KeyPress& key) override
     {

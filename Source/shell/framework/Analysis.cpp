@@ -49,17 +49,8 @@ void AnalysisComponent::showPanel (const juce::String& name)
     settings->setProperty ("TypeLinkage", entry->typeLinkage);
     settings->setProperty ("SourceLinkage", context.params.sourceLinkage);
 
-    if (childPanel != nullptr)
-        removeChildComponent (childPanel.get());                                 // its name may be used again
-    childPanel = PanelFactory::getInstance()->create (entry->kind, context);
-    if (childPanel == nullptr)
+    if (! content.show (context, ownSettings, [kind = entry->kind] (const PanelContext& inner) { return PanelFactory::getInstance()->create (kind, inner); }))
         return;
-
-    addAndMakeVisible (*childPanel);
-    childPanel->applyLayoutParams (ownSettings);
-    if (stockCommand.getText ("Code").isNotEmpty())
-        childPanel->postToSelf (stockCommand);
-
     if (container != nullptr)
         container->onPanelWidthChanged (panelWidth);
     resized();
@@ -76,8 +67,8 @@ void AnalysisComponent::showTab (int index)
 
 void AnalysisComponent::showGroup()
 {
-    if (childPanel != nullptr)
-        postToSelf (ComponentCommand (404).set ("GroupName", myStockGroup).set ("ComponentName", childPanel->getComponentName()));
+    if (content)
+        postToSelf (ComponentCommand (HubCommand::showGroup).set ("GroupName", myStockGroup).set ("ComponentName", content->getComponentName()));
 }
 
 void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
@@ -102,37 +93,7 @@ void AnalysisComponent::tabChanged (const TabEvent& tab)
         showTab (tab.index);
 }
 
-void AnalysisComponent::handleMessage (const juce::Message& message)
-{
-    BaseComponent::handleMessage (message);
-    if (commandValid && lastCommand.getFunctionNo() == 200)
-        stockCommand = lastCommand;
-    if (childPanel != nullptr)
-        childPanel->handleMessage (message);
-}
-
-void AnalysisComponent::onLoginChanged()
-{
-    if (childPanel != nullptr)
-        childPanel->onLoginChanged();
-}
-
-void AnalysisComponent::reloadData()
-{
-    if (childPanel != nullptr)
-        childPanel->reloadData();
-}
-
-void AnalysisComponent::setVisible (bool shouldBeVisible)
-{
-    BaseComponent::setVisible (shouldBeVisible);
-    if (childPanel != nullptr)
-        childPanel->setVisible (shouldBeVisible);
-}
-
 void AnalysisComponent::resized()
 {
-    const auto area = placeTabBar();
-    if (childPanel != nullptr)
-        childPanel->setBounds (area);
+    content.setBounds (placeTabBar());
 }

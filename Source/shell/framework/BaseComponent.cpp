@@ -2,6 +2,7 @@
 
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/ComponentMgr.h"
+#include "shell/framework/InnerPanel.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
@@ -57,6 +58,47 @@ void BaseComponent::handleMessage (const juce::Message& message)
             lastCommand = std::move (*command);
             commandValid = true;
         }
+
+    const SafePointer self (this);
+    if (commandValid)
+    {
+        if (lastCommand.getFunctionNo() == HubCommand::stockChosen)
+            stockCommand = lastCommand;
+        const auto command = lastCommand;                                        // what it starts may bring the next one
+        commandArrived (command);
+    }
+    for (size_t i = 0; self != nullptr && i < innerPanels.size(); ++i)
+        innerPanels[i]->handleMessage (message);
+}
+
+void BaseComponent::onLoginChanged()
+{
+    for (auto* inner : innerPanels)
+        if (*inner)
+            inner->get()->onLoginChanged();
+}
+
+void BaseComponent::reloadData()
+{
+    for (auto* inner : innerPanels)
+        if (*inner)
+            inner->get()->reloadData();
+}
+
+bool BaseComponent::showFormula (const std::shared_ptr<CFormula>& formula)
+{
+    bool taken = false;
+    for (auto* inner : innerPanels)
+        taken |= *inner && inner->get()->showFormula (formula);
+    return taken;
+}
+
+void BaseComponent::setVisible (bool shouldBeVisible)
+{
+    for (auto* inner : innerPanels)
+        if (*inner)
+            inner->get()->setVisible (shouldBeVisible);
+    Component::setVisible (shouldBeVisible);
 }
 
 void BaseComponent::applyLayoutParams (const juce::var& settings)

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <vector>
 
 #include "shell/framework/ComponentCommand.h"
 #include "shell/framework/ComponentParams.h"
@@ -14,6 +15,7 @@
 class BaseContent;
 class CFormula;
 class CTabBarComponent;
+class InnerPanel;
 
 class BaseComponent : public juce::Component, public juce::MessageListener, public TabBarListener
 {
@@ -39,17 +41,18 @@ public:
     juce::String getCurrentTabText() const;                                      // empty without a visible tab bar
     void postToSelf (const ComponentCommand& command);                           // arrives in handleMessage later
 
-    // Reads a CallsMessage into lastCommand. Overrides call it first and act when commandValid.
+    // Reads a CallsMessage into lastCommand, calls commandArrived with it and hands the message on to the panels inside.
     void handleMessage (const juce::Message& message) override;
+    virtual void commandArrived (const ComponentCommand& /*command*/) {}         // what the panel does with a valid command
 
     // The layout node's Archive, once after construction. Overrides call it first.
     virtual void applyLayoutParams (const juce::var& settings);
     virtual void restoreArchive (const juce::var& /*defaults*/) {}               // the state kept under archiveName, else the defaults
     virtual void saveArchive() {}
     virtual void refreshSelection() {}                                           // selects the current entry again
-    virtual void onLoginChanged() {}                                             // user, level or rights changed
-    virtual void reloadData() {}                                                 // connection is back, or pre-market data came
-    virtual bool showFormula (const std::shared_ptr<CFormula>& /*formula*/) { return false; }  // a chart shows it; true when taken
+    virtual void onLoginChanged();                                               // user, level or rights changed
+    virtual void reloadData();                                                   // connection is back, or pre-market data came
+    virtual bool showFormula (const std::shared_ptr<CFormula>& formula);         // a chart shows it; true when taken
 
     virtual void setStockCode (const juce::String& /*code*/) {}                  // shows the security
     virtual juce::String getStockCode() const { return {}; }
@@ -63,6 +66,7 @@ public:
     virtual int getCollapsedHeight() const { return 0; }                         // when minimised
     virtual int getPreferredHeight() const { return 20; }                        // in stacked panels
 
+    void setVisible (bool shouldBeVisible) override;
     void paint (juce::Graphics& g) override;                                     // the panel background
     void mouseDown (const juce::MouseEvent& event) override;                     // the page's keys go to this panel's part
 
@@ -84,7 +88,11 @@ protected:
     std::unique_ptr<juce::Component> warmPrompt;                                 // placed by the panel
 
 private:
+    friend class InnerPanel;
+
     const juce::String componentName, groupName;
+    std::vector<InnerPanel*> innerPanels;                                        // each enters itself
+    ComponentCommand stockCommand;                                               // the last 200, for panels made later
     std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (BaseComponent)

@@ -147,7 +147,7 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
     const auto ownCode = node["DefaultCode"].toString();
     const auto& code = ownCode.isNotEmpty() ? ownCode : panelParams.code;
     if (code.isNotEmpty())
-        panel->postToSelf (ComponentCommand (200).to (name)
+        panel->postToSelf (ComponentCommand (HubCommand::stockChosen).to (name)
                                .set ("Code", code)
                                .set ("extend", extend)
                                .set ("TypeLinkage", params.typeLinkage)

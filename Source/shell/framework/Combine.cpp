@@ -58,52 +58,20 @@ void CombineComponent::showContentAt (int index, bool primary)
     if (! settings.isObject())
         return;
 
-    if (auto created = createContent (settings["ContentName"].toString(), primary))
-        replaceContent (std::move (created), settings);
-    if (stockCommand.getText ("Code").isNotEmpty())
-        postToSelf (stockCommand);
+    showContent (settings["ContentName"].toString(), settings, primary);
     resized();
 }
 
-// A panel around this one would lose its entry in the hub to a panel of the same name inside.
-bool CombineComponent::isNameAround (const juce::String& name) const
+bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool primary)
 {
-    for (const juce::Component* outer = this; outer != nullptr; outer = outer->getParentComponent())
-        if (const auto* outerPanel = dynamic_cast<const BaseComponent*> (outer); outerPanel != nullptr && outerPanel->getComponentName() == name)
-            return true;
-    return false;
-}
-
-std::unique_ptr<BaseComponent> CombineComponent::createContent (const juce::String& name, bool primary)
-{
-    if (name.isEmpty())
-        return nullptr;
-
     auto context = ownContext;
     context.componentName = name;
     context.primary = primary;
-    while (isNameAround (context.componentName))
-        context.componentName << "_x";
 
-    // The former panel leaves the screen first: the new one may have its name.
-    if (childPanel != nullptr)
-        removeChildComponent (childPanel.get());
-    const auto kind = PanelFactory::kindOf (name);
-    auto created = kind == "CombineComponent" ? std::make_unique<CombineComponent> (context) : PanelFactory::getInstance()->create (context);
-    if (created == nullptr && childPanel != nullptr)
-        addAndMakeVisible (*childPanel);
-    return created;
-}
-
-void CombineComponent::replaceContent (std::unique_ptr<BaseComponent> newPanel, const juce::var& settings)
-{
-    childPanel = std::move (newPanel);
-    addAndMakeVisible (*childPanel);
-
-    const auto ownSettings = settings.clone();
-    if (auto* object = ownSettings.getDynamicObject())
-        object->setProperty ("mainModule", false);
-    childPanel->applyLayoutParams (ownSettings);
+    PanelFactory::Maker make;
+    if (PanelFactory::kindOf (name) == "CombineComponent")
+        make = [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); };
+    return content.show (context, settings, make);
 }
 
 void CombineComponent::showAssociatedContent (const juce::var& entry)
@@ -116,11 +84,7 @@ void CombineComponent::showAssociatedContent (const juce::var& entry)
         return;
     }
 
-    if (auto created = createContent (name, true))
-    {
-        created->container = container;
-        replaceContent (std::move (created), entry["Archive"]);
-    }
+    showContent (name, entry["Archive"], true);
     if (container != nullptr)
         container->onPanelVisibilityChanged (true);
     resized();
@@ -138,29 +102,20 @@ CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& co
     return info.isIndex() || info.getType() == bShare ? SecurityKind::index : SecurityKind::stock;
 }
 
-void CombineComponent::handleMessage (const juce::Message& message)
+void CombineComponent::commandArrived (const ComponentCommand& command)
 {
-    BaseComponent::handleMessage (message);
-
-    if (commandValid && lastCommand.getFunctionNo() == 200)
-    {
-        stockCommand = lastCommand;
-        if (! associations.empty())
-        {
-            const auto kind = getKind (lastCommand.getText ("Code"));
-            if (kind != std::exchange (securityKind, kind))
-                if (const auto entry = associations.find (static_cast<int> (kind)); entry != associations.end())
-                    showAssociatedContent (entry->second);
-        }
-    }
-    if (childPanel != nullptr)
-        childPanel->handleMessage (message);
+    if (command.getFunctionNo() != HubCommand::stockChosen || associations.empty())
+        return;
+    const auto kind = getKind (command.getText ("Code"));
+    if (kind != std::exchange (securityKind, kind))
+        if (const auto entry = associations.find (static_cast<int> (kind)); entry != associations.end())
+            showAssociatedContent (entry->second);
 }
 
 void CombineComponent::showGroup (const juce::String& group)
 {
-    if (childPanel != nullptr)
-        postToSelf (ComponentCommand (404).set ("GroupName", group).set ("ComponentName", childPanel->getComponentName()));
+    if (content)
+        postToSelf (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", content->getComponentName()));
 }
 
 //======================================================================================================================
@@ -205,7 +160,7 @@ void CombineComponent::toggleMinimized()
 }
 
 //======================================================================================================================
-CombineComponent* CombineComponent::getNestedCombination() const { return dynamic_cast<CombineComponent*> (childPanel.get()); }
+CombineComponent* CombineComponent::getNestedCombination() const { return dynamic_cast<CombineComponent*> (content.get()); }
 
 int CombineComponent::getMinimizeMode() const
 {
@@ -227,33 +182,9 @@ bool CombineComponent::wantsMinimizeButton() const
     return nested != nullptr ? nested->wantsMinimizeButton() : minimizeMode > 0;
 }
 
-void CombineComponent::onLoginChanged()
-{
-    if (childPanel != nullptr)
-        childPanel->onLoginChanged();
-}
-
-void CombineComponent::reloadData()
-{
-    if (childPanel != nullptr)
-        childPanel->reloadData();
-}
-
-bool CombineComponent::showFormula (const std::shared_ptr<CFormula>& formula)
-{
-    return childPanel != nullptr && childPanel->showFormula (formula);
-}
-
-juce::String CombineComponent::getStockCode() const { return childPanel != nullptr ? childPanel->getStockCode() : juce::String(); }
-juce::String CombineComponent::getStockName() const { return childPanel != nullptr ? childPanel->getStockName() : juce::String(); }
-const ComponentParams& CombineComponent::getComponentParams() { return childPanel != nullptr ? childPanel->getComponentParams() : params; }
-
-void CombineComponent::setVisible (bool shouldBeVisible)
-{
-    if (childPanel != nullptr)
-        childPanel->setVisible (shouldBeVisible);
-    BaseComponent::setVisible (shouldBeVisible);
-}
+juce::String CombineComponent::getStockCode() const { return content ? content->getStockCode() : juce::String(); }
+juce::String CombineComponent::getStockName() const { return content ? content->getStockName() : juce::String(); }
+const ComponentParams& CombineComponent::getComponentParams() { return content ? content->getComponentParams() : params; }
 
 bool CombineComponent::keyPressed (const juce::KeyPress& key)
 {
@@ -267,14 +198,13 @@ bool CombineComponent::keyPressed (const juce::KeyPress& key)
 
     const bool handedOn = key.isKeyCode (Key::leftKey) || key.isKeyCode (Key::rightKey)
                        || (plain && std::ranges::find (plainKeys, key.getKeyCode()) != std::end (plainKeys));
-    return handedOn && childPanel != nullptr && childPanel->keyPressed (key);
+    return handedOn && content && content->keyPressed (key);
 }
 
 void CombineComponent::resized()
 {
     const auto area = placeTabBar();
-    if (childPanel != nullptr)
-        childPanel->setBounds (minimizeMode == 2 ? juce::Rectangle<int>() : area);
+    content.setBounds (minimizeMode == 2 ? juce::Rectangle<int>() : area);
 }
 
 //======================================================================================================================
@@ -310,7 +240,7 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
     }
     else if (kind == TabClickKind::addStock)
     {
-        postToSelf (ComponentCommand (407));
+        postToSelf (ComponentCommand (HubCommand::addStocks));
     }
     else
     {

@@ -2,20 +2,17 @@
 // security ("AssociateWithStock"). The panel inside behaves as if it stood on the page itself.
 #pragma once
 
-#include "shell/framework/BaseComponent.h"
+#include "shell/framework/InnerPanel.h"
 
 class CombineComponent : public BaseComponent
 {
 public:
     explicit CombineComponent (const PanelContext& context);
 
-    BaseComponent* getContent() const { return childPanel.get(); }
+    BaseComponent* getContent() const { return content.get(); }
 
     void applyLayoutParams (const juce::var& settings) override;
-    void handleMessage (const juce::Message& message) override;
-    void onLoginChanged() override;
-    void reloadData() override;
-    bool showFormula (const std::shared_ptr<CFormula>& formula) override;
+    void commandArrived (const ComponentCommand& command) override;
     juce::String getStockCode() const override;
     juce::String getStockName() const override;
     const ComponentParams& getComponentParams() override;
@@ -26,7 +23,6 @@ public:
     void tabChanged (const TabEvent& tab) override;
     bool wantsMinimizeButton() const override;
 
-    void setVisible (bool shouldBeVisible) override;
     bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
 
@@ -45,17 +41,14 @@ private:
 
     static SecurityKind getKind (const juce::String& code);
     void showAssociatedContent (const juce::var& entry);
-    std::unique_ptr<BaseComponent> createContent (const juce::String& name, bool primary);
-    void replaceContent (std::unique_ptr<BaseComponent> newPanel, const juce::var& settings);
+    bool showContent (const juce::String& name, const juce::var& settings, bool primary);
     CombineComponent* getNestedCombination() const;
     void toggleMinimized();
-    bool isNameAround (const juce::String& name) const;
 
     const PanelContext ownContext;
-    std::unique_ptr<BaseComponent> childPanel;
+    InnerPanel content { *this };
     std::map<int, juce::var> associations;                                       // by kind of security
     SecurityKind securityKind = SecurityKind::none;
-    ComponentCommand stockCommand;                                               // the last 200, for panels made later
     juce::String myStockGroup;                                                   // the one that the watch list shows
 };
 

@@ -7,6 +7,44 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+// The numbers of the commands. A panel may use further ones for itself.
+namespace HubCommand
+{
+enum Number
+{
+    stockChosen = 200,               // also told to each new panel of a page
+    openPage = 201,
+    openWebPage = 202,
+    runFunctionKey = 203,
+    showFormula = 204,
+    showHistoryMinutes = 206,
+    changePeriod = 208,
+    userChanged = 209,
+    formulasChanged = 210,
+    checkFormulas = 211,             // the shown ones may be deleted
+    commonFormulasChanged = 212,
+    selectionStarted = 213,
+    selectionEnded = 214,
+    switchStockPage = 215,
+    userDataChanged = 222,
+    unreadMessages = 223,
+    removeRows = 398,                // 398 to 401, 403 and 411: a panel to itself
+    refreshRows = 399,
+    dataChanged = 400,
+    rowChanged = 401,
+    selectSector = 402,
+    rowsChanged = 403,
+    showGroup = 404,                 // of the watch lists
+    addStocks = 407,                 // to the shown group
+    logIn = 408,
+    runSelection = 411,
+    changeDay = 412,
+    maximizeChart = 750,
+    showPermissionPage = 803,
+    openUserCenterPage = 804
+};
+}
+
 class ComponentCommand
 {
 public:

@@ -31,7 +31,7 @@ juce::var makeDetailType (StockView view)
 
 void postOpenStockCommand (const SelectStockRequest& request)
 {
-    post (toMainContent (200).from (request.sender)
+    post (toMainContent (HubCommand::stockChosen).from (request.sender)
               .set ("Code", request.code)
               .set ("BlockPath", request.blockPath)
               .set ("TypeLinkage", request.typeLinkage)
@@ -41,7 +41,7 @@ void postOpenStockCommand (const SelectStockRequest& request)
 
 void postOpenPageCommand (const OpenPageRequest& request)
 {
-    auto command = toMainContent (201).from (request.sender)
+    auto command = toMainContent (HubCommand::openPage).from (request.sender)
                        .set ("Page", request.page)
                        .set ("Code", request.params.code)
                        .set ("TypeLinkage", request.params.typeLinkage)
@@ -55,7 +55,7 @@ void postOpenPageCommand (const OpenPageRequest& request)
 
 void openWebPage (const WebPageRequest& request)
 {
-    post (toMainContent (202).from (request.sender)
+    post (toMainContent (HubCommand::openWebPage).from (request.sender)
               .set ("Page", request.secondPage ? "web_blank2.json" : "web_blank.json")
               .set ("URL", request.url)
               .set ("PageTitle", request.title)
@@ -64,12 +64,12 @@ void openWebPage (const WebPageRequest& request)
 
 void postShowFormulaCommand (const juce::String& formulaName)
 {
-    post (ComponentCommand (204).to ("KChart").set ("FormulaKey", formulaName));
+    post (ComponentCommand (HubCommand::showFormula).to ("KChart").set ("FormulaKey", formulaName));
 }
 
 void requestLoginDialog (const juce::String& source, bool inWindow)
 {
-    post (toMainContent (408)
+    post (toMainContent (HubCommand::logIn)
               .set ("LoginDialogType", inWindow ? 1 : 0)
               .set ("BackToHome", false)
               .set ("DirectlyLogin", false)
@@ -78,12 +78,12 @@ void requestLoginDialog (const juce::String& source, bool inWindow)
 
 void showPermissionPage (int level)
 {
-    post (toMainContent (803).set ("Level", level));
+    post (toMainContent (HubCommand::showPermissionPage).set ("Level", level));
 }
 
 void openStockDetail (StockView view, const juce::String& code, const juce::var& extend)
 {
-    auto command = ComponentCommand (215).to ("StockDetail").set ("DetailType", static_cast<int> (view));
+    auto command = ComponentCommand (HubCommand::switchStockPage).to ("StockDetail").set ("DetailType", static_cast<int> (view));
     if (code.isNotEmpty())
         command.set ("stock", code);
     if (! extend.isVoid())

@@ -31,6 +31,11 @@ public:
     // A kind added again replaces the earlier one. wholeNameOnly: no suffix allowed.
     void add (const juce::String& kind, Maker make, bool wholeNameOnly = false);
 
+    template <typename Panel> void add (const juce::String& kind, bool wholeNameOnly = false)
+    {
+        add (kind, [] (const PanelContext& context) { return std::make_unique<Panel> (context); }, wholeNameOnly);
+    }
+
     // Null and a log line for an unknown kind. A kind of the program whose feature is not there shows its name.
     std::unique_ptr<BaseComponent> create (const PanelContext& context) const;
 

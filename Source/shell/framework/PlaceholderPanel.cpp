@@ -61,20 +61,17 @@ void PlaceholderPanel::applyLayoutParams (const juce::var& settings)
             setTabBar (std::make_unique<CTabBarComponent> (this), description);
 }
 
-void PlaceholderPanel::handleMessage (const juce::Message& message)
+void PlaceholderPanel::commandArrived (const ComponentCommand& command)
 {
-    BaseComponent::handleMessage (message);
-    if (! commandValid)
-        return;
-    if (lastCommand.getFunctionNo() == 215)                                      // asked for one of its views
+    if (command.getFunctionNo() == HubCommand::switchStockPage)                                      // asked for one of its views
         showBubble (title + "：当前版本暂未提供"_s);
-    if (lastCommand.getFunctionNo() != 200)
+    if (command.getFunctionNo() != HubCommand::stockChosen)
         return;
 
-    params.typeLinkage = lastCommand.getInt ("TypeLinkage");
-    params.sourceLinkage = lastCommand.getText ("SourceLinkage");
-    params.stockList = lastCommand.getTexts ("StockList");
-    setStockCode (lastCommand.getText ("Code"));
+    params.typeLinkage = command.getInt ("TypeLinkage");
+    params.sourceLinkage = command.getText ("SourceLinkage");
+    params.stockList = command.getTexts ("StockList");
+    setStockCode (command.getText ("Code"));
 }
 
 juce::String PlaceholderPanel::getStockName() const

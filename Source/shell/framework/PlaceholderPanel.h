@@ -20,7 +20,7 @@ public:
     PlaceholderPanel (const PanelContext& context, const juce::String& title);
 
     void applyLayoutParams (const juce::var& settings) override;
-    void handleMessage (const juce::Message& message) override;
+    void commandArrived (const ComponentCommand& command) override;
     void setStockCode (const juce::String& code) override { params.code = code; }
     juce::String getStockCode() const override { return params.code; }
     juce::String getStockName() const override;

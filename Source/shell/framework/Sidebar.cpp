@@ -247,15 +247,14 @@ bool SidebarComponent::goBack()
 }
 
 //======================================================================================================================
-void SidebarComponent::handleMessage (const juce::Message& message)
+void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
-    BaseComponent::handleMessage (message);
-    if (! commandValid || lastCommand.getFunctionNo() != 200)
+    if (command.getFunctionNo() != 200)
         return;
 
-    params.code = lastCommand.getText ("Code");
-    params.typeLinkage = lastCommand.getInt ("TypeLinkage");
-    params.sourceLinkage = lastCommand.getText ("SourceLinkage");
+    params.code = command.getText ("Code");
+    params.typeLinkage = command.getInt ("TypeLinkage");
+    params.sourceLinkage = command.getText ("SourceLinkage");
 
     v1::ObjInfo info;
     showsIndex = v1::QZdata_GetGoodsinfo (info, params.code.toStdString(), 0) && info.isIndex();

@@ -34,7 +34,7 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;                 // "current", "FUNCLIST"
     void refreshSelection() override;                                            // after a change of rights
-    void handleMessage (const juce::Message& message) override;
+    void commandArrived (const ComponentCommand& command) override;
     void mouseDown (const juce::MouseEvent& event) override;
     void lookAndFeelChanged() override;
     void paint (juce::Graphics& g) override;

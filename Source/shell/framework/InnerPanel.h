@@ -1,0 +1,40 @@
+// A panel inside another panel, as in combined panels, stock page and grids. It is made by the panel factory and behaves as
+// if it stood on the page itself: commands, logins, reloads and visibility of the panel around it reach it by themselves.
+//
+//     InnerPanel content { *this };
+//     content.show ({ .componentName = "KChart" }, settings);
+//     content.setBounds (getLocalBounds());
+#pragma once
+
+#include "shell/framework/BaseComponent.h"
+
+class InnerPanel : private juce::AsyncUpdater
+{
+public:
+    explicit InnerPanel (BaseComponent& owner);
+    ~InnerPanel() override;
+
+    // Makes the panel in place of the former one, which leaves the hub first, and tells it the security that the owner was
+    // told last. False: the panel can't be made, the former stays. make: for panels that don't follow from their name.
+    bool show (const PanelContext& context, const juce::var& settings, const PanelFactory::Maker& make = {});
+    void clear();
+
+    BaseComponent* get() const { return panel.get(); }                           // null: nothing is shown
+    BaseComponent* operator->() const { return panel.get(); }
+    explicit operator bool() const { return panel != nullptr; }
+
+    void setBounds (const juce::Rectangle<int>& area);                           // also without a panel
+
+    bool followsCommands = true;                                                 // false: the owner tells it what it needs
+
+private:
+    friend class BaseComponent;
+
+    void handleMessage (const juce::Message& message);                           // of the owner
+    void handleAsyncUpdate() override;
+
+    BaseComponent& owner;
+    std::unique_ptr<BaseComponent> panel;
+
+    JUCE_DECLARE_NON_COPYABLE (InnerPanel)
+};
