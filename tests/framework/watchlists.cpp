@@ -1,3 +1,4 @@
+#include <dvex/lifecycle.h>
 #include <dvex/lookups.h>
 #include <gtest/gtest.h>
 
@@ -5,6 +6,7 @@
 
 TEST (NeighbourStock, StepsThroughTheGroupThenTheListThenTheMarket)
 {
+    dvx_init ("");
     getWatchLists().getGroupStocks = [] (const GroupName& group)
     {
         return group.text == "mine" ? juce::StringArray { "SH600000", "SZ000001", "SH600004" } : juce::StringArray { "SH600000" };
@@ -30,4 +32,5 @@ TEST (NeighbourStock, StepsThroughTheGroupThenTheListThenTheMarket)
     for (const auto& [shown, step, expected] : cases)
         EXPECT_EQ (getNeighbourStock (shown, step), expected) << shown.code << " " << shown.sourceLinkage << " " << step;
     getWatchLists() = {};
+    dvx_fini();
 }
