@@ -27,6 +27,7 @@
 #include "formula/FormulaStore.h"
 #include "platform/crash_record/CrashRecord.h"
 #include "platform/paths/Paths.h"
+#include "shell/AudioPlay.h"
 #include "shell/MenuProperty.h"
 #include "shell/NavigationData.h"
 #include "shell/PageManager.h"
@@ -205,6 +206,7 @@ void TarnwickApplication::shutdown()
 
     CBuriedPointMgr::deleteInstance();
     CK_HistoryDataMgr::deleteInstance();
+    CAudioPlay::deleteInstance();
     CFormulaMgr::deleteInstance();
     CQuotationTitleMgr::deleteInstance();
     CRecentBrowseDataMgr::deleteInstance();

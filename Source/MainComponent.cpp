@@ -222,6 +222,7 @@ void MainContentComponent::onLevelChanged()
 void MainContentComponent::followSignIns()
 {
     signInFeed = nullptr;
+    remoteRequests.followUser();
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     if (user == nullptr || CUserMgr::getInstance()->isVisitor())
         return;

@@ -7,6 +7,7 @@
 #include "QZ_Common/DataFeed.h"
 #include "shell/FrameActions.h"
 #include "shell/NavigationMenu.h"
+#include "shell/RemoteRequests.h"
 #include "shell/StatusArea.h"
 
 class MainContentComponent final : public BaseComponent,
@@ -82,6 +83,7 @@ private:
     FrameActions actions { *this, pages };
 
     std::shared_ptr<juce::Component> loginWindow;
+    RemoteRequests remoteRequests;
     std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     juce::String shownUser;                              // for whom menus and panels were loaded

@@ -29,27 +29,33 @@ bool isHostName (const juce::String& text)
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789.-:");
 }
 
-// The section [hosts]; a value that is no host name counts as not configured.
-std::map<ServerHost, juce::String> readHosts()
+using Settings = std::map<juce::String, juce::String>;
+
+Settings readSection (const juce::String& wanted)
 {
     juce::StringArray lines;
     juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (SystemFolder) + "servers.ini").readLines (lines);
 
-    std::map<ServerHost, juce::String> hosts;
+    Settings settings;
     juce::String section;
     for (auto& line : lines)
     {
         const auto text = line.trim();
         if (text.startsWithChar ('['))
             section = text;
-        else if (auto* setting = findRow (hostSettings, &HostSetting::key, text.upToFirstOccurrenceOf ("=", false, false).trim());
-                 setting != nullptr && section == "[hosts]")
-        {
-            const auto name = text.fromFirstOccurrenceOf ("=", false, false).trim();
-            if (isHostName (name))
-                hosts[setting->host] = name;
-        }
+        else if (section == wanted && text.containsChar ('=') && ! text.startsWithChar (';'))
+            settings[text.upToFirstOccurrenceOf ("=", false, false).trim()] = text.fromFirstOccurrenceOf ("=", false, false).trim();
     }
+    return settings;
+}
+
+// A value that is no host name counts as not configured.
+std::map<ServerHost, juce::String> readHosts()
+{
+    std::map<ServerHost, juce::String> hosts;
+    for (const auto& [key, name] : readSection ("[hosts]"))
+        if (auto* setting = findRow (hostSettings, &HostSetting::key, key); setting != nullptr && isHostName (name))
+            hosts[setting->host] = name;
     return hosts;
 }
 
@@ -69,6 +75,13 @@ juce::String getServerHost (ServerHost host)
 bool isConfiguredHost (const juce::String& hostName)
 {
     return std::any_of (getHosts().begin(), getHosts().end(), [&] (auto& host) { return host.second.equalsIgnoreCase (hostName); });
+}
+
+juce::String getContactNumber (const juce::String& name)
+{
+    static const auto contacts = readSection ("[contact]");
+    const auto found = contacts.find (name);
+    return found != contacts.end() ? found->second : juce::String();
 }
 
 juce::String ServerAddress::toString() const

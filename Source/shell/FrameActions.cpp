@@ -13,6 +13,7 @@
 #include "constants/Product.h"
 #include "constants/Servers.h"
 #include "formula/FormulaStore.h"
+#include "shell/Dialogs.h"
 #include "shell/framework/ComponentMgr.h"
 #include "widgets/Bubble.h"
 #include "widgets/MenuDrawing.h"
@@ -188,6 +189,10 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
         { "投资者教育", [&] { openAddress (CompanySiteUrl, title); } },
         { "修改密码", [] { showChangePasswordDialog ("系统菜单"_s); } },
         { "文字版", [] { openAddress (manualOfLevel (CUserMgr::getInstance()->getUserLevel()), "文字版说明书"_s); } },
+        { "系统设置", showSystemSettings },
+        { "关于塔恩维克", [] { showAboutDialog(); } },
+        { "客服", [this] { serviceWindow = showServiceDialog(); } },
+        { "客服服务", [this] { serviceWindow = showServiceDialog(); } },
         { "检查更新", [] { CUpgrade::getInstance()->checkForUpdate (true); } },
         { "网络检测", [] { showNetCheck(); } },
         { "网络切换", [&] { switchNetwork (pages, true); } },

@@ -44,4 +44,5 @@ private:
 
     Owner& owner;
     PageHost& pages;
+    std::shared_ptr<juce::Component> serviceWindow;
 };

@@ -9,6 +9,7 @@
 
 // One header a request family
 #include <dvex/account.h>
+#include <dvex/assistance.h>
 #include <dvex/calendar.h>
 #include <dvex/http.h>
 #include <dvex/pzgx.h>

@@ -1,0 +1,147 @@
+#include <dvex/assistance.h>
+
+#include "QZ_Common/Images.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/MessageThread.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/Servers.h"
+#include "shell/Dialogs.h"
+#include "shell/RemoteRequests.h"
+#include "widgets/Buttons.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+using Rows = std::vector<juce::StringArray>;
+
+// A line without a number is left out.
+Rows getContactRows()
+{
+    const auto hotline = getContactNumber ("hotline"), complaints = getContactNumber ("complaints"), service = getContactNumber ("service");
+    const int level = CUserMgr::getInstance()->getUserLevel();
+    const bool freeUser = level == 1 || level == 2 || level == 8;
+
+    Rows rows;
+    if (! freeUser && service.isNotEmpty())
+        rows.push_back ({ "客服电话："_s + service });
+    if (hotline.isNotEmpty())
+        rows.push_back (freeUser ? juce::StringArray { "咨询热线："_s, hotline } : juce::StringArray { "咨询热线："_s + hotline });
+    if (complaints.isNotEmpty())
+        rows.push_back ({ "投诉电话："_s + complaints });
+    rows.push_back ({ "服务时间："_s, "(交易日)上午8:30-11:30，下午13:00-18:00 "_s });
+    return rows;
+}
+
+class ServiceComponent final : public juce::Component
+{
+public:
+    explicit ServiceComponent (Rows contactRows) : rows (std::move (contactRows))
+    {
+        ok.setFont (makeYaHeiFont (18.0f, juce::Font::bold));
+        ok.onClick = [this] { getTopLevelComponent()->setVisible (false); };
+        addChildComponent (ok);
+
+        const std::array top { juce::Colour (0xfffc2b05), juce::Colour (0xfffe733c) };
+        const auto changed = [&] (auto change) { return std::array { change (top[0]), change (top[1]) }; };
+        demo.setFont (makeYaHeiFont (22.0f, juce::Font::bold));
+        demo.setCornerSize (3.0f);
+        demo.setGradientColours (top, changed ([] (juce::Colour c) { return c.interpolatedWith (juce::Colours::black, 0.2f); }),
+                                 changed ([] (juce::Colour c) { return c.darker (0.4f); }));
+        demo.setColour (skin::button::disabledFill, juce::Colour (0xff999999));
+        demo.setColour (skin::button::disabledText, juce::Colours::white);
+        demo.setMouseCursor (juce::MouseCursor::PointingHandCursor);
+        demo.onClick = [this]
+        {
+            getTopLevelComponent()->setVisible (false);
+            getRemoteSessions().showDemonstration (room);
+        };
+        addChildComponent (demo);
+        addChildComponent (state);
+
+        setSize (600, 400);
+        if (offersDemonstration())
+            checkRemoteDemo();
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        const auto font = makeYaHeiFont (18.0f);
+        g.fillAll (juce::Colour (0xfffafafa));
+        g.setColour (juce::Colours::black);
+        g.setFont (font);
+        float baseline = 28.0f;
+        for (const auto& row : rows)
+        {
+            for (const auto& text : row)
+            {
+                g.drawSingleLineText (text, 20, juce::roundToInt (baseline));
+                baseline += font.getHeight() + 4.0f;
+            }
+            baseline += 3.0f;
+        }
+    }
+
+    void resized() override
+    {
+        const bool visitor = CUserMgr::getInstance()->isVisitor();
+        ok.setBounds (getWidth() - 90, getHeight() - 47, 70, 27);
+        ok.setVisible (visitor);
+        state.setBounds (231, 165, 110, 30);
+        demo.setBounds (20, 157, 170, 45);
+        demo.setVisible (offersDemonstration());
+        state.setVisible (offersDemonstration() && room.roomId.isEmpty());
+    }
+
+private:
+    static bool offersDemonstration() { return getRemoteSessions().showDemonstration != nullptr && ! CUserMgr::getInstance()->isVisitor(); }
+
+    void showState()
+    {
+        const bool open = room.roomId.isNotEmpty();
+        const auto images = Image_Mgr::getInstance()->getImages (open ? 66 : 67);
+        if (! images.empty())
+            state.setImage (images[0]);
+        demo.setEnabled (open);
+        resized();
+    }
+
+    void checkRemoteDemo()
+    {
+        showState();
+        const auto key = getAssistanceKey().toStdString();
+        if (key.empty())
+            return;
+        ycys::get (key, toMessageThread (*this, [] (ServiceComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
+        {
+            const auto answer = parseJson (json);
+            const RoomLogin found { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
+            if (found.roomId.isEmpty() || found.userId.isEmpty() || found.token.isEmpty())
+                return;
+            self.room = found;
+            self.showState();
+        }));
+    }
+
+    const Rows rows;
+    CHvButton ok { "确定"_s };
+    GradientHvButton demo { "远程演示"_s, { "客服"_s, "远程演示"_s } };
+    juce::ImageComponent state;
+    RoomLogin room;
+};
+
+struct ServiceWindow final : juce::Component
+{
+    ServiceComponent panel { getContactRows() };
+    CQZCommonDialog dialog { "服务"_s, &panel };
+};
+}
+
+std::shared_ptr<juce::Component> showServiceDialog()
+{
+    auto window = std::make_shared<ServiceWindow>();
+    window->dialog.centreWithSize (360, 253);
+    window->dialog.showNonModal();
+    return window;
+}

@@ -1,0 +1,117 @@
+#include "shell/Dialogs.h"
+
+#include "QZ_Common/Images.h"
+#include "constants/Product.h"
+#include "shell/AudioPlay.h"
+#include "widgets/Buttons.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr juce::Point dialogSize { 400, 280 };
+
+juce::Image firstImage (int id)
+{
+    const auto images = Image_Mgr::getInstance()->getImages (id);
+    return images.empty() ? juce::Image() : images[0];
+}
+
+class CCommonSetting final : public juce::Component
+{
+public:
+    CCommonSetting()
+    {
+        icon.setImage (firstImage (47));
+        label.setFont (makeYaHeiFont (20.0f));
+        label.setColour (juce::Label::textColourId, juce::Colours::black);
+        sounds.addItem ("默认声音"_s, (int) NoticeSound::standard);
+        sounds.addItem ("无声音"_s, (int) NoticeSound::none);
+        sounds.setSelectedId ((int) getNoticeSound(), juce::dontSendNotification);
+
+        const juce::Colour grey (0xff999999);
+        cancel.setColour (skin::button::fill, grey);
+        cancel.setColour (skin::button::fillOver, grey.darker (0.4f));
+        cancel.setColour (skin::button::text, juce::Colours::white);
+        ok.setWantsKeyboardFocus (true);
+        for (auto [button, result] : { std::pair { &ok, dialogOk }, { &cancel, dialogCancel } })
+        {
+            button->setFont (makeYaHeiFont (16.0f));
+            button->onClick = [this, result = result] { endDialog (*this, result); };
+        }
+        for (auto* child : std::initializer_list<juce::Component*> { &icon, &label, &sounds, &ok, &cancel })
+            addAndMakeVisible (child);
+        setSize (225, 155);
+    }
+
+    NoticeSound getSound() const { return (NoticeSound) sounds.getSelectedId(); }
+
+    void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
+
+    void resized() override
+    {
+        const int side = icon.getImage().getWidth();
+        icon.setBounds (25, 30, side, side);
+        label.setBounds (50, 20, 110, 40);
+        sounds.setBounds (155, 27, 175, 25);
+        ok.setBounds (237, 207, 70, 30);
+        cancel.setBounds (317, 207, 70, 30);
+    }
+
+private:
+    juce::ImageComponent icon;
+    juce::Label label { {}, "声音提醒设置"_s };
+    juce::ComboBox sounds;
+    CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
+};
+
+// The date that the compiler puts into the program, as "2024-05-10".
+juce::String getReleaseDate()
+{
+    const auto parts = juce::StringArray::fromTokens (__DATE__, " ", {});
+    const int month = juce::String ("JanFebMarAprMayJunJulAugSepOctNovDec").indexOf (parts[0]) / 3 + 1;
+    return parts[parts.size() - 1] + "-" + juce::String (month).paddedLeft ('0', 2) + "-" + juce::String (parts[parts.size() - 2].getIntValue()).paddedLeft ('0', 2);
+}
+
+class CAboutComponent final : public juce::Component
+{
+public:
+    CAboutComponent() { setSize (200, 100); }
+
+    void paint (juce::Graphics& g) override
+    {
+        constexpr int logoSize = 64;
+        g.fillAll (juce::Colours::white);
+        g.drawImage (firstImage (62), juce::Rectangle ((getWidth() - logoSize) / 2, 20, logoSize, logoSize).toFloat());
+
+        auto area = getLocalBounds().withTrimmedTop (100);
+        g.setColour (juce::Colours::black);
+        g.setFont (makeYaHeiFont (19.0f));
+        g.drawText ("塔恩维克版本号：V"_s + juce::String (ProgramVersion), area.removeFromTop (22), juce::Justification::centredTop);
+        area.removeFromTop (3);
+        g.drawText ("发布日期："_s + getReleaseDate(), area.removeFromTop (22), juce::Justification::centredTop);
+
+        area.removeFromTop (10);
+        juce::AttributedString notice;
+        notice.setJustification (juce::Justification::centredTop);
+        notice.setWordWrap (juce::AttributedString::byWord);
+        notice.setLineSpacing (2.0f);
+        notice.append ("本软件依据 GPL-3.0 许可证发布，不提供任何担保。\n所载信息仅供参考，不构成投资建议。"_s, makeYaHeiFont (17.0f), juce::Colour (0xff808080));
+        notice.draw (g, area.reduced (12, 0).toFloat());
+    }
+};
+}
+
+void showSystemSettings()
+{
+    CCommonSetting panel;
+    if (runComponentInDialog (panel, "系统设置"_s, dialogSize) == dialogOk)
+        setNoticeSound (panel.getSound());
+}
+
+int showAboutDialog()
+{
+    CAboutComponent panel;
+    return runComponentInDialog (panel, "关于塔恩维克"_s, dialogSize);
+}

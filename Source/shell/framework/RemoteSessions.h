@@ -1,0 +1,26 @@
+// Remote assistance and demonstrations are a feature of their own. It fills in these functions at start; while they are
+// empty nobody is offered either.
+#pragma once
+
+#include <functional>
+
+#include <juce_core/juce_core.h>
+
+struct RoomLogin { juce::String roomId {}, userId {}, token {}; };
+
+struct RemoteSessions
+{
+    std::function<bool()> askConsent;                    // modal; true: the agent may take over
+    // Joins the room and starts the client, which reports its address and session once it is ready.
+    std::function<void (const RoomLogin& room, std::function<void (const juce::String& address, const juce::String& session)> onReady)> startAssistance;
+    std::function<bool()> isAssistanceRunning;
+
+    std::function<bool()> askInvitation;                 // modal; true: enter the demonstration
+    std::function<void (const RoomLogin& room)> showDemonstration;
+};
+
+inline RemoteSessions& getRemoteSessions()
+{
+    static RemoteSessions sessions;
+    return sessions;
+}

@@ -1,0 +1,58 @@
+// Requests of customer service: who is asked, once at a time, and what the agent hears.
+#include "Shell.h"
+
+#include <dvex/dvex.h>
+
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/UserManager.h"
+#include "QZ_Common/ProgramReceiver.h"
+#include "shell/RemoteRequests.h"
+
+TEST_F (ShellTest, CustomerServiceAsksTheUserOnceAtATime)
+{
+    changeUser ({ .userName = "demo16", .userId = "10016", .phone = "19900000016", .loginType = LoginType::password, .level = 16 });
+    bool present = false;
+    WaitForConnected ("10016", toMessageThread (getProgramReceiver(), [&] (auto&, bool connected) { present = connected; }), 20, 1, false);
+    ASSERT_TRUE (waitUntil ([&] { return present; }));
+
+    int asked = 0, started = 0, invited = 0;
+    juce::String demonstrated;
+    auto& sessions = getRemoteSessions();
+    sessions.isAssistanceRunning = [] { return false; };
+    sessions.askConsent = [&]
+    {
+        ++asked;
+        control ("agent control");                       // a second request while the user still reads the first one
+        runMessageLoop (200);
+        return true;
+    };
+    sessions.startAssistance = [&] (const RoomLogin& room, auto onReady)
+    {
+        EXPECT_TRUE (room.roomId.isNotEmpty() && room.token.isNotEmpty());
+        ++started;
+        onReady ("client", "session");
+    };
+    sessions.askInvitation = [&] { return ++invited > 1; };                      // the first one is refused
+    sessions.showDemonstration = [&] (const RoomLogin& room) { demonstrated = room.userId; };
+
+    {
+        RemoteRequests requests;
+        requests.followUser();
+        runMessageLoop (100);
+        control ("agent control");
+        EXPECT_TRUE (waitUntil ([&] { return started == 1; }));
+        EXPECT_EQ (asked, 1);
+
+        control ("agent demo");
+        EXPECT_TRUE (waitUntil ([&] { return invited == 1; }));
+        EXPECT_EQ (demonstrated, "");
+        control ("agent demo");
+        EXPECT_TRUE (waitUntil ([&] { return demonstrated == "10016"; }));
+
+        changeToVisitor();
+        control ("agent demo");
+        runMessageLoop (200);
+        EXPECT_EQ (invited, 2) << "the former user's number is no longer listened to";
+    }
+    sessions = {};
+}
