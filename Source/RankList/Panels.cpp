@@ -1,7 +1,9 @@
 #include "RankList/Panels.h"
 
+#include "RankList/Rankings.h"
 #include "RankList/ResultList.h"
 #include "RankList/StockLists.h"
+#include "RankList/TopLists.h"
 #include "shell/framework/PanelFactory.h"
 
 void registerRankListPanels (PanelFactory& factory)
@@ -12,4 +14,7 @@ void registerRankListPanels (PanelFactory& factory)
     factory.add<CStarStockComponent> ("StarStock");
     factory.add<CQuotationViewComponent> ("QuotationView");
     factory.add<CRecentBrowseComponent> ("RecentBrowseList");
+    factory.add<RankList::CRankListComponent> ("RankList");
+    factory.add<BlockTopListComponnet> ("BlockTopList");
+    factory.add<BlockTopDoubleComponnet> ("BlockTopDoubleList");
 }

@@ -235,7 +235,11 @@ void CQuotationViewBase::selectStock (const juce::String& code)
         return selectAgain();
     if (const int row = model->rowOfCode (toStd (code)); row >= 0)
         return chooseRow (row, true);
+    deselect();
+}
 
+void CQuotationViewBase::deselect()
+{
     selectedCode = {};
     selectedCodes.clear();
     selectedRow = -1;

@@ -29,6 +29,7 @@ public:
 
     // Selection
     virtual void selectStock (const juce::String& code);                         // scrolls to it
+    void deselect();                                                             // tells nobody
     juce::StringArray getSelectedCodes() const;                                  // in row order
     virtual juce::String getCellCode (int row, int columnId) const;              // the security a cell stands for; column -1: the row's
 

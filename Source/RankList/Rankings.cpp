@@ -1,0 +1,205 @@
+#include "RankList/Rankings.h"
+
+#include "RankList/Blocks.h"
+#include "RankList/ColumnTitles.h"
+#include "RankList/GroupedLists.h"
+#include "constants/ConstantText.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+#include "widgets/TabBars.h"
+
+namespace RankList
+{
+namespace
+{
+constexpr int titleHeight = 24, rowCount = 10, rankingTable = 5, columnsPerList = 4;
+
+struct Ranking { ConstantText title; int field; bool descending; };
+constexpr Ranking rankings[]
+{
+    { "今日涨幅排名", 199, true }, { "今日跌幅排名", 199, false }, { "今日振幅排名", 201, true },
+    { "快速涨幅排名", 231, true }, { "快速跌幅排名", 231, false }, { "今日量比排名", 205, true },
+    { "即时委比前几名", 203, true }, { "即时委比后几名", 203, false }, { "今日成交额排名", 43, true },
+};
+
+struct SpeedPeriod { int minutes, field; ConstantText text, columnKey; };
+constexpr SpeedPeriod speedPeriods[] { { 1, 230, "1分钟", "ZhangFu_1_min%" }, { 5, 231, "5分钟", "ZhangFu_5_min%" } };
+
+const SpeedPeriod* findSpeed (int field)
+{
+    const auto* found = std::ranges::find (speedPeriods, field, &SpeedPeriod::field);
+    return found != std::end (speedPeriods) ? found : nullptr;
+}
+}
+
+CRankComponent::CRankComponent (const PanelContext& context, size_t rankingNumber) : CQuotationViewBase (context), ranking (rankingNumber)
+{
+    auto& view = getTable().getView();
+    view.setColumnMask (TableColumns::visible | TableColumns::resizable);        // each list has its own order for good
+    view.setRowHeight (24);
+
+    if (findSpeed (rankings[ranking].field) != nullptr)
+    {
+        for (const auto& speed : speedPeriods)
+            period.addItem (speed.text, speed.minutes);
+        period.setSelectedId (5, juce::dontSendNotification);
+        period.onChange = [this] { periodChosen(); };
+        addAndMakeVisible (period);
+    }
+    lookAndFeelChanged();
+}
+
+void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
+{
+    std::vector<juce::String> keys;
+    for (size_t i = ranking * columnsPerList; i < std::min (columns.size(), (ranking + 1) * columnsPerList); ++i)
+        keys.push_back (columns[i].key);
+    columns = buildColumns (0, keys);
+    if (const auto* speed = findSpeed (model->getBlock().sortField); speed != nullptr && ! columns.empty())
+        columns.back().key = speed->columnKey;           // the title stays: the box above says of how many minutes
+
+    // The list is as wide as its cell, and so are its columns.
+    constexpr int scrollBar = 10;
+    int needed = 0;
+    for (const auto& column : columns)
+        needed += column.width;
+    if (const int spare = getWidth() - scrollBar - needed; spare > 0)
+        for (auto& column : columns)
+            column.width += spare * column.width / needed;
+}
+
+void CRankComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
+{
+    auto next = model->getBlock();
+    next.blockId = findBlockId (blockId).toStdString();
+    next.start = 0;
+    next.count = rowCount;
+    resetToTop();
+    selectedCode = codeToSelect;
+    selectedRow = rowToSelect;
+    model->request (next);
+    refreshRows (false);
+}
+
+void CRankComponent::periodChosen()
+{
+    const auto* chosen = std::ranges::find (speedPeriods, period.getSelectedId(), &SpeedPeriod::minutes);
+    if (chosen == std::end (speedPeriods) || chosen->field == model->getBlock().sortField)
+        return;
+    setSortField (chosen->field, false);
+    setTableType (rankingTable);
+    restartBlock();
+}
+
+void CRankComponent::lookAndFeelChanged()
+{
+    CQuotationViewBase::lookAndFeelChanged();
+    const auto title = findColour (skin::ranking::title), text = findColour (skin::ranking::period);
+    for (const auto& [id, colour] : { std::pair { (int) juce::ComboBox::backgroundColourId, title }, { (int) juce::ComboBox::buttonColourId, title },
+                                      { (int) juce::ComboBox::outlineColourId, juce::Colours::transparentBlack },
+                                      { (int) juce::ComboBox::arrowColourId, text }, { (int) juce::ComboBox::textColourId, text } })
+        period.setColour (id, colour);
+}
+
+void CRankComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::window::background));
+    g.setColour (findColour (skin::ranking::title));
+    g.fillRect (0, 0, getWidth(), titleHeight);
+    g.setFont (makeYaHeiFont (18.0f));
+    g.setColour (findColour (skin::ranking::titleText));
+    g.drawText (rankings[ranking].title, 0, 0, getWidth(), titleHeight, juce::Justification::centred);
+    if (period.isVisible())
+    {
+        g.setColour (findColour (skin::ranking::period));
+        g.drawText ("周期："_s, getWidth() - 135, 0, 50, titleHeight, juce::Justification::centred);
+    }
+}
+
+void CRankComponent::resized()
+{
+    period.setBounds (getWidth() - 82, 0, 80, titleHeight);
+    if (const auto area = getLocalBounds().withTrimmedTop (titleHeight); area != getTable().getBounds())
+    {
+        getTable().setBounds (area);
+        setTableType (rankingTable);                     // widths
+    }
+}
+
+//======================================================================================================================
+CRankListComponent::CRankListComponent (const PanelContext& context) : BaseComponent (context)
+{
+    for (size_t i = 0; i < lists.size(); ++i)
+    {
+        auto* settings = new juce::DynamicObject;
+        settings->setProperty ("QuotationViewType", rankingTable);
+        settings->setProperty ("sortTitleId", rankings[i].field);
+        settings->setProperty ("asc", ! rankings[i].descending);
+
+        lists[i] = std::make_unique<InnerPanel> (*this);
+        lists[i]->followsCommands = false;
+        lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName() }, settings,
+                        [i] (const PanelContext& inner) { return std::make_unique<CRankComponent> (inner, i); });
+        speakFor (*this, *static_cast<CRankComponent*> (lists[i]->get()), [this, i]
+        {
+            if (std::exchange (chosen, i) != i)
+                for (auto& other : lists)
+                    if (other != lists[i])
+                        static_cast<CRankComponent*> (other->get())->deselect();
+        });
+    }
+}
+
+void CRankListComponent::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    auto wanted = settings["defaultBlock"].toString();
+    if (isMainModule && callback)
+        if (const auto kept = callback()["Block"].toString(); kept.isNotEmpty())
+            wanted = kept;
+    setBlockForAll (findBlockId (wanted));
+    if (tabBar != nullptr)
+        tabBar->selectTabByName (listKeyOfBlockId (block));
+    resized();
+}
+
+juce::var CRankListComponent::getPageState() const
+{
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("Block", block);
+    return state;
+}
+
+void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
+
+void CRankListComponent::setBlockForAll (const juce::String& blockId)
+{
+    if (blockId.isEmpty())
+        return;
+    block = blockId;
+    chosen = 0;
+    for (size_t i = 0; i < lists.size(); ++i)
+        static_cast<CRankComponent*> (lists[i]->get())->setBlock (blockId, {}, i == 0 ? 0 : -1);
+}
+
+void CRankListComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::pageGaps)); }
+
+void CRankListComponent::resized()
+{
+    auto area = placeTabBar().reduced (1, 0);
+    if (tabBar != nullptr)
+        tabBar->position == 1 ? area.removeFromTop (1) : area.removeFromBottom (1);
+
+    const int width = (area.getWidth() - 2) / 3, height = (area.getHeight() - 2) / 3;
+    for (size_t row = 0; row < 3; ++row)
+    {
+        auto line = row < 2 ? area.removeFromTop (height) : area;
+        area.removeFromTop (1);
+        for (size_t column = 0; column < 3; ++column)
+        {
+            lists[row * 3 + column]->setBounds (column < 2 ? line.removeFromLeft (width) : line);
+            line.removeFromLeft (1);
+        }
+    }
+}
+}

@@ -1,0 +1,60 @@
+// The best and the worst members of a sector, live, and two such lists side by side.
+#pragma once
+
+#include "RankList/QuotationView.h"
+#include "shell/framework/InnerPanel.h"
+
+// The highest members by the sorted field, then the lowest, the very lowest last. A small sector is one list.
+class CTopCountComponent : public CQuotationViewBase
+{
+public:
+    explicit CTopCountComponent (const PanelContext& context);
+    ~CTopCountComponent() override;
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = -1) override;
+    void sortByColumn (int columnId, bool forwards) override;
+    void tabChanged (const TabEvent& tab) override;
+    void visibilityChanged() override;
+
+private:
+    struct End;                                          // one end of the sector's order
+
+    void request();
+    void join();
+
+    int topCount = 10;
+    std::unique_ptr<End> highest, lowest;                // null: all members are shown
+};
+
+// On the home page, where it counts what is looked at.
+class BlockTopListComponnet final : public CTopCountComponent
+{
+public:
+    explicit BlockTopListComponnet (const PanelContext& context);
+
+    void openStock (const juce::String& code) override;
+    void tabChanged (const TabEvent& tab) override;
+
+protected:
+    void rowSelected (int row) override;
+};
+
+class BlockTopDoubleComponnet final : public BaseComponent
+{
+public:
+    explicit BlockTopDoubleComponnet (const PanelContext& context) : BaseComponent (context) {}
+
+    void applyLayoutParams (const juce::var& settings) override;
+    juce::String getStockCode() const override;
+    const ComponentParams& getComponentParams() override;
+    bool keyPressed (const juce::KeyPress& key) override;
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+
+private:
+    CTopCountComponent* getChosen() const;               // the list of the row chosen last
+
+    std::array<std::unique_ptr<InnerPanel>, 2> lists;
+    size_t chosen = 0;
+};

@@ -1,0 +1,64 @@
+// Panels of several lists: the ends of a sector's order, and nine rankings that speak with one voice.
+#include "Lists.h"
+
+#include <dvex/lookups.h>
+
+#include "RankList/Rankings.h"
+#include "RankList/TopLists.h"
+
+class GroupedLists : public ListTest
+{
+protected:
+    static size_t membersOf (const std::string& id)
+    {
+        v1::stBlock block;
+        return v1::QZdata_GetBlockInfo (id, block) ? block.members.size() : 0;
+    }
+
+    static std::set<std::string> codesOf (CQuotationViewBase& list)
+    {
+        std::set<std::string> codes;
+        for (const auto& row : list.getModel().getAllRows())
+            codes.insert (row.code);
+        return codes;
+    }
+};
+
+TEST_F (GroupedLists, TopListShowsBothEndsAndNoSecurityTwice)
+{
+    auto list = makePanel<BlockTopListComponnet> (R"({"defaultBlock":"HS_A","QuotationViewType":8,"topCount":"5"})");
+    ASSERT_TRUE (waitUntil ([&] { return list->getModel().getAllRows().size() == 10 && textAt (*list, 9, "ZhangFu%").isNotEmpty(); }));
+    EXPECT_EQ (codesOf (*list).size(), 10u);
+    ASSERT_TRUE (waitUntil ([&] { return textAt (*list, 9, "ZhangFu%").getDoubleValue() < 0; })) << "the worst fall, none is suspended";
+    EXPECT_GT (textAt (*list, 0, "ZhangFu%").getDoubleValue(), textAt (*list, 9, "ZhangFu%").getDoubleValue());
+
+    // A sector smaller than both ends together is one list.
+    const std::string small = "QZ885413";
+    const auto members = membersOf (small);
+    ASSERT_GT (members, 10u);
+    auto all = makePanel<BlockTopListComponnet> (R"({"defaultBlock":"QZ885413","QuotationViewType":8})");
+    ASSERT_TRUE (waitUntil ([&] { return all->getModel().getAllRows().size() == std::min<size_t> (members, 20); }));
+    EXPECT_EQ (codesOf (*all).size(), std::min<size_t> (members, 20));
+}
+
+TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
+{
+    auto page = makePanel<RankList::CRankListComponent> (R"({"defaultBlock":"SZ_CY"})");
+    std::vector<CQuotationViewBase*> lists;
+    for (auto* child : page->getChildren())
+        if (auto* list = dynamic_cast<CQuotationViewBase*> (child))
+            lists.push_back (list);
+    ASSERT_EQ (lists.size(), 9u);
+    ASSERT_TRUE (waitUntil ([&] { return std::ranges::all_of (lists, [] (auto* list) { return list->getModel().getAllRows().size() == 10; }); }));
+    ASSERT_TRUE (waitUntil ([&] { return page->getStockCode().isNotEmpty(); }));
+    EXPECT_LE (countQuotes(), 90);
+    EXPECT_EQ (page->getStockCode(), codeAt (*lists[0], 0)) << "the first row of the first list";
+
+    const auto wanted = codeAt (*lists[4], 2);
+    lists[4]->getTable().getView().selectRow (2, false);
+    EXPECT_EQ (page->getStockCode(), wanted);
+    EXPECT_EQ (page->getComponentParams().code, wanted);
+    EXPECT_TRUE (lists[0]->getSelectedCodes().isEmpty()) << "only one row is marked";
+    runMessageLoop (20);
+    EXPECT_EQ (announced()[announced().size() - 1], wanted);
+}
