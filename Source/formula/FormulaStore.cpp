@@ -168,7 +168,7 @@ bool CFormulaMgr::hasGroup (const std::string& group) const
 std::string CFormulaMgr::getFormulaId (const std::string& name) const
 {
     for (const auto& record : formulaIdRecords)
-        if (record.formulaName == resolveAlias (name))
+        if (resolveAlias (record.formulaName) == resolveAlias (name))
             return record.formulaId;
     return "0";
 }
@@ -177,7 +177,7 @@ int CFormulaMgr::getFormulaLevel (const std::string& name) const
 {
     const std::string fullName = resolveAlias (name);
     for (const auto& record : formulaIdRecords)
-        if (record.formulaName == fullName)
+        if (resolveAlias (record.formulaName) == fullName)
             return record.levelMask;
     return fullName == "资金流入" ? 96 : 0;
 }

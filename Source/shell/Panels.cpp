@@ -1,10 +1,12 @@
 #include "shell/Panels.h"
 
 #include "RankList/Panels.h"
+#include "minute/Panels.h"
 #include "shell/framework/ShellPanels.h"
 
 void registerPanels (PanelFactory& factory)
 {
     registerShellPanels (factory);
     registerRankListPanels (factory);
+    registerMinutePanels (factory);
 }

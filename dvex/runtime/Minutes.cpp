@@ -13,9 +13,7 @@ static const std::string minuteKind = "IMinStock";
 
 static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& asked)
 {
-    if (day.minutes.empty())
-        day = {};                                        // no data for that day
-    else
+    if (! day.head.code.empty())                         // else: no data for that day
         day.head.code = asked;
     return { std::make_shared<norvek::MinuteMessage> (norvek::MinuteMessage { std::move (day) }) };
 }
@@ -49,6 +47,8 @@ private:
     void deliverMinutes (market::MinuteDay day)
     {
         last = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();
+        if (day.minutes.empty())                         // before the first minute, or suspended: the day has begun all the same
+            day.head = { code, exchange.currentDay(), exchange.moment (code).quote.previousClose };
         send (minuteMessage (std::move (day), label), Status::data);
     }
 

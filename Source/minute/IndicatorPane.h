@@ -1,0 +1,41 @@
+// A pane below the price line with one indicator: volume, amount, MACD or fund inflow.
+#pragma once
+
+#include "minute/MinuteIndicatorView.h"
+#include "minute/PaneAxes.h"
+
+// Whether the account may use an indicator. Rights that have not been read yet are unknown.
+enum class IndicatorRight { unknown, notListed, notUsable, usable };
+IndicatorRight getIndicatorRight (const juce::String& name);
+
+class SecondBlock final : public juce::Component
+{
+public:
+    SecondBlock (const Min_Data& data, const XCoordinate& timeAxis, const juce::String& formula);
+    ~SecondBlock() override;
+
+    void setFormula (const juce::String& name);
+    const juce::String& getFormulaName() const { return formulaData.getName(); }
+    void dataChanged();
+    void relayout();                                     // the size or the days of the time axis
+    void refreshRight();                                 // the notice stands in place of figures the account may not see
+    void showLegendAt (int64_t time);                    // -1: the latest
+
+    void showValueAt (int y) { valueAxis.showValueAt (y); }
+    void hideValue() { valueAxis.hideValue(); }
+
+    void resized() override;
+
+private:
+    class View;
+    class ViewTitle;
+    class Level_TipComponent;
+
+    MinFormulaData formulaData;
+    const XCoordinate& timeAxis;
+    FormulaNumberY valueAxis;
+    std::unique_ptr<View> view;
+    std::unique_ptr<ViewTitle> title;
+    std::unique_ptr<Level_TipComponent> notice;
+    int64_t legendTime = -1;
+};

@@ -1,0 +1,101 @@
+// The axes of minute charts: trading days side by side along the time axis, values beside each pane. The panes take their grid
+// lines from the marks. Axes leave the mouse to the chart, which tells them where it is.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include "minute/ValueRanges.h"
+
+struct AxisMark
+{
+    double position = 0;                                                         // x or y in the axis
+    double value = 0;                                                            // a time, a value; of a day: yyyymmdd
+    juce::String text {};
+    bool drawLine = true, dashed = false;                                        // of the panes' grid
+    int colourId = 0;
+};
+
+struct AxisDay : AxisMark { std::vector<AxisMark> marks; };                      // position: its left edge
+
+int minutesBetween (int from, int to);                                           // hhmm; over midnight when to is before from
+
+// The value or time at the cursor, over an axis.
+class AxisLabel : public juce::Component
+{
+public:
+    AxisLabel();
+    void setText (const juce::String& newText);
+    void paint (juce::Graphics&) override;
+
+private:
+    juce::String text;
+};
+
+class BasicXCoordinate : public juce::Component
+{
+public:
+    BasicXCoordinate();
+
+    virtual void refreshDates() {}                                               // days from the data, then updateScale
+    void updateScale();
+    double xOfTime (int64_t time) const;                                         // -1: not on show
+    int64_t timeAtX (double x) const;                                            // -1: no days
+    const std::vector<AxisDay>& getDays() const { return days; }
+
+    void showHoverAt (double x);                                                 // label with the time there
+    void hideHover();
+    int64_t getHoverTime() const { return hoverTime; }
+
+    virtual std::vector<std::pair<int, int>> getTradingPeriods() const = 0;      // from, to as hhmm
+    virtual int getLeftMargin() const = 0;
+    virtual int getRightMargin() const = 0;
+    virtual juce::String getHoverTimeText() const;
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+protected:
+    virtual void buildDays();                                                    // marks; may be edited afterwards
+    virtual int getMarkTextX (int x, int textWidth) const { return x - textWidth / 2; }
+
+    std::vector<int> dates;                                                      // on show, as yyyymmdd, ascending
+    std::vector<AxisDay> days;
+
+private:
+    void buildMarks (AxisDay& day, int date) const;
+
+    double minuteWidth = 0, dayWidth = 0;
+    int64_t hoverTime = -1;
+    AxisLabel label;
+};
+
+class BasicYCoodinate : public juce::Component
+{
+public:
+    explicit BasicYCoodinate (juce::Justification side);                         // left or right of the pane
+
+    virtual void computeRange() {}                                               // from the data's range
+    virtual void buildMarks() { marks.clear(); }
+    virtual void showValueAt (double /*y*/) {}                                   // in the cursor label
+    void hideValue() { label.setVisible (false); }
+
+    const std::vector<AxisMark>& getMarks() const { return marks; }
+    const ValueRange& getRange() const { return range; }
+    double valueAtY (double y) const;                                            // 0 without a range
+    double yOfValue (double value) const;                                        // half the height without one
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+protected:
+    virtual int getMarkTextY (int y) const;
+    int countIntervals() const;                                                  // 30 pixels each or more, an even number
+    void showLabel (double y, const juce::String& text);
+
+    ValueRange range;                                                            // from the bottom to the top edge
+    std::vector<AxisMark> marks;
+
+private:
+    bool isLeft;
+    AxisLabel label;
+};

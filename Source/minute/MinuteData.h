@@ -1,0 +1,94 @@
+// The minutes of one security: its live day with up to four days before it, or one past day alone. Whatever was asked for
+// and has not come is asked for again; what is drawn stays meanwhile.
+#pragma once
+
+#include <map>
+#include <ranges>
+#include <set>
+
+#include "QZ_Common/LiveObject.h"
+#include "minute/ValueRanges.h"
+
+class Min_Data
+{
+public:
+    using Minutes = std::vector<v1::HisQuote>;
+
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void minDataChanged() = 0;
+        virtual void minDataEmpty (bool /*dataBack*/) {}                         // the past day asked for has no minutes; or no longer so
+    };
+
+    static constexpr int maxDays = 5;
+
+    // What is shown: each of these does nothing when it is shown already.
+    void setCode (const juce::String& code);                                     // its live day and the days before it
+    void setCodeForDate (const juce::String& code, int yyyymmdd);                // that day alone
+    void setDays (int count);                                                    // 1 to 5, up to the live day; others are ignored
+    void reload();                                                               // the connection is back
+
+    juce::String getCode() const { return choice.code; }
+    juce::String getName() const { return juce::String::fromUTF8 (info.name.c_str()); }
+    const v1::ObjInfo& getInfo() const { return info; }
+    int getDays() const { return choice.days; }                                  // wanted; a young share may have fewer
+    int getHistoryDate() const { return choice.date; }                           // 0: the live day
+    bool isMainIndex() const;
+    int getDecimals() const { return info.decimals > 0 ? info.decimals : 2; }
+
+    // Days on show, ascending: date as yyyymmdd, minutes. A day that has just begun is empty.
+    auto getShownDays() const { return std::ranges::subrange (days.lower_bound (firstShown), days.end()); }
+    int getNumShownDays() const { return (int) std::ranges::distance (getShownDays()); }
+    double getPreviousClose() const { return previousClose; }                    // 0 before the first answer
+    ValueRange getRange() const { return range; }                                // even around the previous close
+
+    // The record of that minute, or the last one before it; -1: the latest. Null when there is none.
+    const v1::HisQuote* getRecordAt (int64_t time) const;
+
+    std::vector<std::pair<int, int>> getTradingPeriods() const;                  // from, to as hhmm
+
+    Listener* listener = nullptr;
+
+private:
+    struct Choice
+    {
+        juce::String code {};
+        int date = 0, days = 1;
+        bool operator== (const Choice&) const = default;
+    };
+
+    void show (const Choice& newChoice);
+    void subscribe();
+    void forget();
+    void liveArrived (const norvek::GluedMinChart& chart);
+    void pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status);
+    void loadMissing();
+    void request (int date);
+    std::vector<int> getEarlierDates() const;                                    // wanted beside the live day, newest first
+    void changed();
+    void updateRange();
+
+    Choice choice;
+    v1::ObjInfo info;
+    std::unique_ptr<LiveObject<IMinStock>> live;
+    int requestNumber = 0;
+    RequestNumber requests;                                                      // one number for all requests of a choice
+    Renewal retry { [this] { loadMissing(); } };
+
+    int liveDate = 0, firstShown = 0;
+    std::map<int, Minutes> days;
+    std::vector<int> calendar;                                                   // days with minutes, newest first
+    bool calendarAsked = false, noticeShown = false;
+    std::set<int> asked;                                                         // dates on the way
+    double previousClose = 0;
+    ValueRange range;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (Min_Data)
+};
+
+int getBeijingDate (int64_t time);                                               // yyyymmdd
+int getBeijingTimeOfDay (int64_t time);                                          // hhmm
+int64_t makeBeijingTime (int yyyymmdd, int hhmm);                                // seconds since 1970
+
+bool isAfterHours (int64_t time);                                                // of the STAR market: from 15:05

@@ -1,0 +1,55 @@
+// One indicator over the days that a minute chart shows, each day on its own.
+#pragma once
+
+#include "minute/MinuteData.h"
+#include "minute/MinuteIndicators.h"
+
+struct FormulaValue                                                              // in a legend
+{
+    juce::String name {};
+    uint32_t colour = QZFormulaLine::noColour;
+    double value = -DBL_MAX;
+};
+
+class MinFormulaData
+{
+public:
+    struct DayResult
+    {
+        std::vector<FormulaOutput> outputs;
+        std::vector<int64_t> times;                                              // one a minute
+    };
+
+    MinFormulaData (const Min_Data& data, bool inPricePane);
+
+    bool setFormula (const juce::String& name);                                  // false: that one already, or unknown
+    const juce::String& getName() const { return name; }
+    juce::String getTitle() const;                                               // with its parameters: MACD(12,26,9)
+    const Min_Data& getData() const { return data; }
+
+    void compute();
+    const std::map<int, DayResult>& getResults() const { return results; }       // by date
+    const ValueRange& getRange() const { return range; }
+    std::vector<FormulaValue> valuesAt (int64_t time) const;                     // -1: the latest
+
+private:
+    struct Source                                                                // what a day's result was made of
+    {
+        size_t minutes = 0;
+        double last = 0, previousClose = 0;
+        bool operator== (const Source&) const = default;
+    };
+
+    double getFinancialValue (const std::string& key) const;
+    std::vector<v1::HisQuote> getBars (const Min_Data::Minutes& minutes) const;
+    void updateRange();
+
+    const Min_Data& data;
+    const bool inPricePane;
+    juce::String name;
+    std::shared_ptr<QZFormula> indicator;
+    std::map<int, DayResult> results;
+    std::map<int, Source> sources;
+    juce::String computedCode;
+    ValueRange range;
+};

@@ -1,0 +1,101 @@
+#include "minute/MinuteIndicatorView.h"
+
+#include "widgets/SkinColourIds.h"
+
+MinuteIndicatorBaseView::MinuteIndicatorBaseView (const BasicXCoordinate& time, const BasicYCoodinate& value)
+    : timeAxis (time), valueAxis (value)
+{
+    setInterceptsMouseClicks (false, false);
+    setOpaque (true);
+    setBufferedToImage (true);                           // the cross-hair passes over it
+}
+
+void MinuteIndicatorBaseView::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::window::background));
+    drawGrid (g);
+    drawContent (g);
+    g.setColour (findColour (skin::minute::grid));
+    g.drawRect (getLocalBounds());
+}
+
+void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
+{
+    // The toolkit's dashed lines take a hundred times as long as rectangles.
+    juce::RectangleList<float> lines;
+    const auto width = (float) getWidth(), height = (float) getHeight();
+    const auto addVertical = [&] (const AxisMark& mark)
+    {
+        const auto x = (float) (int) (mark.position - timeAxis.getLeftMargin());
+        for (float y = 0; y < height; y += 9.0f)
+            lines.addWithoutMerging ({ x, y, 1.0f, mark.dashed ? 4.0f : 9.0f });
+    };
+
+    for (const auto& mark : valueAxis.getMarks())
+        if (mark.drawLine)
+            for (float x = 0; x < width; x += 7.0f)
+                lines.addWithoutMerging ({ x, (float) (int) mark.position, mark.dashed ? 3.0f : 7.0f, 1.0f });
+    for (const auto& day : timeAxis.getDays())
+    {
+        if (day.drawLine)
+            addVertical (day);
+        for (size_t i = 1; i + 1 < day.marks.size(); ++i)
+            if (day.marks[i].drawLine || ! skipsUnflaggedTimeMarks())
+                addVertical (day.marks[i]);
+    }
+    g.setColour (findColour (skin::minute::grid));
+    g.fillRectList (lines);
+}
+
+void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour)
+{
+    juce::Path path;
+    for (const auto& [x, y] : points)
+    {
+        if (y == noPoint)
+            continue;
+        if (path.isEmpty())
+            path.startNewSubPath ((float) x, (float) y);
+        else
+            path.lineTo ((float) x, (float) y);
+    }
+    g.setColour (colour);
+    g.strokePath (path, juce::PathStrokeType (1.0f));
+}
+
+void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double zero, juce::Colour above, juce::Colour below)
+{
+    juce::RectangleList<float> up, down;
+    for (size_t i = 0; i < line.points.size(); ++i)
+    {
+        const auto [x, y] = line.points[i];
+        if (y == noPoint || line.values[i] == 0)
+            continue;
+        const auto top = (float) std::min (y, zero), bottom = (float) std::max (y, zero);
+        (line.values[i] > 0 ? up : down).addWithoutMerging ({ (float) (int) x, top, 1.0f, bottom - top });
+    }
+    g.setColour (above);
+    g.fillRectList (up);
+    g.setColour (below);
+    g.fillRectList (down);
+}
+
+void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, int bottom, const std::function<int (size_t)>& colourIdOf,
+                     const juce::Component& colours)
+{
+    std::map<int, juce::RectangleList<float>> bars;
+    for (size_t i = 0; i < line.points.size(); ++i)
+        if (const auto [x, y] = line.points[i]; y != noPoint && line.values[i] > 0 && y < bottom)
+            bars[colourIdOf (i)].addWithoutMerging ({ (float) (int) x, (float) y, 1.0f, (float) (bottom - y) });
+    for (const auto& [colourId, rectangles] : bars)
+    {
+        g.setColour (colours.findColour (colourId));
+        g.fillRectList (rectangles);
+    }
+}
+
+int getVolumeColourId (const QZFormulaLine& line, size_t index)
+{
+    const auto& prices = line.values2;
+    return index > 0 && index < prices.size() && prices[index] < prices[index - 1] ? skin::minute::fall : skin::minute::rise;
+}

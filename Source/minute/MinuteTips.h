@@ -1,0 +1,25 @@
+// The figures of the minute at the cross-hair, in a narrow box that can be moved within the chart.
+#pragma once
+
+#include "minute/MinuteData.h"
+
+class MinuteTips final : public juce::Component
+{
+public:
+    explicit MinuteTips (const Min_Data& data);
+
+    void update (int64_t time);                          // -1: the latest
+
+    void paint (juce::Graphics&) override;
+    void mouseDown (const juce::MouseEvent&) override;
+    void mouseDrag (const juce::MouseEvent&) override;
+
+private:
+    struct Row { juce::String text {}; int colourId = 0; };
+    std::vector<Row> makeRows (const juce::Font& font) const;
+
+    const Min_Data& data;
+    v1::HisQuote minute;
+    juce::ComponentBoundsConstrainer constrainer;
+    juce::ComponentDragger dragger;
+};

@@ -1,0 +1,377 @@
+#include "minute/MinuteView.h"
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/UsageRecords.h"
+#include "RankList/RecentBrowse.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int timeAxisHeight = 25, titleHeight = 20;
+constexpr size_t maxSubPanes = 3;
+
+// Heights of the price pane and of each pane below it, in parts of the whole.
+struct PaneShares { int all, price, below; };
+constexpr PaneShares paneShares[] = { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 5, 2, 1 } };
+
+struct IndicatorName { const char *name, *caption, *functionCode; };
+constexpr IndicatorName indicatorNames[] = { { "VOL", "成交量", "" }, { "CJE", "成交额", "" }, { "MACD", "MACD", "" },
+                                             { "FIFLOW", "资金流入", "10117" }, { "STZF", "分时冲关", "10116" } };
+
+juce::String findIndicator (const juce::String& anyName)
+{
+    for (const auto& [name, caption, code] : indicatorNames)
+        if (anyName.equalsIgnoreCase (name) || anyName == juce::String::fromUTF8 (caption) || (anyName.isNotEmpty() && anyName == code))
+            return name;
+    return {};
+}
+
+juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)                // empty: it applies
+{
+    return info.isBlock() ? "板块"_s : info.isIndex() ? "指数"_s : info.checkType (10) ? "B股"_s : juce::String();
+}
+
+StockText textOf (const Min_Data& data) { return { data.getCode(), data.getName() }; }
+}
+
+MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
+{
+    params = context.params;
+    params.code = {};
+    setWantsKeyboardFocus (true);
+    addAndMakeVisible (timeAxis);
+    addAndMakeVisible (pricePane);
+    addAndMakeVisible (legend);
+    addChildComponent (crossStar);
+    addChildComponent (noDataLabel);
+
+    noDataLabel.setText ("抱歉,暂时没有该日的历史分时数据"_s, juce::dontSendNotification);
+    noDataLabel.setFont (makeYaHeiFont (20.0f));
+    noDataLabel.setJustificationType (juce::Justification::centred);
+    noDataLabel.setInterceptsMouseClicks (false, false);
+    noDataLabel.setAlwaysOnTop (true);
+    lookAndFeelChanged();
+
+    data.listener = this;
+    crossStar.listener = this;
+    pricePane.onLegendChanged = [this] { refreshLegends(); };
+    if (auto* rights = Function_Mgr::getInstance())
+        rightsCallback = rights->addCallback ([this] { refreshRights(); });
+    timeAxis.refreshDates();
+}
+
+MinuteView::~MinuteView()
+{
+    data.listener = nullptr;
+    if (auto* rights = Function_Mgr::getInstance())
+        rights->removeCallback (rightsCallback);
+    if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && ! isLite)
+        usage->leavePage (true);
+}
+
+void MinuteView::applyLayoutParams (const juce::var& settings)
+{
+    isLite = settings["isLite"];
+    onlyIndexStock = settings["onlyIndexStock"];
+    pricePane.compactLegend = isLite && settings["onlyMainChart"];
+    BaseComponent::applyLayoutParams (settings);
+
+    if (! isLite)
+    {
+        if (const auto& description = settings["TabBarWithBorderLine"]; description.isObject())
+        {
+            periodTabs = makeTabBarWithBorderLine (this);
+            periodTabs->setName (getComponentName());
+            periodTabs->loadTabs (description);
+            addAndMakeVisible (*periodTabs);
+        }
+        QZBuriedMgr::getInstance()->enterPage ("分时浏览"_s);
+        tips = std::make_unique<MinuteTips> (data);
+        addChildComponent (*tips);
+        titleButtons = std::make_unique<M_Title_Button> (*this);
+        addAndMakeVisible (*titleButtons);
+    }
+    restoreArchive (settings);
+    if (subPanes.empty() && ! pricePane.compactLegend)
+        addSubPane ("VOL");
+    resized();
+
+    if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
+        setStockCode (code);
+}
+
+//======================================================================================================================
+void MinuteView::addSubPane (const juce::String& indicator)
+{
+    if (subPanes.size() == maxSubPanes)
+        return;
+    subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator));
+    addAndMakeVisible (*subPanes.back());
+    crossStar.toFront (false);
+}
+
+void MinuteView::resized()
+{
+    auto area = placeTabBar();
+    layoutPanes (area);
+    noDataLabel.setBounds (area);
+}
+
+void MinuteView::layoutPanes (juce::Rectangle<int> area)
+{
+    timeAxis.setBounds (area.removeFromBottom (timeAxisHeight));
+    auto row = area.removeFromTop (titleHeight);
+    if (titleButtons != nullptr)
+        titleButtons->setBounds (row.removeFromRight (titleButtons->getPreferredWidth()));
+    if (periodTabs != nullptr)
+    {
+        periodTabs->setBounds (row);
+        row = area.removeFromTop (titleHeight);
+    }
+    legend.setBounds (row);
+    crossStar.setBounds (area.reduced (axisWidth, 0));
+    if (tips != nullptr)
+        tips->setTopLeftPosition (area.getTopLeft());
+
+    const auto& [all, price, below] = paneShares[subPanes.size()];
+    const double unit = area.getHeight() / (double) all;
+    pricePane.setBounds (subPanes.empty() ? area : area.removeFromTop ((int) (price * unit)));
+    for (auto& pane : subPanes)
+        pane->setBounds (pane == subPanes.back() ? area : area.removeFromTop ((int) (below * unit)));
+}
+
+void MinuteView::lookAndFeelChanged()
+{
+    noDataLabel.setColour (juce::Label::backgroundColourId, juce::Colours::black);
+    noDataLabel.setColour (juce::Label::textColourId, juce::Colours::white);
+}
+
+//======================================================================================================================
+void MinuteView::setStockCode (const juce::String& code)
+{
+    const auto shown = onlyIndexStock ? juce::String (v1::QZdata_getIndexStockWithCode (code.toStdString())) : code;
+    if (code.isEmpty() || (shown.equalsIgnoreCase (data.getCode()) && data.getHistoryDate() == 0))
+        return;
+    data.setCode (shown);
+    securityChanged();
+}
+
+void MinuteView::showHistoryDay (const juce::String& code, int yyyymmdd)
+{
+    data.setCodeForDate (code, yyyymmdd);
+    securityChanged();
+}
+
+void MinuteView::securityChanged()
+{
+    showCrossHair (false);
+    const bool isAnother = std::exchange (params.code, data.getCode()) != data.getCode();
+    legend.setTitle (data.getName());
+    matchVolumeIndicator();
+    if (! isAnother)
+        return;
+
+    if (! isLite)
+    {
+        if (! data.getInfo().code.empty())
+            CRecentBrowseDataMgr::getInstance()->addRecentBrowse (data.getInfo());
+        QZBuriedMgr::getInstance()->setStockInfo (textOf (data));
+        refreshMyStock();
+    }
+    if (isMainModule)
+        postOpenStockCommand ({ .sender = getComponentName(), .code = params.code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+}
+
+void MinuteView::setDays (int days)
+{
+    if (days < 1 || days > Min_Data::maxDays || (isLite && data.getHistoryDate() != 0))
+        return;
+    showCrossHair (false);
+    data.setDays (days);
+    pricePane.setOverlayDays (days);
+}
+
+void MinuteView::minDataChanged()
+{
+    pricePane.setupFormulaLines();
+    applyBreakthrough();
+    timeAxis.refreshDates();
+    pricePane.dataChanged();
+    for (auto& pane : subPanes)
+        pane->dataChanged();
+    refreshLegends();
+}
+
+void MinuteView::minDataEmpty (bool dataBack) { noDataLabel.setVisible (! dataBack); }
+
+void MinuteView::matchVolumeIndicator()
+{
+    if (subPanes.empty())
+        return;
+    auto& pane = *subPanes.front();
+    const bool isIndex = data.getInfo().isIndex();
+    if (pane.getFormulaName() == (isIndex ? "VOL" : "CJE"))
+        pane.setFormula (isIndex ? "CJE" : "VOL");
+}
+
+//======================================================================================================================
+void MinuteView::showCrossHair (bool on)
+{
+    crossStar.setVisible (on);
+    if (tips != nullptr)
+        tips->setVisible (on);
+    refreshLegends();
+}
+
+void MinuteView::crossStarMoved() { refreshLegends(); }
+
+void MinuteView::refreshLegends()
+{
+    const auto time = isCrossHairOn() ? timeAxis.getHoverTime() : -1;
+    legend.setItems (pricePane.buildLegend (time));
+    for (auto& pane : subPanes)
+        pane->showLegendAt (time);
+    if (tips != nullptr && tips->isVisible())
+        tips->update (time);
+}
+
+//======================================================================================================================
+bool MinuteView::showIndicator (const juce::String& anyName)
+{
+    const auto name = findIndicator (anyName);
+    const auto right = getIndicatorRight (name);
+    if (name.isEmpty() || right == IndicatorRight::notListed || right == IndicatorRight::notUsable)
+        return false;
+
+    if (name != "STZF")
+    {
+        if (subPanes.empty())
+            addSubPane (name);
+        else
+            subPanes.back()->setFormula (name);
+        resized();
+        return true;
+    }
+
+    if (const auto kind = getKindWithoutBreakthrough (data.getInfo()); kind.isNotEmpty())
+    {
+        showBubbleOver (*this, "本指标不适用于"_s + kind);
+        return false;
+    }
+    wantsBreakthrough = true;
+    minDataChanged();
+    return isBreakthroughOn();
+}
+
+// On when the user chose it, the account has it and the security is a share.
+void MinuteView::applyBreakthrough()
+{
+    if (wantsBreakthrough && getIndicatorRight ("STZF") == IndicatorRight::usable && getKindWithoutBreakthrough (data.getInfo()).isEmpty())
+        pricePane.addFormula ("STZF");
+    else
+        pricePane.removeFormula ("STZF");
+    if (titleButtons != nullptr)
+        titleButtons->showBreakthrough (isBreakthroughOn());
+}
+
+juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juce::String() : subPanes.back()->getFormulaName(); }
+
+void MinuteView::restoreArchive (const juce::var& defaults)
+{
+    auto state = archiveName.isNotEmpty() && ! isLite ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+    if (! state.isObject())
+        state = defaults;
+    if (const auto* names = state["SubChart"].getArray())
+        for (const auto& entry : *names)
+            if (const auto name = findIndicator (entry.toString()); name.isNotEmpty() && name != "STZF")
+            {
+                if (! isLite)
+                    subPanes.clear();                    // one pane, the last choice
+                addSubPane (name);
+            }
+    wantsBreakthrough = findIndicator (state["MainChart"].toString()) == "STZF";
+}
+
+void MinuteView::saveArchive()
+{
+    if (isLite || archiveName.isEmpty())
+        return;
+    auto* state = new juce::DynamicObject();
+    juce::Array<juce::var> names;
+    for (const auto& pane : subPanes)
+        names.add (pane->getFormulaName());
+    state->setProperty ("SubChart", names);
+    if (wantsBreakthrough)
+        state->setProperty ("MainChart", "STZF");
+    CustomMgr::getInstance()->setValue (archiveName, state);
+}
+
+//======================================================================================================================
+void MinuteView::refreshRights()
+{
+    for (auto& pane : subPanes)
+        pane->refreshRight();
+    minDataChanged();                                    // 分时冲关 comes or goes
+    if (titleButtons != nullptr)
+        titleButtons->refreshRights();
+    resized();
+}
+
+void MinuteView::onLoginChanged()
+{
+    refreshRights();
+    refreshMyStock();
+}
+
+void MinuteView::reloadData()
+{
+    data.reload();
+    pricePane.reloadOverlays();
+}
+
+void MinuteView::refreshMyStock()
+{
+    if (const auto& isInGroup = getWatchLists().isInGroup; isInGroup && titleButtons != nullptr)
+        titleButtons->showInWatchList (isInGroup (getStockCode(), GroupName (getMyStockGroupName())));
+}
+
+void MinuteView::handleMessage (const juce::Message& message)
+{
+    BaseComponent::handleMessage (message);
+    if (! commandValid)
+        return;
+
+    const auto code = lastCommand.getText ("Code");
+    switch (lastCommand.getFunctionNo())
+    {
+        case 200:
+            params.typeLinkage = lastCommand.getInt ("TypeLinkage");
+            params.sourceLinkage = lastCommand.getText ("SourceLinkage");
+            if (lastCommand.get ("StockList").isArray())
+                params.stockList = lastCommand.getTexts ("StockList");
+            if (const auto formula = lastCommand.get ("extend")["Formula"].toString(); formula.isNotEmpty())
+                showIndicator (formula);
+            if (const auto time = lastCommand.getInt64 ("Time"); time > 0 && code.isNotEmpty())
+                showHistoryDay (code, getBeijingDate (time));
+            else
+                setStockCode (code);
+            break;
+        case 204:
+            if (isMainModule)
+                showIndicator (lastCommand.getText ("FormulaKey"));
+            break;
+        case 206:
+            if (const int date = lastCommand.getInt ("HistoryDate", -1); date > 0 && code.isNotEmpty())
+                showHistoryDay (code, date);
+            break;
+        case 209:
+            refreshRights();
+            break;
+        default: break;
+    }
+}

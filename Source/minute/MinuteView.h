@@ -1,0 +1,106 @@
+// The minute chart: a security's day as a line, with up to four days before it, other securities over it and indicators below.
+// The small form (isLite) follows lists and has neither buttons nor menus.
+#pragma once
+
+#include "QZ_Common/PopupMenu.h"
+#include "minute/CrossStar.h"
+#include "minute/IndicatorPane.h"
+#include "minute/MinuteTips.h"
+#include "minute/PricePane.h"
+#include "minute/TitleLegend.h"
+#include "shell/framework/BaseComponent.h"
+#include "shell/framework/WatchLists.h"
+
+class MinuteView final : public BaseComponent, private Min_Data::Listener, private CrossStar::Listener, private M_Title_Button::Listener
+{
+public:
+    explicit MinuteView (const PanelContext& context);
+    ~MinuteView() override;
+
+    // What is shown
+    void setStockCode (const juce::String& code) override;                       // its live day
+    void showHistoryDay (const juce::String& code, int yyyymmdd);
+    void setDays (int days);                                                     // 1 to 5, up to the live day
+    juce::String getStockCode() const override { return data.getCode(); }
+    juce::String getStockName() const override { return data.getName(); }
+    int getNumShownDays() const { return data.getNumShownDays(); }
+
+    // Indicators, by any of their names: 分时冲关 over the price line, the others below it. False: refused or unknown.
+    bool showIndicator (const juce::String& name);
+    juce::String getSubIndicator() const;                                        // of the lowest pane
+    bool isBreakthroughOn() const { return pricePane.hasFormula ("STZF"); }
+
+    // Other securities over the price line
+    bool addOverlay (const juce::String& code);
+    const MainBlock& getPricePane() const { return pricePane; }
+
+    void showCrossHair (bool on);
+    bool isCrossHairOn() const { return crossStar.isVisible(); }
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void restoreArchive (const juce::var& defaults) override;
+    void saveArchive() override;
+    void onLoginChanged() override;
+    void reloadData() override;
+    void handleMessage (const juce::Message& message) override;
+    void tabChanged (const TabEvent& tab) override;
+
+    void resized() override;
+    void lookAndFeelChanged() override;
+    bool keyPressed (const juce::KeyPress& key) override;
+    void mouseMove (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override;
+    void mouseUp (const juce::MouseEvent&) override;
+    void mouseDoubleClick (const juce::MouseEvent&) override;
+    void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
+
+private:
+    void minDataChanged() override;
+    void minDataEmpty (bool dataBack) override;
+    void crossStarMoved() override;
+
+    // Layout
+    void addSubPane (const juce::String& indicator);
+    void layoutPanes (juce::Rectangle<int> area);
+
+    // Security
+    void securityChanged();
+    void matchVolumeIndicator();                                                 // an index has no volume to show, but an amount
+    void refreshMyStock();
+    void refreshRights();
+    void applyBreakthrough();
+    void refreshLegends();
+
+    // Controls
+    void showOverlayMenu (juce::Component& button) override;
+    void stepDays (int step) override { setDays (data.getDays() + step); }
+    void toggleMyStock() override;
+    void toggleBreakthrough() override;
+    void stepSecurity (int step);
+    void stepCrossHair (int step);
+    void showContextMenu();
+    void menuItemChosen (int id);
+    void fillOverlayMenu (CBuryPopupMenu& menu) const;
+    void chooseOverlay();
+    void changeGroup (const GroupName& group, bool add);
+    void openKLine (int period = -1);
+
+    Min_Data data;
+    XCoordinate timeAxis { data };
+    MainBlock pricePane { data, timeAxis };
+    std::vector<std::unique_ptr<SecondBlock>> subPanes;                          // from the top, at most three
+    M_Title_Legend legend;
+    CrossStar crossStar;
+    juce::Label noDataLabel;
+
+    // The full form has these too.
+    std::unique_ptr<M_Title_Button> titleButtons;
+    std::unique_ptr<MinuteTips> tips;
+    std::unique_ptr<CTabBarWithBorderLine> periodTabs;
+
+    bool isLite = true, onlyIndexStock = false;
+    bool wantsBreakthrough = false;                                              // shown where right and security allow it
+    juce::Point<int> lastMouse;
+    std::vector<GroupName> menuGroups;                                           // of the last context menu
+    int rightsCallback = -1;
+};

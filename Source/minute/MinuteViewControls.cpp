@@ -1,0 +1,360 @@
+// What keys, mouse, buttons and menus of the minute chart do.
+#include "minute/MinuteView.h"
+
+#include "QZ_Common/UsageRecords.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
+#include "widgets/Dialogs.h"
+
+namespace
+{
+enum MenuId { firstDays = 1, overlayChooser = 6, firstIndicator = 8, kLine = 15, companyData = 16, firstOverlay = 700, firstGroup = 1300 };
+constexpr const char* menuIndicators[] = { "VOL", "CJE", "MACD", "FIFLOW", "STZF" };
+constexpr const char* menuIndicatorTexts[] = { "成交量", "成交额", "MACD", "资金流入", "分时冲关" };
+constexpr const char* dayTexts[] = { "当日分时图", "最近二日", "最近三日", "最近四日", "最近五日" };
+
+// Index tabs are named by short codes, which shares of the other market have too.
+constexpr const char* indexTabs[] = { "SH000001", "SH000300", "SH000016", "SZ399001", "SZ399005", "SZ399006", "SZ399106" };
+
+juce::PopupMenu::Item makeItem (int id, const juce::String& text, bool ticked, const juce::String& shortcut = {})
+{
+    juce::PopupMenu::Item item (text);
+    item.itemID = id;
+    item.isTicked = ticked;
+    item.shortcutKeyDescription = shortcut;
+    return item;
+}
+
+bool isListed (const char* indicator)
+{
+    const auto right = getIndicatorRight (indicator);
+    return right == IndicatorRight::usable || right == IndicatorRight::notUsable;
+}
+}
+
+//======================================================================================================================
+bool MinuteView::keyPressed (const juce::KeyPress& key)
+{
+    using juce::KeyPress;
+    const auto modifiers = key.getModifiers();
+    const int code = key.getKeyCode();
+
+    if (modifiers == juce::ModifierKeys::altModifier && code >= '1' && code <= '5')
+    {
+        setDays (code - '0');
+        return true;
+    }
+    if (modifiers.isAnyModifierKeyDown())
+        return false;
+
+    if (key == KeyPress::escapeKey && isCrossHairOn())
+        showCrossHair (false);
+    else if (key == KeyPress::leftKey || key == KeyPress::rightKey)
+        stepCrossHair (key == KeyPress::leftKey ? -1 : 1);
+    else if (key == KeyPress::returnKey || key == KeyPress::F5Key)
+        openKLine();
+    else if (key == KeyPress::insertKey && getWatchLists().addStocks)
+        changeGroup (GroupName (getMyStockGroupName()), true);
+    else if (key == KeyPress::deleteKey && getWatchLists().removeStocks)
+        changeGroup (GroupName (getMyStockGroupName()), false);
+    else if (isLite)
+        return false;
+    else if (key == KeyPress::pageUpKey || key == KeyPress::pageDownKey)
+        stepSecurity (key == KeyPress::pageUpKey ? -1 : 1);
+    else if (key == KeyPress::upKey || key == KeyPress::downKey)
+        stepDays (key == KeyPress::upKey ? -1 : 1);
+    else if (key == KeyPress::F10Key && ! data.getInfo().isIndex())
+        openStockDetail (StockView::companyData);
+    else
+        return false;
+    return true;
+}
+
+void MinuteView::stepSecurity (int step)
+{
+    const auto neighbour = getNeighbourStock (params, step);
+    if (neighbour.isNotEmpty())
+        setStockCode (neighbour);
+}
+
+void MinuteView::openKLine (int period)
+{
+    if (getStockCode().isEmpty())
+        return;
+    if (isLite)
+        openStockMinute ({ .sender = getComponentName(), .params = params });
+    else
+        openStockDetail (StockView::kLine, {}, period >= 0 ? makeKChartParams (period, {}) : juce::var());
+}
+
+void MinuteView::tabChanged (const TabEvent& tab)
+{
+    if (tab.id.isEmpty())
+        return;
+    if (&tab.bar == periodTabs.get())
+    {
+        if (tab.index > 0)                               // the first is this chart
+            openKLine (tab.index - 1);
+        return;
+    }
+    for (const juce::String code : indexTabs)
+        if (code.substring (2) == tab.id)
+            setStockCode (code);
+    if (getGroupName() == "全景图"_s)
+    {
+        reportElementClick ({ .page = "pc首页"_s, .element = tab.text, .firstModule = "全景图"_s, .secondModule = "功能点击"_s });
+        reportPageView (tab.text);
+    }
+}
+
+//======================================================================================================================
+void MinuteView::mouseMove (const juce::MouseEvent& event)
+{
+    const auto position = event.getEventRelativeTo (this).getPosition();
+    if (std::exchange (lastMouse, position) == position)
+        return;
+
+    timeAxis.showHoverAt (position.x - timeAxis.getX());
+    if (pricePane.getBounds().contains (position))
+        pricePane.showValuesAt (position - pricePane.getPosition());
+    else
+        pricePane.hideValues();
+    for (auto& pane : subPanes)
+        if (pane->getBounds().contains (position))
+            pane->showValueAt (position.y - pane->getY());
+        else
+            pane->hideValue();
+    crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
+}
+
+void MinuteView::mouseExit (const juce::MouseEvent&)
+{
+    pricePane.hideValues();
+    timeAxis.hideHover();
+    for (auto& pane : subPanes)
+        pane->hideValue();
+}
+
+void MinuteView::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    if (event.mods.isLeftButtonDown())
+        showCrossHair (! isCrossHairOn());
+}
+
+void MinuteView::mouseUp (const juce::MouseEvent& event)
+{
+    if (! isLite && event.mods.isRightButtonDown() && ! event.mods.isLeftButtonDown())
+        showContextMenu();
+}
+
+void MinuteView::mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails& wheel)
+{
+    if (! isLite && wheel.deltaY != 0 && ! wheel.isInertial)
+        stepSecurity (wheel.deltaY < 0 ? 1 : -1);
+}
+
+void MinuteView::stepCrossHair (int step)
+{
+    if (isVisible() && ! hasKeyboardFocus (true))
+        grabKeyboardFocus();
+
+    const auto point = isCrossHairOn() ? pricePane.stepCursor (timeAxis.getHoverTime(), step) : pricePane.edgeCursor (step < 0);
+    if (! point)
+        return;
+    for (auto& pane : subPanes)
+        pane->hideValue();
+    pricePane.showValuesAt (*point);
+    const auto position = *point + pricePane.getPosition();
+    timeAxis.showHoverAt (position.x - timeAxis.getX());
+    crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
+    if (! isCrossHairOn())
+        showCrossHair (true);
+}
+
+//======================================================================================================================
+void MinuteView::toggleBreakthrough()
+{
+    if (isBreakthroughOn())
+    {
+        wantsBreakthrough = false;
+        minDataChanged();
+    }
+    else
+        showIndicator ("STZF");
+    titleButtons->showBreakthrough (isBreakthroughOn());
+    saveArchive();
+
+    auto* usage = QZBuriedMgr::getInstance();
+    if (isBreakthroughOn())
+    {
+        usage->enterPage ("分时冲关"_s);
+        usage->setStockInfo ({ data.getCode(), data.getName() });
+    }
+    else
+        usage->closePage ("分时冲关"_s);
+}
+
+void MinuteView::toggleMyStock()
+{
+    const GroupName group (getMyStockGroupName());
+    changeGroup (group, ! getWatchLists().isInGroup (getStockCode(), group));
+}
+
+void MinuteView::changeGroup (const GroupName& group, bool add)
+{
+    const juce::Component::SafePointer<MinuteView> self (this);
+    const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
+    const auto result = change ({ getStockCode() }, group);
+    if (self == nullptr)
+        return;
+    if (result == WatchListResult::signInNeeded)
+        requestLoginDialog ("自选股"_s);
+    else if (result == WatchListResult::full)
+        showQZMessageBox ("提示"_s, "自选股组合最多可添加200只股票！"_s);
+    else if (result == WatchListResult::done)
+    {
+        refreshMyStock();
+        showBubbleOver (*this, add ? "已添加自选股"_s : "已删除自选股"_s);
+    }
+}
+
+//======================================================================================================================
+void MinuteView::chooseOverlay()
+{
+    if (pricePane.getNumOverlays() == MainBlock::maxOverlays)
+        return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
+
+    const juce::Component::SafePointer<MinuteView> self (this);
+    const auto chosen = getWatchLists().showStockSelectDialog();
+    if (self == nullptr || chosen.code.isEmpty())
+        return;
+    if (pricePane.hasOverlay (chosen.code))
+        showPrompt (chosen.code + "已经叠加,请重新选择叠加产品"_s);
+    else
+        addOverlay (chosen.code);
+}
+
+bool MinuteView::addOverlay (const juce::String& code)
+{
+    if (code.equalsIgnoreCase (getStockCode()) || pricePane.hasOverlay (code) || pricePane.getNumOverlays() == MainBlock::maxOverlays)
+        return false;
+    pricePane.addOverlay (code);
+    if (titleButtons != nullptr)
+        titleButtons->showOverlays (true);
+    return true;
+}
+
+void MinuteView::fillOverlayMenu (CBuryPopupMenu& menu) const
+{
+    if (getWatchLists().showStockSelectDialog)
+        menu.addItem (overlayChooser, "叠加指定品种"_s);
+    const auto names = pricePane.getOverlayNames();
+    if (names.size() == 1)
+        menu.addItem (firstOverlay, "删除叠加品种"_s);
+    if (names.size() < 2)
+        return;
+
+    CBuryPopupMenu removal;
+    removal.addItem (firstOverlay, "删除全部品种"_s);
+    removal.addSeparator();
+    for (int i = 0; i < names.size(); ++i)
+        removal.addItem (firstOverlay + 1 + i, names[i]);
+    menu.addSubMenu ("删除叠加品种"_s, removal);
+}
+
+void MinuteView::showOverlayMenu (juce::Component& button)
+{
+    CBuryPopupMenu menu (this);
+    fillOverlayMenu (menu);
+    menu.showAsync (juce::PopupMenu::Options().withTargetComponent (button), [self = juce::Component::SafePointer (this)] (int id)
+    {
+        if (self != nullptr)
+            self->menuItemChosen (id);
+    });
+}
+
+void MinuteView::showContextMenu()
+{
+    CBuryPopupMenu menu (this);
+    menu.addItem (makeItem (kLine, "K线"_s, false, "Enter,F5"));
+    if (! data.getInfo().isIndex())
+        menu.addItem (makeItem (companyData, "公司资料"_s, false, "F10"));
+    menu.addSeparator();
+
+    menuGroups.clear();
+    if (const auto& watchLists = getWatchLists(); watchLists.getGroups && watchLists.addStocks && watchLists.removeStocks && watchLists.isInGroup)
+    {
+        CBuryPopupMenu add, remove;
+        add.recordedText = remove.recordedText = "分组"_s;
+        int numIn = 0;
+        for (const auto& group : watchLists.getGroups())
+        {
+            const bool isIn = watchLists.isInGroup (getStockCode(), group);
+            (isIn ? remove : add).addItem (firstGroup + (int) menuGroups.size(), group.text);
+            menuGroups.push_back (group);
+            numIn += isIn;
+        }
+        if (numIn < (int) menuGroups.size())
+            menu.addSubMenu ("加入自选"_s, add);
+        if (numIn > 0)
+            menu.addSubMenu ("删除自选"_s, remove);
+        menu.addSeparator();
+    }
+
+    CBuryPopupMenu days;
+    for (int i = 0; i < Min_Data::maxDays; ++i)
+    {
+        days.addItem (makeItem (firstDays + i, juce::String::fromUTF8 (dayTexts[i]), data.getDays() == i + 1 && data.getHistoryDate() == 0, "Alt+" + juce::String (i + 1)));
+        if (i == 0)
+            days.addSeparator();
+    }
+    menu.addSubMenu ("多日分时图"_s, days);
+
+    CBuryPopupMenu indicators;
+    for (int i = 0; i < (int) std::size (menuIndicators); ++i)
+        if (const juce::String name = menuIndicators[i]; isListed (menuIndicators[i]))
+            indicators.addItem (firstIndicator + i, juce::String::fromUTF8 (menuIndicatorTexts[i]), true, name == "STZF" ? isBreakthroughOn() : name == getSubIndicator());
+    menu.addSubMenu ("分时指标"_s, indicators);
+
+    if (getWatchLists().showStockSelectDialog || pricePane.getNumOverlays() > 0)
+    {
+        CBuryPopupMenu overlays;
+        fillOverlayMenu (overlays);
+        menu.addSubMenu ("叠加品种"_s, overlays);
+    }
+    menu.showAsync (juce::PopupMenu::Options(), [self = juce::Component::SafePointer (this)] (int id)
+    {
+        if (self != nullptr)
+            self->menuItemChosen (id);
+    });
+}
+
+void MinuteView::menuItemChosen (int id)
+{
+    if (id >= firstDays && id < firstDays + Min_Data::maxDays)
+        setDays (id);
+    else if (id == overlayChooser)
+        chooseOverlay();
+    else if (id == firstIndicator + 4)
+        toggleBreakthrough();
+    else if (id >= firstIndicator && id < firstIndicator + 4)
+    {
+        if (showIndicator (menuIndicators[id - firstIndicator]))
+            saveArchive();
+    }
+    else if (id == kLine)
+        openKLine();
+    else if (id == companyData)
+        openStockDetail (StockView::companyData);
+    else if (id >= firstGroup && id < firstGroup + (int) menuGroups.size())
+    {
+        const auto group = menuGroups[(size_t) (id - firstGroup)];
+        changeGroup (group, ! getWatchLists().isInGroup (getStockCode(), group));
+    }
+    else if (id >= firstOverlay && id <= firstOverlay + MainBlock::maxOverlays)
+        pricePane.removeOverlay (id - firstOverlay);
+
+    if (titleButtons != nullptr)
+        titleButtons->showOverlays (pricePane.getNumOverlays() > 0);
+    refreshLegends();
+}

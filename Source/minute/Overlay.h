@@ -1,0 +1,31 @@
+// Another security laid over the price line, by its change from its own previous close.
+#pragma once
+
+#include "minute/PaneAxes.h"
+
+class MinAddBlock final : private Min_Data::Listener
+{
+public:
+    // onChanged: its minutes have changed
+    MinAddBlock (const juce::String& code, int days, int colourId, std::function<void()> onChanged);
+
+    void setDays (int days) { data.setDays (days); }
+    void reload() { data.reload(); }
+    juce::String getCode() const { return data.getCode(); }
+    juce::String getName() const { return data.getName(); }
+    int getColourId() const { return colourId; }
+    ValueRange getRange() const { return data.getRange(); }
+    double getBase() const { return data.getPreviousClose(); }
+
+    void layoutPoints (const XCoordinate& timeAxis, const MainPercentY& percentAxis);
+    const ScreenPoints& getPoints() const { return points; }
+    std::vector<LegendEntry> legendEntries (int64_t time) const;                 // -1: the latest
+
+private:
+    void minDataChanged() override { onChanged(); }
+
+    const int colourId;
+    std::function<void()> onChanged;
+    ScreenPoints points;
+    Min_Data data;
+};

@@ -1,0 +1,120 @@
+#include "minute/PaneAxes.h"
+
+#include "QZ_Common/Text.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr double leastStep = 0.01;                                               // yuan between two marks
+constexpr int headRoom = 20;                                                     // over the highest value of an indicator
+
+// From the middle to both edges, where marks have no line and stand inside.
+template <typename MakeText> std::vector<AxisMark> makeEvenMarks (int height, int intervals, MakeText makeText)
+{
+    if (height <= headRoom)
+        return {};
+
+    std::vector<AxisMark> marks { { height / 2.0, 0, makeText (height / 2.0), true, false, skin::minute::flat } };
+    for (const int direction : { -1, 1 })
+        for (int i = 1; i <= intervals / 2; ++i)
+        {
+            const double y = height / 2.0 + direction * i * height / (double) intervals;
+            const bool isEdge = i == intervals / 2;
+            marks.push_back ({ isEdge ? y - direction * 7 : y, 0, makeText (y), ! isEdge, true, direction < 0 ? skin::minute::rise : skin::minute::fall });
+        }
+    return marks;
+}
+}
+
+void XCoordinate::refreshDates()
+{
+    dates.clear();
+    for (const auto& [date, minutes] : data.getShownDays())
+        dates.push_back (date);
+    if (dates.empty())
+        dates.push_back (0);
+    updateScale();
+}
+
+void MainPercentY::computeRange()
+{
+    auto prices = data.getRange();
+    const double base = data.getPreviousClose();
+    const int intervals = countIntervals();
+    if (prices.isSet() && intervals > 0 && (prices.max - prices.min) / intervals < leastStep)
+        prices = { base + intervals * leastStep / 2, base - intervals * leastStep / 2 };
+    ranges.setRange ({}, prices, base);
+
+    const auto all = ranges.getRange();
+    range = all.isSet() ? ValueRange { all.max / base - 1, all.min / base - 1 } : ValueRange();
+    buildMarks();
+    repaint();
+}
+
+void MainPercentY::buildMarks()
+{
+    marks.clear();
+    if (range.isSet())
+        marks = makeEvenMarks (getHeight(), countIntervals(), [this] (double y) { return formatFixed (std::abs (valueAtY (y)) * 100, 2) + "%"; });
+}
+
+void MainPercentY::showValueAt (double y) { showLabel (y, formatFixed (valueAtY (y) * 100, 2) + "%"); }
+
+void MainNumberY::computeRange()
+{
+    const auto& changes = percentAxis.getRange();
+    const double base = data.getPreviousClose();
+    range = changes.isSet() ? ValueRange { (changes.max + 1) * base, (changes.min + 1) * base } : ValueRange();
+    buildMarks();
+    repaint();
+}
+
+void MainNumberY::buildMarks()
+{
+    marks.clear();
+    if (range.isSet())
+        marks = makeEvenMarks (getHeight(), countIntervals(), [this] (double y) { return format (valueAtY (y)); });
+}
+
+void MainNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
+juce::String MainNumberY::format (double price) const { return formatFixed (price, data.getInfo().isIndex() ? 0 : 2); }
+
+void FormulaNumberY::computeRange()
+{
+    const auto& values = data.getRange();
+    range = {};
+    if (values.isSet() && getHeight() > headRoom)
+        range = { getHeight() / (double) (getHeight() - headRoom) * (values.max - values.min) + values.min, values.min };
+    buildMarks();
+    repaint();
+}
+
+void FormulaNumberY::buildMarks()
+{
+    marks.clear();
+    scale = 1;
+    if (! range.isSet())
+        return;
+
+    const auto add = [this] (double y, const juce::String& text, bool drawLine) { marks.push_back ({ y, 0, text, drawLine, true, skin::minute::axisText }); };
+    if (const double largest = std::max (range.max, -range.min); largest > 1e6)
+    {
+        scale = std::pow (10.0, (int) std::log10 (largest) - 5);
+        add (getHeight() - 7, "X" + juce::String ((int64_t) scale), false);
+    }
+    const int intervals = countIntervals();
+    for (int i = 1; i < intervals; ++i)
+    {
+        const double y = getHeight() - i * getHeight() / (double) intervals;
+        add (y, format (valueAtY (y)), true);
+    }
+}
+
+void FormulaNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
+
+juce::String FormulaNumberY::format (double value) const
+{
+    const auto& name = data.getName();
+    const bool isWhole = name == "VOL" || name == "CJE" || name == "FIFLOW";
+    return formatFixed (value / scale, isWhole ? 0 : name == "MACD" ? 3 : 2);
+}

@@ -1,0 +1,72 @@
+// The axes of the minute chart: its days, prices at the left and changes at the right of the price pane, and the values of an
+// indicator pane.
+#pragma once
+
+#include "minute/MinuteAxes.h"
+#include "minute/MinuteFormulaData.h"
+
+constexpr int axisWidth = 50;                                                    // at each side of the panes
+
+class XCoordinate final : public BasicXCoordinate
+{
+public:
+    explicit XCoordinate (const Min_Data& minuteData) : data (minuteData) {}
+
+    void refreshDates() override;
+    std::vector<std::pair<int, int>> getTradingPeriods() const override { return data.getTradingPeriods(); }
+    int getLeftMargin() const override { return axisWidth; }
+    int getRightMargin() const override { return axisWidth; }
+
+private:
+    const Min_Data& data;
+};
+
+// Changes from the previous close. Its range takes in everything drawn in the pane, so it rules the price axis too.
+class MainPercentY final : public BasicYCoodinate
+{
+public:
+    explicit MainPercentY (const Min_Data& minuteData) : BasicYCoodinate (juce::Justification::right), data (minuteData) {}
+
+    void computeRange() override;
+    void buildMarks() override;
+    void showValueAt (double y) override;
+    double yOfPrice (double base, double price) const { return yOfValue ((price - base) / base); }
+
+    CalcMaxMinValue ranges;                                                      // of what is drawn beside the price
+
+private:
+    const Min_Data& data;
+};
+
+class MainNumberY final : public BasicYCoodinate
+{
+public:
+    MainNumberY (const Min_Data& minuteData, const MainPercentY& axis)
+        : BasicYCoodinate (juce::Justification::left), data (minuteData), percentAxis (axis) {}
+
+    void computeRange() override;                                                // after that of the other axis
+    void buildMarks() override;
+    void showValueAt (double y) override;
+
+private:
+    juce::String format (double price) const;
+
+    const Min_Data& data;
+    const MainPercentY& percentAxis;
+};
+
+class FormulaNumberY final : public BasicYCoodinate
+{
+public:
+    explicit FormulaNumberY (const MinFormulaData& formulaData) : BasicYCoodinate (juce::Justification::left), data (formulaData) {}
+
+    void computeRange() override;
+    void buildMarks() override;
+    void showValueAt (double y) override;
+
+private:
+    juce::String format (double value) const;
+
+    const MinFormulaData& data;
+    double scale = 1;                                                            // of the numbers shown
+};

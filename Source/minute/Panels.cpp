@@ -1,0 +1,9 @@
+#include "minute/Panels.h"
+
+#include "minute/MinuteView.h"
+#include "shell/framework/PanelFactory.h"
+
+void registerMinutePanels (PanelFactory& factory)
+{
+    factory.add ("MinuteView", [] (const PanelContext& context) { return std::make_unique<MinuteView> (context); });
+}

@@ -1,0 +1,6 @@
+// The panels of this folder.
+#pragma once
+
+class PanelFactory;
+
+void registerMinutePanels (PanelFactory& factory);

@@ -1,0 +1,84 @@
+// The upper pane of the minute chart: the price line with its average or, for the main indices, the leading line; prices at the
+// left, changes at the right, and up to three other securities over it.
+#pragma once
+
+#include "minute/MinuteIndicatorView.h"
+#include "minute/Overlay.h"
+
+// One indicator over the price line.
+class MainFormulaBlock
+{
+public:
+    MainFormulaBlock (const Min_Data& data, const juce::String& name) : formulaData (data, true) { formulaData.setFormula (name); }
+
+    const juce::String& getName() const { return formulaData.getName(); }
+    void recompute() { formulaData.compute(); }
+    ValueRange getRange() const { return formulaData.getRange(); }
+    void layoutLines (const XCoordinate& timeAxis, const MainPercentY& percentAxis);
+    void draw (juce::Graphics& g, const juce::Component& view) const;
+    std::vector<LegendEntry> legendEntries (int64_t time) const;
+
+private:
+    static void drawMarks (juce::Graphics& g, const QZFormulaDraw& marks);
+
+    MinFormulaData formulaData;
+};
+
+class MainBlock final : public juce::Component
+{
+public:
+    static constexpr int maxOverlays = 3;
+
+    MainBlock (const Min_Data& data, const XCoordinate& timeAxis);
+
+    void dataChanged();                                  // minutes, day or security
+    void relayout();                                     // the size or the days of the time axis
+
+    // Indicators over the price line
+    void setupFormulaLines();                            // those that belong to the kind of security
+    bool addFormula (const juce::String& name);          // false: there is none of that name
+    void removeFormula (const juce::String& name);
+    bool hasFormula (const juce::String& name) const;
+
+    // Other securities
+    int getNumOverlays() const { return (int) overlays.size(); }
+    bool hasOverlay (const juce::String& code) const;
+    void addOverlay (const juce::String& code);
+    void removeOverlay (int index);                      // 0 all, 1 the first ...
+    juce::StringArray getOverlayNames() const;
+    void setOverlayDays (int days);
+    void reloadOverlays();
+
+    std::vector<LegendEntry> buildLegend (int64_t time) const;                   // -1: the latest
+    void showValuesAt (juce::Point<int> position);       // at both axes
+    void hideValues();
+
+    // The point of the price line at the cursor, one before or after it, or at an end; in the pane. None without a line.
+    std::optional<juce::Point<int>> stepCursor (int64_t time, int step) const;
+    std::optional<juce::Point<int>> edgeCursor (bool last) const;
+
+    bool compactLegend = false;                          // price and change without labels
+    std::function<void()> onLegendChanged;               // an overlay has new figures
+
+    void resized() override;
+
+private:
+    class View;
+    struct MinPoint { double price = 0; int64_t time = 0; };
+
+    void applyRanges();
+    void layoutLines();
+    void drawLines (juce::Graphics& g) const;
+    std::vector<LegendEntry> priceLegend (int64_t time) const;
+    juce::Point<int> pointAt (size_t index) const;
+
+    const Min_Data& data;
+    const XCoordinate& timeAxis;
+    MainPercentY percentAxis;
+    MainNumberY priceAxis;
+    std::unique_ptr<View> view;
+    std::vector<MinPoint> prices;
+    ScreenPoints points;                                 // of the prices
+    std::vector<std::unique_ptr<MainFormulaBlock>> formulaLines;
+    std::vector<std::unique_ptr<MinAddBlock>> overlays;
+};

@@ -1,0 +1,88 @@
+#include "minute/TitleLegend.h"
+
+#include "minute/IndicatorPane.h"
+#include "shell/framework/WatchLists.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+void M_Title_Legend::setTitle (const juce::String& name)
+{
+    if (std::exchange (title, name) != name)
+        repaint();
+}
+
+void M_Title_Legend::setItems (std::vector<LegendEntry> newItems)
+{
+    items = std::move (newItems);
+    repaint();
+}
+
+void M_Title_Legend::paint (juce::Graphics& g)
+{
+    const auto titleFont = makeYaHeiFont (17.0f), font = makeYaHeiFont (15.0f);
+    juce::AttributedString text;
+    text.setJustification (juce::Justification::centredLeft);
+    text.setWordWrap (juce::AttributedString::none);
+    text.append ("  " + title, titleFont, findColour (skin::minute::paneTitle));
+    text.append (" 分时走势"_s, font, findColour (skin::minute::legendText));
+    for (size_t i = 0; i < items.size(); ++i)
+        text.append ((i % 2 == 0 ? "   " : "") + items[i].text, font, findColour (items[i].colourId));
+    text.draw (g, getLocalBounds().toFloat());
+}
+
+M_Title_Button::M_Title_Button (Listener& listener)
+{
+    overlayButton.setText ("叠加"_s);
+    minusButton.setText ("-");
+    plusButton.setText ("+");
+    breakthroughButton.setText ("分时冲关"_s);
+    showInWatchList (false);
+
+    myStockButton.onClick = [&] { listener.toggleMyStock(); };
+    overlayButton.onClick = [&] { listener.showOverlayMenu (overlayButton); };
+    minusButton.onClick = [&] { listener.stepDays (-1); };
+    plusButton.onClick = [&] { listener.stepDays (1); };
+    breakthroughButton.onClick = [&] { listener.toggleBreakthrough(); };
+    for (auto* button : { &myStockButton, &overlayButton, &minusButton, &plusButton, &breakthroughButton })
+    {
+        button->setWantsKeyboardFocus (false);
+        addChildComponent (button);
+    }
+    refreshRights();
+}
+
+void M_Title_Button::refreshRights()
+{
+    const auto& watchLists = getWatchLists();
+    const auto right = getIndicatorRight ("STZF");
+    myStockButton.setVisible (watchLists.addStocks && watchLists.removeStocks && watchLists.isInGroup);
+    overlayButton.setVisible (watchLists.showStockSelectDialog != nullptr);
+    minusButton.setVisible (true);
+    plusButton.setVisible (true);
+    breakthroughButton.setVisible (right == IndicatorRight::usable || right == IndicatorRight::notUsable);
+    resized();
+}
+
+std::vector<std::pair<titleButton*, int>> M_Title_Button::getButtons()
+{
+    std::vector<std::pair<titleButton*, int>> buttons { { &myStockButton, 55 }, { &overlayButton, 40 }, { &minusButton, 30 }, { &plusButton, 30 }, { &breakthroughButton, 64 } };
+    std::erase_if (buttons, [] (const auto& entry) { return ! entry.first->isVisible(); });
+    return buttons;
+}
+
+int M_Title_Button::getPreferredWidth() const
+{
+    int width = 1;
+    for (const auto& [button, ownWidth] : const_cast<M_Title_Button*> (this)->getButtons())
+        width += ownWidth - 1;
+    return width + 1;
+}
+
+void M_Title_Button::resized()
+{
+    auto area = getLocalBounds().withTrimmedRight (1);
+    for (const auto& [button, width] : getButtons())
+        button->setBounds (area.removeFromRight (width - 1).withTrimmedLeft (-1));       // neighbours share a line
+}
+
+void M_Title_Button::paint (juce::Graphics& g) { g.fillAll (findColour (skin::tabBar::background)); }

@@ -1,0 +1,50 @@
+// The title row of the minute chart: name and figures at the left, buttons at the right.
+#pragma once
+
+#include "minute/ValueRanges.h"
+#include "widgets/Buttons.h"
+
+class M_Title_Legend final : public juce::Component
+{
+public:
+    M_Title_Legend() { setInterceptsMouseClicks (false, false); }
+
+    void setTitle (const juce::String& name);                                    // of the security
+    void setItems (std::vector<LegendEntry> newItems);                           // label and value in turn
+
+    void paint (juce::Graphics&) override;
+
+private:
+    juce::String title;
+    std::vector<LegendEntry> items;
+};
+
+// What isn't possible isn't there: the watch list and the overlays need their feature, 分时冲关 its right.
+class M_Title_Button final : public juce::Component
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void showOverlayMenu (juce::Component& button) = 0;
+        virtual void stepDays (int step) = 0;
+        virtual void toggleMyStock() = 0;
+        virtual void toggleBreakthrough() = 0;
+    };
+
+    explicit M_Title_Button (Listener& listener);
+
+    void refreshRights();                                                        // which buttons there are
+    void showOverlays (bool any) { overlayButton.setToggleState (any, juce::dontSendNotification); }
+    void showBreakthrough (bool on) { breakthroughButton.setToggleState (on, juce::dontSendNotification); }
+    void showInWatchList (bool isIn) { myStockButton.setText (isIn ? "删自选"_s : "加自选"_s); }
+    int getPreferredWidth() const;
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+private:
+    std::vector<std::pair<titleButton*, int>> getButtons();                      // from the right, with their widths
+
+    titleButton myStockButton { "zixuan" }, overlayButton { "diejia" }, minusButton { "jian" }, plusButton { "jia" }, breakthroughButton { "10116" };
+};
