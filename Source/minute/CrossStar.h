@@ -15,7 +15,6 @@ public:
     CrossStar();
 
     void setPosition (juce::Point<float> position);
-    juce::Point<float> getPosition() const { return position; }
 
     Listener* listener = nullptr;
 

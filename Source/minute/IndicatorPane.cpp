@@ -41,6 +41,12 @@ IndicatorRight getIndicatorRight (const juce::String& name)
     return IndicatorRight::notListed;
 }
 
+bool isIndicatorListed (const juce::String& name)
+{
+    const auto right = getIndicatorRight (name);
+    return right == IndicatorRight::usable || right == IndicatorRight::notUsable;
+}
+
 class SecondBlock::View final : public MinuteIndicatorBaseView
 {
 public:

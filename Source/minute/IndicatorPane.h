@@ -7,6 +7,7 @@
 // Whether the account may use an indicator. Rights that have not been read yet are unknown.
 enum class IndicatorRight { unknown, notListed, notUsable, usable };
 IndicatorRight getIndicatorRight (const juce::String& name);
+bool isIndicatorListed (const juce::String& name);       // offered, whether the account may use it or not
 
 class SecondBlock final : public juce::Component
 {

@@ -50,14 +50,15 @@ void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
 void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour)
 {
     juce::Path path;
+    bool started = false;
     for (const auto& [x, y] : points)
     {
         if (y == noPoint)
             continue;
-        if (path.isEmpty())
-            path.startNewSubPath ((float) x, (float) y);
-        else
+        if (std::exchange (started, true))
             path.lineTo ((float) x, (float) y);
+        else
+            path.startNewSubPath ((float) x, (float) y);
     }
     g.setColour (colour);
     g.strokePath (path, juce::PathStrokeType (1.0f));

@@ -60,16 +60,19 @@ MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
     data.listener = this;
     crossStar.listener = this;
     pricePane.onLegendChanged = [this] { refreshLegends(); };
+    watchListCallback = getWatchLists().changed.keep ([this] (auto&&...) { refreshMyStock(); });
     if (auto* rights = Function_Mgr::getInstance())
-        rightsCallback = rights->addCallback ([this] { refreshRights(); });
+        rightsCallback = CallbackHandle ([id = rights->addCallback ([this] { refreshRights(); })]
+        {
+            if (auto* alive = Function_Mgr::getInstance())
+                alive->removeCallback (id);
+        });
     timeAxis.refreshDates();
 }
 
 MinuteView::~MinuteView()
 {
     data.listener = nullptr;
-    if (auto* rights = Function_Mgr::getInstance())
-        rights->removeCallback (rightsCallback);
     if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && ! isLite)
         usage->leavePage (true);
 }
@@ -93,13 +96,17 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
         QZBuriedMgr::getInstance()->enterPage ("分时浏览"_s);
         tips = std::make_unique<MinuteTips> (data);
         addChildComponent (*tips);
-        titleButtons = std::make_unique<M_Title_Button> (*this);
+        titleButtons = std::make_unique<M_Title_Button> (static_cast<M_Title_Button::Listener&> (*this));
         addAndMakeVisible (*titleButtons);
+        indicatorTabs = std::make_unique<BtnContent>();
+        indicatorTabs->owner = this;
+        indicatorTabs->drawTopLine = true;
+        addAndMakeVisible (*indicatorTabs);
     }
     restoreArchive (settings);
     if (subPanes.empty() && ! pricePane.compactLegend)
         addSubPane ("VOL");
-    resized();
+    refreshRights();
 
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
@@ -118,6 +125,8 @@ void MinuteView::addSubPane (const juce::String& indicator)
 void MinuteView::resized()
 {
     auto area = placeTabBar();
+    if (indicatorTabs != nullptr)
+        indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
     layoutPanes (area);
     noDataLabel.setBounds (area);
 }
@@ -204,6 +213,10 @@ void MinuteView::minDataChanged()
     pricePane.dataChanged();
     for (auto& pane : subPanes)
         pane->dataChanged();
+    if (const auto point = followsLine ? pricePane.stepCursor (timeAxis.getHoverTime(), 0) : std::nullopt; hover && point)
+        hover = *point + pricePane.getPosition();
+    if (hover)
+        showHoverAt (*hover);                            // other values, the same place
     refreshLegends();
 }
 
@@ -217,6 +230,7 @@ void MinuteView::matchVolumeIndicator()
     const bool isIndex = data.getInfo().isIndex();
     if (pane.getFormulaName() == (isIndex ? "VOL" : "CJE"))
         pane.setFormula (isIndex ? "CJE" : "VOL");
+    refreshIndicatorTabs();
 }
 
 //======================================================================================================================
@@ -254,6 +268,7 @@ bool MinuteView::showIndicator (const juce::String& anyName)
             addSubPane (name);
         else
             subPanes.back()->setFormula (name);
+        refreshIndicatorTabs();
         resized();
         return true;
     }
@@ -277,6 +292,19 @@ void MinuteView::applyBreakthrough()
         pricePane.removeFormula ("STZF");
     if (titleButtons != nullptr)
         titleButtons->showBreakthrough (isBreakthroughOn());
+}
+
+void MinuteView::btnContentClicked (const juce::String& indicator)
+{
+    if (showIndicator (indicator))
+        saveArchive();
+    refreshIndicatorTabs();                              // also the old choice, after a refusal
+}
+
+void MinuteView::refreshIndicatorTabs()
+{
+    if (indicatorTabs != nullptr)
+        indicatorTabs->updateToggles ({ getSubIndicator() });
 }
 
 juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juce::String() : subPanes.back()->getFormulaName(); }
@@ -319,6 +347,15 @@ void MinuteView::refreshRights()
     minDataChanged();                                    // 分时冲关 comes or goes
     if (titleButtons != nullptr)
         titleButtons->refreshRights();
+    if (indicatorTabs != nullptr)
+    {
+        std::vector<TabItem> tabs;
+        for (const auto& [name, caption, code] : indicatorNames)
+            if (isIndicatorListed (name) && juce::String (name) != "STZF")
+                tabs.push_back ({ .id = name, .text = juce::String::fromUTF8 (caption) });
+        indicatorTabs->setContent (tabs);
+        refreshIndicatorTabs();
+    }
     resized();
 }
 
@@ -340,36 +377,32 @@ void MinuteView::refreshMyStock()
         titleButtons->showInWatchList (isInGroup (getStockCode(), GroupName (getMyStockGroupName())));
 }
 
-void MinuteView::handleMessage (const juce::Message& message)
+void MinuteView::commandArrived (const ComponentCommand& command)
 {
-    BaseComponent::handleMessage (message);
-    if (! commandValid)
-        return;
-
-    const auto code = lastCommand.getText ("Code");
-    switch (lastCommand.getFunctionNo())
+    const auto code = command.getText ("Code");
+    switch (command.getFunctionNo())
     {
-        case 200:
-            params.typeLinkage = lastCommand.getInt ("TypeLinkage");
-            params.sourceLinkage = lastCommand.getText ("SourceLinkage");
-            if (lastCommand.get ("StockList").isArray())
-                params.stockList = lastCommand.getTexts ("StockList");
-            if (const auto formula = lastCommand.get ("extend")["Formula"].toString(); formula.isNotEmpty())
+        case HubCommand::stockChosen:
+            params.typeLinkage = command.getInt ("TypeLinkage");
+            params.sourceLinkage = command.getText ("SourceLinkage");
+            if (command.get ("StockList").isArray())
+                params.stockList = command.getTexts ("StockList");
+            if (const auto formula = command.get ("extend")["Formula"].toString(); formula.isNotEmpty())
                 showIndicator (formula);
-            if (const auto time = lastCommand.getInt64 ("Time"); time > 0 && code.isNotEmpty())
+            if (const auto time = command.getInt64 ("Time"); time > 0 && code.isNotEmpty())
                 showHistoryDay (code, getBeijingDate (time));
             else
                 setStockCode (code);
             break;
-        case 204:
+        case HubCommand::showFormula:
             if (isMainModule)
-                showIndicator (lastCommand.getText ("FormulaKey"));
+                showIndicator (command.getText ("FormulaKey"));
             break;
-        case 206:
-            if (const int date = lastCommand.getInt ("HistoryDate", -1); date > 0 && code.isNotEmpty())
+        case HubCommand::showHistoryMinutes:
+            if (const int date = command.getInt ("HistoryDate", -1); date > 0 && code.isNotEmpty())
                 showHistoryDay (code, date);
             break;
-        case 209:
+        case HubCommand::userChanged:
             refreshRights();
             break;
         default: break;

@@ -10,8 +10,10 @@
 #include "minute/TitleLegend.h"
 #include "shell/framework/BaseComponent.h"
 #include "shell/framework/WatchLists.h"
+#include "widgets/SubTabBar.h"
 
-class MinuteView final : public BaseComponent, private Min_Data::Listener, private CrossStar::Listener, private M_Title_Button::Listener
+class MinuteView final : public BaseComponent, private Min_Data::Listener, private CrossStar::Listener, private M_Title_Button::Listener,
+                         private BtnContent::listener
 {
 public:
     explicit MinuteView (const PanelContext& context);
@@ -42,7 +44,7 @@ public:
     void saveArchive() override;
     void onLoginChanged() override;
     void reloadData() override;
-    void handleMessage (const juce::Message& message) override;
+    void commandArrived (const ComponentCommand& command) override;
     void tabChanged (const TabEvent& tab) override;
 
     void resized() override;
@@ -58,6 +60,7 @@ private:
     void minDataChanged() override;
     void minDataEmpty (bool dataBack) override;
     void crossStarMoved() override;
+    void btnContentClicked (const juce::String& indicator) override;
 
     // Layout
     void addSubPane (const juce::String& indicator);
@@ -70,6 +73,7 @@ private:
     void refreshRights();
     void applyBreakthrough();
     void refreshLegends();
+    void refreshIndicatorTabs();
 
     // Controls
     void showOverlayMenu (juce::Component& button) override;
@@ -78,6 +82,7 @@ private:
     void toggleBreakthrough() override;
     void stepSecurity (int step);
     void stepCrossHair (int step);
+    void showHoverAt (juce::Point<int> position);
     void showContextMenu();
     void menuItemChosen (int id);
     void fillOverlayMenu (CBuryPopupMenu& menu) const;
@@ -97,10 +102,13 @@ private:
     std::unique_ptr<M_Title_Button> titleButtons;
     std::unique_ptr<MinuteTips> tips;
     std::unique_ptr<CTabBarWithBorderLine> periodTabs;
+    std::unique_ptr<BtnContent> indicatorTabs;
 
     bool isLite = true, onlyIndexStock = false;
     bool wantsBreakthrough = false;                                              // shown where right and security allow it
     juce::Point<int> lastMouse;
+    std::optional<juce::Point<int>> hover;                                       // what the axes show the values of
+    bool followsLine = false;                                                    // moved by keys: it stays on its minute
     std::vector<GroupName> menuGroups;                                           // of the last context menu
-    int rightsCallback = -1;
+    CallbackHandle rightsCallback, watchListCallback;
 };

@@ -24,12 +24,6 @@ juce::PopupMenu::Item makeItem (int id, const juce::String& text, bool ticked, c
     item.shortcutKeyDescription = shortcut;
     return item;
 }
-
-bool isListed (const char* indicator)
-{
-    const auto right = getIndicatorRight (indicator);
-    return right == IndicatorRight::usable || right == IndicatorRight::notUsable;
-}
 }
 
 //======================================================================================================================
@@ -113,7 +107,14 @@ void MinuteView::mouseMove (const juce::MouseEvent& event)
     const auto position = event.getEventRelativeTo (this).getPosition();
     if (std::exchange (lastMouse, position) == position)
         return;
+    followsLine = false;
+    showHoverAt (position);
+}
 
+// Values at both axes and the cross-hair.
+void MinuteView::showHoverAt (juce::Point<int> position)
+{
+    hover = position;
     timeAxis.showHoverAt (position.x - timeAxis.getX());
     if (pricePane.getBounds().contains (position))
         pricePane.showValuesAt (position - pricePane.getPosition());
@@ -129,6 +130,7 @@ void MinuteView::mouseMove (const juce::MouseEvent& event)
 
 void MinuteView::mouseExit (const juce::MouseEvent&)
 {
+    hover.reset();
     pricePane.hideValues();
     timeAxis.hideHover();
     for (auto& pane : subPanes)
@@ -161,12 +163,8 @@ void MinuteView::stepCrossHair (int step)
     const auto point = isCrossHairOn() ? pricePane.stepCursor (timeAxis.getHoverTime(), step) : pricePane.edgeCursor (step < 0);
     if (! point)
         return;
-    for (auto& pane : subPanes)
-        pane->hideValue();
-    pricePane.showValuesAt (*point);
-    const auto position = *point + pricePane.getPosition();
-    timeAxis.showHoverAt (position.x - timeAxis.getX());
-    crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
+    followsLine = true;
+    showHoverAt (*point + pricePane.getPosition());
     if (! isCrossHairOn())
         showCrossHair (true);
 }
@@ -312,7 +310,7 @@ void MinuteView::showContextMenu()
 
     CBuryPopupMenu indicators;
     for (int i = 0; i < (int) std::size (menuIndicators); ++i)
-        if (const juce::String name = menuIndicators[i]; isListed (menuIndicators[i]))
+        if (const juce::String name = menuIndicators[i]; isIndicatorListed (name))
             indicators.addItem (firstIndicator + i, juce::String::fromUTF8 (menuIndicatorTexts[i]), true, name == "STZF" ? isBreakthroughOn() : name == getSubIndicator());
     menu.addSubMenu ("分时指标"_s, indicators);
 

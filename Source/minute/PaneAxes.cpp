@@ -58,6 +58,11 @@ void MainPercentY::buildMarks()
         marks = makeEvenMarks (getHeight(), countIntervals(), [this] (double y) { return formatFixed (std::abs (valueAtY (y)) * 100, 2) + "%"; });
 }
 
+double MainPercentY::yOfPrice (double base, double price) const
+{
+    return juce::jlimit (1.5, std::max (1.5, getHeight() - 1.5), yOfValue ((price - base) / base));
+}
+
 void MainPercentY::showValueAt (double y) { showLabel (y, formatFixed (valueAtY (y) * 100, 2) + "%"); }
 
 void MainNumberY::computeRange()

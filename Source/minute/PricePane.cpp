@@ -30,6 +30,8 @@ MainBlock::MainBlock (const Min_Data& minuteData, const XCoordinate& axis)
     addAndMakeVisible (*view);
 }
 
+MainBlock::~MainBlock() = default;
+
 void MainBlock::resized()
 {
     auto area = getLocalBounds();

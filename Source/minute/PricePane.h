@@ -30,6 +30,7 @@ public:
     static constexpr int maxOverlays = 3;
 
     MainBlock (const Min_Data& data, const XCoordinate& timeAxis);
+    ~MainBlock() override;
 
     void dataChanged();                                  // minutes, day or security
     void relayout();                                     // the size or the days of the time axis

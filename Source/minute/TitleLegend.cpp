@@ -54,12 +54,11 @@ M_Title_Button::M_Title_Button (Listener& listener)
 void M_Title_Button::refreshRights()
 {
     const auto& watchLists = getWatchLists();
-    const auto right = getIndicatorRight ("STZF");
     myStockButton.setVisible (watchLists.addStocks && watchLists.removeStocks && watchLists.isInGroup);
     overlayButton.setVisible (watchLists.showStockSelectDialog != nullptr);
     minusButton.setVisible (true);
     plusButton.setVisible (true);
-    breakthroughButton.setVisible (right == IndicatorRight::usable || right == IndicatorRight::notUsable);
+    breakthroughButton.setVisible (isIndicatorListed ("STZF"));
     resized();
 }
 
