@@ -1,0 +1,53 @@
+// The simulated market in the middle of a trading day, for everything that draws minutes.
+#pragma once
+
+#include "QZ_Common/LookAndFeelManager.h"
+#include "minute/MinuteData.h"
+#include "tests/dvex/library_support.h"
+#include "tests/support/MessageLoop.h"
+
+class ChartTest : public testing::Test
+{
+protected:
+    static void startMarket (const std::string& time = "2024-05-10 10:30:00")
+    {
+        dvx_init ("[market]\nstart=" + time + "\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+    }
+    static void SetUpTestSuite()
+    {
+        CLookAndFeelMgr::getInstance();
+        startMarket();
+    }
+    static void TearDownTestSuite() { dvx_fini(); }
+
+    static void control (const std::string& command)
+    {
+        const auto result = library_test::control (command);
+        EXPECT_EQ (result.exitCode, 0) << command << ": " << result.output;
+    }
+
+    static int countSubscriptions()
+    {
+        int count = 0;
+        const auto status = library_test::parsed (library_test::control ("status").output);
+        if (auto* labels = status["registrations"]["IMinStock"].getDynamicObject())
+            for (const auto& [label, number] : labels->getProperties())
+                count += static_cast<int> (number);
+        return count;
+    }
+
+    static std::vector<int> datesOf (const Min_Data& data)
+    {
+        std::vector<int> dates;
+        for (const auto& [date, minutes] : data.getShownDays())
+            dates.push_back (date);
+        return dates;
+    }
+    static size_t countMinutes (const Min_Data& data)
+    {
+        size_t count = 0;
+        for (const auto& [date, minutes] : data.getShownDays())
+            count += minutes.size();
+        return count;
+    }
+};

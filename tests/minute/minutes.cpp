@@ -1,0 +1,228 @@
+// The days of a chart: which are shown, and what happens while answers are late, missing or refused.
+#include "Chart.h"
+
+#include "minute/PaneAxes.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace
+{
+struct Changes final : Min_Data::Listener
+{
+    void minDataChanged() override { ++count; }
+    void minDataEmpty (bool dataBack) override { notice = ! dataBack; }
+    int count = 0;
+    bool notice = false;
+};
+
+class Minutes : public ChartTest
+{
+protected:
+    Minutes() { data.listener = &changes; }
+    bool show (const char* code)
+    {
+        data.setCode (code);
+        return waitUntil ([&] { return countMinutes (data) > 0; });
+    }
+
+    Min_Data data;
+    Changes changes;
+};
+}
+
+TEST_F (Minutes, DaysStayWithTheChart)
+{
+    ASSERT_TRUE (show ("SH600000"));
+    EXPECT_THAT (datesOf (data), ElementsAre (20240510));
+    data.setDays (3);                                    // before the calendar has come
+    ASSERT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 3; }));
+    EXPECT_THAT (datesOf (data), ElementsAre (20240508, 20240509, 20240510));
+
+    ASSERT_TRUE (show ("SZ000001"));
+    EXPECT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 3; })) << "the next security has as many";
+    for (const int ignored : { 0, 6 })
+        data.setDays (ignored);
+    EXPECT_EQ (data.getDays(), 3);
+    data.setDays (1);
+    EXPECT_THAT (datesOf (data), ElementsAre (20240510));
+}
+
+TEST_F (Minutes, PastDayIsOnlyThatDays)
+{
+    data.setCodeForDate ("SH600000", 20230103);
+    ASSERT_TRUE (waitUntil ([&] { return changes.notice; })) << "too long ago";
+    data.setCodeForDate ("SH600000", 20240509);
+    EXPECT_FALSE (changes.notice);
+    ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
+    EXPECT_EQ (countSubscriptions(), 0);
+
+    data.setCode ("SH600000");
+    EXPECT_THAT (datesOf (data), IsEmpty());
+    ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) > 0; })) << "the same security, but its live day";
+    EXPECT_THAT (datesOf (data), ElementsAre (20240510));
+}
+
+TEST_F (Minutes, FailuresLeaveTheChartAndAreMadeUpFor)
+{
+    ASSERT_TRUE (show ("SH600000"));
+    control ("next IMinStock::getHisMin fail");
+    data.setDays (3);
+    runMessageLoop (200);
+    EXPECT_THAT (datesOf (data), ElementsAre (20240510)) << "no blank column";
+    EXPECT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 3; }));
+
+    control ("end IMinStock SH600000");
+    runMessageLoop (200);
+    EXPECT_EQ (data.getNumShownDays(), 3);
+    EXPECT_TRUE (waitUntil ([&] { return countSubscriptions() == 1; }));
+}
+
+TEST_F (Minutes, LateAnswersNeverShowAnotherSecurity)
+{
+    control ("next * delay=150 times=40");
+    for (const auto* code : { "SH600000", "SZ000001", "SH600519", "SZ000002", "SH601318" })
+    {
+        data.setCode (code);
+        data.setDays (2);
+        runMessageLoop (30);
+    }
+    ASSERT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 2; }));
+    for (const auto& [date, minutes] : data.getShownDays())
+        for (const auto& minute : minutes)
+            ASSERT_EQ (std::string (minute.code), "SH601318");
+    EXPECT_EQ (countSubscriptions(), 1);
+}
+
+TEST_F (Minutes, StarMarketGoesOnAfterTheClose)
+{
+    data.setCodeForDate ("SH688100", 20240509);
+    ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) > 241; }));
+    EXPECT_EQ (data.getTradingPeriods().size(), 3u);
+    const auto late = makeBeijingTime (20240509, 1530);
+    ASSERT_NE (data.getRecordAt (late), nullptr);
+    EXPECT_EQ (data.getRecordAt (late)->time, late);
+    EXPECT_GE (data.getRecordAt (late)->volume, data.getRecordAt (late)->afterHoursVolume);
+
+    data.setDays (2);
+    ASSERT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 2; }));
+    EXPECT_EQ (data.getTradingPeriods().size(), 2u);
+}
+
+TEST_F (Minutes, RecordAtATime)
+{
+    data.setCodeForDate ("SH600000", 20240509);
+    ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
+    const auto timeAt = [&] (int hhmm) { const auto* record = data.getRecordAt (makeBeijingTime (20240509, hhmm)); return record != nullptr ? getBeijingTimeOfDay (record->time) : 0; };
+    EXPECT_EQ (timeAt (1000), 1000);
+    EXPECT_EQ (timeAt (1215), 1130) << "in the lunch break";
+    EXPECT_EQ (timeAt (1600), 0);
+    EXPECT_EQ (getBeijingTimeOfDay (data.getRecordAt (-1)->time), 1500);
+}
+
+TEST_F (Minutes, BreakthroughsOfTheDay)
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("market/bars/SZ000001-20240509.csv");
+    file.create();
+    juce::String lines ("time,price,volume,amount\n");
+    for (int i = 0; i <= 240; ++i)
+    {
+        const int minutes = (i <= 120 ? 570 : 660) + i, time = minutes / 60 * 100 + minutes % 60;
+        double price = i % 2 == 0 ? 15.74 : 15.76;
+        int volume = 20'000'000;
+        if (time >= 1030)
+            price = i % 2 == 0 ? 15.98 : 16.00;
+        if (time >= 1110)
+            price = 16.02;
+        if (time == 1030)
+            std::tie (price, volume) = std::tuple (16.05, 100'000'000);
+        if (time == 1110)
+            std::tie (price, volume) = std::tuple (16.08, 120'000'000);
+        lines << juce::String::formatted ("%02d:%02d,%.2f,%d,%.0f\n", time / 100, time % 100, price, volume, price * volume);
+    }
+    file.replaceWithText (lines);
+    dvx_fini();
+    startMarket();
+
+    data.setCodeForDate ("SZ000001", 20240509);
+    ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
+    MinFormulaData breakthroughs (data, true);
+    breakthroughs.setFormula ("STZF");
+    breakthroughs.compute();
+    juce::StringArray marks;
+    for (const auto& [date, day] : breakthroughs.getResults())
+        for (const auto& output : day.outputs)
+            for (size_t i = 0; i < output.draw->values.size(); ++i)
+                if (output.draw->values[i] > 0)
+                    marks.add (juce::String::fromUTF8 (output.draw->label.c_str()) + juce::String (getBeijingTimeOfDay (day.times[i])));
+    EXPECT_EQ (marks.joinIntoString (" "), "★一冲1030 ★双冲1110"_s);
+    file.deleteFile();
+}
+
+TEST_F (Minutes, DayBeginsEmpty)
+{
+    dvx_fini();
+    startMarket ("2024-05-10 09:10:00");
+    data.setCode ("SH600000");
+    ASSERT_TRUE (waitUntil ([&] { return data.getPreviousClose() > 0; }));
+    EXPECT_THAT (datesOf (data), ElementsAre (20240510));
+    EXPECT_NEAR (data.getRange().max, data.getPreviousClose() * 1.1, 1e-9) << "the limits";
+    EXPECT_NEAR (data.getRange().min, data.getPreviousClose() * 0.9, 1e-9);
+    EXPECT_FALSE (changes.notice);
+
+    control ("clock \"2024-05-10 09:32:00\"");
+    EXPECT_TRUE (waitUntil ([&] { return countMinutes (data) > 0; }, 8000));
+    control ("clock nextday");
+    EXPECT_TRUE (waitUntil ([&] { return datesOf (data) == std::vector { 20240513 }; }, 8000)) << "yesterday's line is gone";
+    dvx_fini();
+    startMarket();
+}
+
+//======================================================================================================================
+TEST_F (Minutes, TimeAxis)
+{
+    const auto textsAt = [this] (int dayWidth)
+    {
+        XCoordinate axis (data);
+        axis.setSize (dayWidth + 2 * axisWidth, 25);
+        axis.refreshDates();
+        juce::StringArray texts;
+        for (const auto& mark : axis.getDays()[0].marks)
+            texts.add (mark.text);
+        return texts.joinIntoString (" ");
+    };
+    EXPECT_EQ (textsAt (399), "09:30 13:00 15:00");
+    EXPECT_EQ (textsAt (400), "09:30 10:30 13:00 14:00 15:00");
+    EXPECT_EQ (textsAt (1000), "09:30 10:00 10:30 11:00 13:00 13:30 14:00 14:30 15:00");
+
+    data.setCodeForDate ("SH600000", 20240509);
+    ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
+    XCoordinate axis (data);
+    axis.setSize (582, 25);                              // two pixels a minute
+    axis.refreshDates();
+    for (const int hhmm : { 930, 931, 1129, 1130, 1301, 1330, 1500 })
+    {
+        const auto time = makeBeijingTime (20240509, hhmm);
+        EXPECT_EQ (axis.timeAtX (axis.xOfTime (time)), time) << hhmm;
+    }
+    EXPECT_EQ (axis.xOfTime (makeBeijingTime (20240510, 1000)), -1.0);
+}
+
+TEST (Ranges, SecuritiesMeetInPercent)
+{
+    CalcMaxMinValue ranges;
+    ranges.setRange ("SH600001", { 22, 19 }, 20);
+    EXPECT_FALSE (ranges.getRange().isSet()) << "without the main security";
+    ranges.setRange ({}, { 10.5, 9.5 }, 10);
+    EXPECT_NEAR (ranges.getRange().max, 11.0, 1e-9);
+    EXPECT_NEAR (ranges.getRange().min, 9.5, 1e-9);
+    ranges.setRange ("SH600002", {}, 5);                 // nothing has come yet
+    ranges.setRange ("SH600003", { 5, 4 }, 0);           // no previous close
+    EXPECT_NEAR (ranges.getRange().max, 11.0, 1e-9);
+    ranges.removeRange ("SH600001");
+    EXPECT_NEAR (ranges.getRange().max, 10.5, 1e-9);
+
+    const auto even = ValueRange { 10.30, 9.80 }.evenAround (10.0);
+    EXPECT_NEAR (even.max, 10.30, 1e-9);
+    EXPECT_NEAR (even.min, 9.70, 1e-9);
+}

@@ -1,0 +1,101 @@
+// The minute chart as a panel: what it follows, what it tells the page, keys and indicators.
+#include "Chart.h"
+
+#include "QZ_Common/CustomArchive.h"
+#include "minute/MinuteView.h"
+#include "shell/framework/WatchLists.h"
+#include "tests/framework/Probe.h"
+
+namespace
+{
+class MinuteViews : public ChartTest
+{
+protected:
+    std::unique_ptr<MinuteView> makeChart (const juce::String& settings = R"({"mainModule":true,"SubChart":["VOL"]})")
+    {
+        auto chart = std::make_unique<MinuteView> (PanelContext { .componentName = "MinuteView" });
+        chart->setSize (1000, 700);
+        chart->applyLayoutParams (juce::JSON::parse (settings));
+        return chart;
+    }
+    static bool showsLine (MinuteView& chart) { return waitUntil ([&] { return ! chart.getPricePane().buildLegend (-1).empty(); }); }
+    static void press (MinuteView& chart, int key, bool alt = false)
+    {
+        chart.keyPressed (juce::KeyPress (key, alt ? juce::ModifierKeys::altModifier : 0, 0));
+    }
+
+    Probe mainContent { PanelContext { .componentName = "MAINCOMPONENT" } };
+};
+}
+
+TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
+{
+    auto chart = makeChart (R"({"isLite":true})");
+    control ("next IMinStock::addCallback delay=100 times=20");
+    for (const auto* code : { "SH600000", "SZ000001", "SH600519", "SH601318", "SH000001", "SH600000" })
+        chart->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", code));
+    ASSERT_TRUE (showsLine (*chart));
+    EXPECT_EQ (chart->getStockCode(), "SH600000");
+    EXPECT_EQ (chart->getSubIndicator(), "VOL") << "the index's amount has gone again";
+    EXPECT_EQ (countSubscriptions(), 1);
+    EXPECT_FALSE (chart->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey)));
+    chart = nullptr;
+    EXPECT_EQ (countSubscriptions(), 0);
+}
+
+TEST_F (MinuteViews, KeysStepDaysSecuritiesAndMinutes)
+{
+    auto chart = makeChart();
+    chart->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", "SH600000").set ("StockList", juce::Array<juce::var> { "SZ000001", "SH600000" }));
+    ASSERT_TRUE (showsLine (*chart));
+    press (*chart, juce::KeyPress::downKey);
+    press (*chart, juce::KeyPress::downKey);             // before the first day has come
+    EXPECT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 3; }));
+    press (*chart, juce::KeyPress::pageDownKey);
+    EXPECT_EQ (chart->getStockCode(), "SZ000001") << "from the last one of the list to the first";
+    EXPECT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 3; }));
+    press (*chart, '1', true);
+    EXPECT_EQ (chart->getNumShownDays(), 1);
+
+    press (*chart, juce::KeyPress::leftKey);
+    EXPECT_TRUE (chart->isCrossHairOn());
+    press (*chart, juce::KeyPress::escapeKey);
+    EXPECT_FALSE (chart->isCrossHairOn());
+
+    const auto& last = mainContent.commands.back();      // linked panels hear of each
+    EXPECT_EQ (last.getFunctionNo(), HubCommand::stockChosen);
+    EXPECT_EQ (last.getText ("Code"), "SZ000001");
+}
+
+TEST_F (MinuteViews, OverlaysShareDaysAndRange)
+{
+    auto chart = makeChart();
+    chart->setStockCode ("SH600000");
+    for (const auto* code : { "SZ000001", "SH600519", "SH601318" })
+        EXPECT_TRUE (chart->addOverlay (code));
+    EXPECT_FALSE (chart->addOverlay ("SZ000002")) << "three at most";
+    EXPECT_TRUE (waitUntil ([&] { return countSubscriptions() == 4; }));
+    press (*chart, '2', true);
+    EXPECT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 2; }));
+    press (*chart, juce::KeyPress::pageDownKey);
+    EXPECT_EQ (chart->getPricePane().getNumOverlays(), 3);
+}
+
+TEST_F (MinuteViews, IndicatorIsThereTheNextDay)
+{
+    CustomMgr::getInstance()->load();
+    const auto* settings = R"({"ArchiveName":"minute_test","SubChart":["VOL"]})";
+    auto chart = makeChart (settings);
+    chart->setStockCode ("SH600000");
+    EXPECT_EQ (chart->getSubIndicator(), "VOL");
+    EXPECT_TRUE (chart->showIndicator ("MACD"));
+    EXPECT_FALSE (chart->showIndicator ("KDJ"));
+    chart->saveArchive();
+    chart = nullptr;
+    EXPECT_EQ (makeChart (settings)->getSubIndicator(), "MACD");
+
+    chart = makeChart (R"({"isLite":true,"SubChart":["VOL","MACD"]})");
+    EXPECT_EQ (chart->getSubIndicator(), "MACD");
+    chart->setStockCode ("SH600000");
+    EXPECT_EQ (chart->getPricePane().getHeight(), (700 - 45) / 5 * 3) << "two panes below";
+}
