@@ -40,8 +40,8 @@ private:
 
     bool dayChanged() override
     {
-        last = {};
-        return true;
+        snapshot (true);                                 // the day, still without minutes
+        return false;
     }
 
     void deliverMinutes (market::MinuteDay day)

@@ -81,7 +81,7 @@ TEST_F (Minutes, FailuresLeaveTheChartAndAreMadeUpFor)
 TEST_F (Minutes, LateAnswersNeverShowAnotherSecurity)
 {
     control ("next * delay=150 times=40");
-    for (const auto* code : { "SH600000", "SZ000001", "SH600519", "SZ000002", "SH601318" })
+    for (const auto* code : { "SH600000", "SZ000001", "SZ300480", "SZ000002", "SH603785" })
     {
         data.setCode (code);
         data.setDays (2);
@@ -90,7 +90,7 @@ TEST_F (Minutes, LateAnswersNeverShowAnotherSecurity)
     ASSERT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 2; }));
     for (const auto& [date, minutes] : data.getShownDays())
         for (const auto& minute : minutes)
-            ASSERT_EQ (std::string (minute.code), "SH601318");
+            ASSERT_EQ (std::string (minute.code), "SH603785");
     EXPECT_EQ (countSubscriptions(), 1);
 }
 

@@ -32,7 +32,7 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
 {
     auto chart = makeChart (R"({"isLite":true})");
     control ("next IMinStock::addCallback delay=100 times=20");
-    for (const auto* code : { "SH600000", "SZ000001", "SH600519", "SH601318", "SH000001", "SH600000" })
+    for (const auto* code : { "SH600000", "SZ000001", "SZ300480", "SH603785", "SH000001", "SH600000" })
         chart->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", code));
     ASSERT_TRUE (showsLine (*chart));
     EXPECT_EQ (chart->getStockCode(), "SH600000");
@@ -71,7 +71,7 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
 {
     auto chart = makeChart();
     chart->setStockCode ("SH600000");
-    for (const auto* code : { "SZ000001", "SH600519", "SH601318" })
+    for (const auto* code : { "SZ000001", "SZ300480", "SH603785" })
         EXPECT_TRUE (chart->addOverlay (code));
     EXPECT_FALSE (chart->addOverlay ("SZ000002")) << "three at most";
     EXPECT_TRUE (waitUntil ([&] { return countSubscriptions() == 4; }));
