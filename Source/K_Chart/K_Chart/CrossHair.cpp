@@ -1,0 +1,57 @@
+#include "K_Chart/K_Chart/CrossHair.h"
+
+namespace
+{
+constexpr int crossHairColour = (int) 0xa200020d;
+}
+
+CQZ_Reticle_XVernier::CQZ_Reticle_XVernier()
+{
+    setInterceptsMouseClicks (false, false);
+    timeLabel.colourProvider = [this] (int colourId) { return colourProvider != nullptr ? colourProvider (colourId) : findColour (colourId); };
+    addChildComponent (timeLabel);
+}
+
+void CQZ_Reticle_XVernier::setPosition (juce::Point<float> newPosition)
+{
+    if (listener != nullptr)
+        listener->onReticleMoved (newPosition);
+
+    if (position.toInt() != newPosition.toInt())
+    {
+        repaintLines();
+        position = newPosition;
+        repaintLines();
+    }
+    placeLabel();
+}
+
+void CQZ_Reticle_XVernier::setTimeText (const juce::String& text)
+{
+    timeLabel.setText (text);
+    placeLabel();
+}
+
+void CQZ_Reticle_XVernier::resized()                     { placeLabel(); }
+
+// Only the lines: what lies under the rest of the overlay need not be painted again at every move.
+void CQZ_Reticle_XVernier::repaintLines()
+{
+    repaint ((int) position.x, 0, 1, getHeight());
+    if (horizontalLine)
+        repaint (0, (int) position.y, getWidth(), 1);
+}
+
+void CQZ_Reticle_XVernier::placeLabel()
+{
+    timeLabel.setTopLeftPosition (0, getHeight() * 5 / 7 - timeLabel.getPreferredHeight());
+    timeLabel.setPosition (position);
+}
+
+void CQZ_Reticle_XVernier::paint (juce::Graphics& g)
+{
+    g.setColour (findColour (crossHairColour));
+    g.fillRect ((int) position.x, 0, 1, getHeight());
+    if (horizontalLine)
+        g.fillRect (0, (int) position.y, getWidth(), 1);
+}

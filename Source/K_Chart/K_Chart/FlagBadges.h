@@ -1,0 +1,53 @@
+// Small circled characters on the bars of an indicator, one for each kind of buyer that its value names. The lowest of a bar
+// shows; the mouse on it opens the whole column.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+struct SymbolItem
+{
+    juce::String text;
+    juce::Colour colour;
+    juce::Rectangle<float> area;
+};
+
+class CSymbolComponent final : public juce::Component
+{
+public:
+    void setItems (const std::vector<SymbolItem>& items);                    // from the bottom up
+    std::function<void()> onMouseLeft;
+
+    void paint (juce::Graphics&) override;
+    void mouseExit (const juce::MouseEvent&) override;
+
+private:
+    std::vector<SymbolItem> items;
+};
+
+class CUniverseSymbol final : public juce::Component
+{
+public:
+    CUniverseSymbol();
+
+    void setSymbols (int pitch, const std::map<float, int>& masks);          // flags by the centre x of their bar
+    void hidePopup();
+
+    // The pane beneath hands on its mouse moves: this layer takes none itself.
+    void mouseMove (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override;
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+private:
+    void layoutColumns();
+    void openPopup (const std::vector<SymbolItem>& column);
+    void mouseAt (juce::Point<float> position);
+
+    std::map<int, std::vector<SymbolItem>> columns;      // by their left edge
+    int size = 26;
+    CSymbolComponent popup;
+    juce::ComponentAnimator animator;
+};
