@@ -23,12 +23,12 @@ public:
 
     Report latestReport (const Share& share, int64_t time) const;
     double quarterProfit (const Share& share, int year, int quarter) const;      // quarter 1 to 4
+    int64_t publishedOn (const Share& share, int year, int quarter) const;
     std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
 
 private:
     double yearlyProfit (const Share& share) const;                              // of the year 2024
     double margin (const Share& share) const;                                    // profit as a part of income
-    int64_t publishedOn (const Share& share, int year, int quarter) const;
 
     const DailyModel& model;
 };

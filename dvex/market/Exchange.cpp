@@ -5,6 +5,7 @@
 #include "Charts.h"
 #include "Clock.h"
 #include "Parts.h"
+#include "ShareFigures.h"
 
 namespace market
 {
@@ -55,6 +56,7 @@ struct Exchange::Inside
     Quotes       quotes { directory, model, shares, blocks };
     std::atomic<int> rankedDay { -1 };
     Charts       charts { directory, model, shares, blocks, quotes };
+    ShareFigures figures { directory, model, company, clock };
 };
 
 Exchange::Exchange (const Settings& settings) : inside (std::make_unique<Inside> (settings)) {}
@@ -214,6 +216,8 @@ double Exchange::capitalOn (const std::string& code, int64_t time) const
     const auto* share = inside->directory.findShare (code);
     return share == nullptr ? 0 : inside->model.circulating (*share, std::max (0, dayNumber (time)));
 }
+
+const ShareFigures& Exchange::figures() const { return inside->figures; }
 
 bool Exchange::trade (const std::string& code, double price, int64_t volume)
 {

@@ -39,6 +39,8 @@ struct MinuteDay { v1::MinHead head; std::vector<v1::HisQuote> minutes; };
 
 enum class Adjustment { none, forward, backward };
 
+class ShareFigures;
+
 class Exchange
 {
 public:
@@ -80,6 +82,7 @@ public:
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
+    const ShareFigures& figures() const;                                  // valuation, holdings, forecasts: ShareFigures.h
 
     // --- what dvexctl does
     bool trade (const std::string& code, double price, int64_t volume);   // false: unknown code, closed, or outside the limits

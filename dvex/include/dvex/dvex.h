@@ -12,7 +12,9 @@
 #include <dvex/assistance.h>
 #include <dvex/calendar.h>
 #include <dvex/http.h>
+#include <dvex/ldqk.h>
 #include <dvex/pzgx.h>
+#include <dvex/series.h>
 #include <dvex/sso.h>
 #include <dvex/tkhd.h>
 #include <dvex/usage.h>

@@ -1,0 +1,48 @@
+// The strip under the K-line chart: the usual indicators, the user's common ones, the house indicators and ready
+// combinations. It marks what the chart shows.
+#pragma once
+
+#include "widgets/SubTabBar.h"
+
+class CK_FormulaTools : public juce::Component, private BtnContent::listener
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual juce::StringArray getShownFormulaNames() = 0;                    // over the candles first, then the panes in order
+        virtual void formulaChosen (const juce::String& name, bool fromTabBar) = 0;
+        virtual void groupChosen (const juce::String& group) = 0;
+        virtual juce::String getComponentName() const { return "KChart"; }       // in the hub
+    };
+
+    CK_FormulaTools();
+    ~CK_FormulaTools() override;
+
+    Listener* listener = nullptr;
+
+    void selectTab (int index);                          // as if clicked; beyond the last: the last
+    int  getSelectedIndex() const;                       // 0 when none is
+    void refreshTabs();                                  // after the common list changed
+    void updateTabs();                                   // marks what is shown; asks the listener
+    int  getPreferredHeight() const { return content.getPreferredHeight(); }
+
+    void resized() override;
+
+private:
+    class TrapezoidBtn;
+    enum class Kind { usual, common, house, groups };
+
+    void addTab (Kind kind, const juce::String& text);
+    TrapezoidBtn* getActiveTab() const;
+    void fill();                                         // with the entries of the active tab
+    static juce::StringArray listEntries (Kind kind);
+    static juce::StringArray listRights();
+    juce::String findShownGroup() const;
+    void btnContentClicked (const juce::String& id) override;
+
+    std::vector<std::unique_ptr<TrapezoidBtn>> tabs;
+    BtnContent content;
+    juce::StringArray knownRights;
+    int rightsCallback = -1;
+};

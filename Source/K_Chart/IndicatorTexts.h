@@ -1,0 +1,18 @@
+// How the figures of an indicator are written: in its titles, at its axis.
+#pragma once
+
+#include <juce_core/juce_core.h>
+
+class CFormula;
+
+// 0 plain, 1 volume, 2 amounts, 4 flows; above 0: whole numbers at its axis.
+int isSpecialDataIndicator (const CFormula& formula);
+
+// 0 for volumes and a few others, else 2
+int getIndicatorDecimals (const CFormula& formula);
+
+// "DIFF:0.12", "VOL:5万", "DEA:--"
+juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value);
+
+// "MACD(12,26,9)"
+juce::String formatIndicatorTitle (const CFormula& formula, int decimals);

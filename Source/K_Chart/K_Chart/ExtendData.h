@@ -1,0 +1,179 @@
+// What the market data library knows of a security beyond its bars: valuation, northbound holdings, margin trading, forecasts
+// and rotation. A reader asks once a security, keeps the answer, and lines it up with the bars of the chart day by day.
+#pragma once
+
+#include <map>
+
+#include <dvex/records.h>
+#include <dvex/status.h>
+
+#include "QZ_Common/CallbackList.h"
+#include "QZ_Common/LiveObject.h"
+#include "QZ_Common/Renewal.h"
+#include "formula/Results.h"
+
+// One question to the library. A failure is repeated after a growing pause, an answer to an earlier question is dropped.
+class LibraryQuestion
+{
+public:
+    using Call = std::function<void (JsonCallback)>;
+    explicit LibraryQuestion (std::function<void (const juce::var& answer)> take) : receive (std::move (take)) {}
+
+    void ask (Call newCall);
+    void askAgain();                                     // the same: the connection is back, or there is news
+    void forget();
+    bool isAnswered() const { return answered; }         // by data or by nothing
+
+private:
+    void arrived (const std::string& json, dvex::getter_indicator status);
+
+    std::function<void (const juce::var&)> receive;
+    Call call;
+    RequestNumber request;
+    Renewal retry { [this] { askAgain(); } };
+    bool answered = false;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (LibraryQuestion)
+};
+
+class ExtendReader
+{
+public:
+    virtual ~ExtendReader() = default;
+
+    void request (const juce::String& newCode);          // another security: drops what is held and asks
+    virtual void reload() = 0;                           // the connection is back
+    virtual bool isAnswered() const = 0;
+
+    CallbackList<> changed;                              // what is held
+
+protected:
+    virtual void clear() = 0;
+    virtual void ask() = 0;
+
+    juce::String code;
+};
+
+// One value a bar, valid from a bar on. Bars before the first record of the answer have none.
+struct DayValues
+{
+    std::vector<double> values;
+    int firstValid = -1;                                 // -1: no bar got a value
+
+    void writeTo (CDataArray& array) const;
+};
+
+using Bars = std::vector<v1::HisQuote>;
+int64_t dayNumber (int64_t time);                        // of the Beijing date
+
+//======================================================================================================================
+class CExtend_MTrading final : public ExtendReader       // 融资净买, 融资余额
+{
+public:
+    struct Aligned { DayValues netBuying, balance; };
+    Aligned align (const Bars& bars) const;              // a day without trade: 0; after the last one published: none
+
+    void reload() override { question.askAgain(); }
+    bool isAnswered() const override { return question.isAnswered(); }
+
+private:
+    struct Record { double netBuying = 0, balance = 0; };
+
+    void clear() override { records.clear(); }
+    void ask() override;
+    void take (const juce::var& answer);
+
+    std::map<int64_t, Record> records;                   // by day
+    LibraryQuestion question { [this] (const juce::var& answer) { take (answer); } };
+};
+
+class CForecast_F10 final : public ExtendReader          // 预期业绩, 预期同比
+{
+public:
+    struct Aligned { DayValues income, profit; };
+    Aligned align (const Bars& bars) const;              // on the days of publication only
+    Aligned alignGrowth (const Bars& bars) const;        // in percent of the year it builds on
+
+    void reload() override { question.askAgain(); }
+    bool isAnswered() const override { return question.isAnswered(); }
+
+private:
+    struct Record { double income = invalidValue, profit = invalidValue; int64_t baseYear = 0; };
+    using Figures = std::function<std::pair<double, double> (const Record& forecast)>;
+
+    void clear() override;
+    void ask() override;
+    void take (const juce::var& answer);
+    Aligned collect (const Bars& bars, const Figures& figures) const;
+
+    std::map<int64_t, Record> forecasts, yearlyResults;  // by day of publication, by the last day of their year
+    LibraryQuestion question { [this] (const juce::var& answer) { take (answer); } };
+};
+
+class CExtend_LDQK final : public ExtendReader           // 轮动乾坤
+{
+public:
+    CExtend_LDQK();
+    ~CExtend_LDQK() override;
+
+    DayValues align (const Bars& bars) const;            // flags; 0 without any
+
+    void reload() override;
+    bool isAnswered() const override { return history.isAnswered(); }
+
+private:
+    void clear() override;
+    void ask() override;
+    void add (const juce::var& record);
+
+    std::map<int64_t, int> flags, newestFlags;           // by day
+    LibraryQuestion history, newest;
+    int feedCallback = -1;
+};
+
+// 估值顶底, 估值方位: the price-earnings ratios of a share and of the middle of its industry, to the newest bar.
+class CExtend_Valuation final : public ExtendReader
+{
+public:
+    static constexpr int heldDays = 800;
+    int days = 240;                                      // that the indicators look back
+
+    struct Series { std::vector<double> share, industry; };
+    Series align (const Bars& bars) const;               // the newest `days`, ending with the newest bar. Empty: no data
+    struct Levels { double low = invalidValue, middle = invalidValue; };
+    Levels getLevels (const Bars& bars) const;           // of the positive ones
+    juce::String getIndustryName() const { return industryName; }
+
+    void reload() override;
+    bool isAnswered() const override { return shareQuestion.isAnswered(); }
+
+private:
+    using Ratios = std::map<int64_t, double>;            // by day
+    void clear() override;
+    void ask() override;
+    void take (Ratios& ratios, const juce::var& answer, const char* key);
+
+    Ratios shareRatios, industryRatios;
+    juce::String industryName;
+    double industryChange = 0;                           // today
+    std::unique_ptr<LiveObject<IFullQuoteStock>> industryQuote;
+    LibraryQuestion shareQuestion { [this] (const juce::var& answer) { take (shareRatios, answer, "ttmpe"); } };
+    LibraryQuestion industryQuestion { [this] (const juce::var& answer) { take (industryRatios, answer, "medianTtmpe"); } };
+};
+
+class CExtend_Northbound final : public ExtendReader     // 北向净买, 北向持股
+{
+public:
+    DayValues align (const Bars& bars) const;            // shares held; days between two records keep the former one
+
+    void reload() override { question.askAgain(); }
+    bool isAnswered() const override { return question.isAnswered(); }
+
+private:
+    void clear() override { holdings.clear(); }
+    void ask() override;
+    void take (const juce::var& answer);
+
+    std::map<int64_t, double> holdings;                  // by day
+    LibraryQuestion question { [this] (const juce::var& answer) { take (answer); } };
+};

@@ -1,0 +1,10 @@
+// The subscriptions that several folders listen to.
+#pragma once
+
+#include <string>
+
+#include "QZ_Common/DataFeed.h"
+
+using JsonFeed = DataFeed<std::string, std::string>;
+
+JsonFeed& rotationFeed();                                // ldqk: /ldqk/zijin_bs, the newest results are others

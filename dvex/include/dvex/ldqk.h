@@ -1,0 +1,14 @@
+// Rotation: who bought a security.
+#pragma once
+
+#include <string>
+
+#include <dvex/status.h>
+
+namespace ldqk
+{
+void getHistoryResult (const std::string& code, JsonCallback callback);
+void getNewestResult (const std::string& code, JsonCallback callback);
+void subscribeUpdate (JsonCallback callback);            // /ldqk/zijin_bs changed: the newest results are others
+void unsubscribeUpdate();
+}

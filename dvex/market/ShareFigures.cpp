@@ -1,0 +1,223 @@
+#include "ShareFigures.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Calendar.h"
+#include "Clock.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+constexpr int heldDays = 800, flowDays = 250, yearsBack = 6;
+enum Subject : uint64_t { holding = 0xd1, marginPart = 0xd2, forecastCount = 0xd3, forecastError = 0xd4, buyers = 0xd5 };
+
+int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
+
+// Wanders between 0 and 1, a new direction every month.
+double wander (uint64_t key, uint64_t subject, int day)
+{
+    constexpr int length = 20;
+    const int knot = day / length;
+    const double part = (day % length) / static_cast<double> (length);
+    const double from = unitOf (mix (key, subject, static_cast<uint64_t> (knot))), to = unitOf (mix (key, subject, static_cast<uint64_t> (knot + 1)));
+    return from + (to - from) * part + 0.02 * (unitOf (mix (key, subject + 0x100, static_cast<uint64_t> (day))) - 0.5);
+}
+}
+
+ShareFigures::ShareFigures (const Directory& d, const DailyModel& m, const Company& c, const Clock& k) : directory (d), model (m), company (c), clock (k) {}
+
+int ShareFigures::lastFinishedDay() const
+{
+    const auto present = clock.present();
+    return present.time - present.midnight >= clock_times::close ? present.day : present.day - 1;
+}
+
+// --- valuation
+
+std::vector<DayFigure> ShareFigures::ratiosOf (const Share& share, int first, int last) const
+{
+    std::vector<DayFigure> list;
+    for (const auto& bar : model.days (share, first, last))
+        if (const auto report = company.latestReport (share, midnightOf (bar.day)); report.quarter > 0 && report.profitOfFourQuarters != 0)
+        {
+            const double close = bar.scale.price (bar.traded ? bar.close : bar.previousClose);
+            list.push_back ({ midnightOf (bar.day), std::floor (close * model.total (share, bar.day) / report.profitOfFourQuarters * 100 + 0.5) / 100 });
+        }
+    return list;
+}
+
+std::vector<DayFigure> ShareFigures::ratios (const std::string& code, int count) const
+{
+    const auto* share = directory.findShare (code);
+    if (share == nullptr || share->isB() || count <= 0)
+        return {};
+    const int last = lastFinishedDay();
+    return ratiosOf (*share, std::max (0, last - std::min (count, heldDays) + 1), last);
+}
+
+std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, int count) const
+{
+    const int block = directory.findBlock (industry);
+    if (block < 0 || count <= 0)
+        return {};
+
+    const int last = lastFinishedDay(), first = std::max (0, last - std::min (count, heldDays) + 1);
+    std::vector<std::vector<double>> values (static_cast<size_t> (last - first + 1));
+    for (const int number : directory.memberShares (block))
+        for (const auto& [day, ratio] : ratiosOf (directory.shares()[static_cast<size_t> (number)], first, last))
+            if (ratio > 0)
+                values[static_cast<size_t> (dayNumber (day) - first)].push_back (ratio);
+
+    std::vector<DayFigure> list;
+    for (size_t i = 0; i < values.size(); ++i)
+    {
+        if (values[i].empty())
+            continue;
+        const auto middle = values[i].begin() + static_cast<std::ptrdiff_t> (values[i].size() / 2);
+        std::nth_element (values[i].begin(), middle, values[i].end());
+        list.push_back ({ midnightOf (first + static_cast<int> (i)), *middle });
+    }
+    return list;
+}
+
+// --- holdings and margin trading
+
+double ShareFigures::holdingPart (const Share& share, int day) const { return 0.01 + 0.07 * std::max (0.0, wander (model.seedOf (share), holding, day)); }
+
+std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
+{
+    const auto* share = directory.findShare (code);
+    std::vector<DayHolding> list;
+    if (share == nullptr || ! share->connect)
+        return list;
+    const int last = clock.present().day - 1;                // published the next morning
+    for (int day = std::max (model.listedDay (*share), last - heldDays + 1); day <= last; ++day)
+    {
+        const double part = holdingPart (*share, day);
+        list.push_back ({ midnightOf (day), std::floor (part * model.circulating (*share, day)), std::floor (part * 10000 + 0.5) / 100 });
+    }
+    return list;
+}
+
+double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
+{
+    const double part = 0.01 + 0.05 * std::max (0.0, wander (model.seedOf (share), marginPart, bar.day));
+    return std::floor (part * model.circulating (share, bar.day) * share.priceLevel);
+}
+
+std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code) const
+{
+    const auto* share = directory.findShare (code);
+    std::vector<DayMargin> list;
+    if (share == nullptr || ! share->margin)
+        return list;
+    const int last = clock.present().day - 1;
+    double former = 0;
+    for (const auto& bar : model.days (*share, std::max (0, last - heldDays), last))
+    {
+        if (! bar.traded)
+            continue;
+        const double balance = marginBalance (*share, bar);
+        if (former > 0)
+            list.push_back ({ midnightOf (bar.day), balance - former, balance });
+        former = balance;
+    }
+    return list;
+}
+
+// --- results and forecasts
+
+std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) const
+{
+    const auto* share = directory.findShare (code);
+    std::vector<YearFigures> list;
+    if (share == nullptr || share->isB() || share->story == Story::newcomer)
+        return list;
+    const int thisYear = yearOf (clock.now());
+    for (int year = thisYear - yearsBack; year < thisYear; ++year)
+        if (const auto published = company.publishedOn (*share, year, 4); published <= clock.now())
+            if (const auto report = company.latestReport (*share, published); report.quarter == 4)
+                list.push_back ({ timeOfDate (year, 12, 31), published, report.profitOfYear, report.incomeOfYear });
+    return list;
+}
+
+// Two or three a year, on trading days. One share in five is followed by nobody.
+std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
+{
+    std::vector<YearFigures> list;
+    const auto* share = directory.findShare (code);
+    if (share == nullptr || (share->story == Story::none && unitOf (mix (share->key, forecastCount)) < 0.2))
+        return list;
+
+    constexpr struct { int month, day; } dates[] { { 5, 8 }, { 8, 20 }, { 11, 5 } };
+    const auto& days = allTradingDays();
+    for (const auto& base : yearlyResults (code))
+    {
+        const int year = yearOf (base.year) + 1;
+        double profit = 0;
+        for (int quarter = 1; quarter <= 4; ++quarter)
+            profit += company.quarterProfit (*share, year, quarter);
+        for (size_t i = 0; i < std::size (dates); ++i)
+        {
+            const auto bits = mix (share->key, forecastError, static_cast<uint64_t> (year) * 4 + i);
+            if (i == 2 && (bits & 1) != 0)
+                continue;
+            const auto published = std::lower_bound (days.begin(), days.end(), timeOfDate (year, dates[i].month, dates[i].day + static_cast<int> (bits >> 8) % 8));
+            if (published == days.end() || *published > clock.now())
+                continue;
+            const double error = 0.04 * bellOf (bits), expected = std::floor (profit * (1 + error));
+            list.push_back ({ base.year, *published, expected, std::floor (base.income * (1 + 0.6 * (expected - base.profit) / std::abs (base.profit))) });
+        }
+    }
+    return list;
+}
+
+// --- rotation
+
+int ShareFigures::flagsOf (const Share& share, const DayBar& bar) const
+{
+    enum { northboundBuyers = 32, seats = 64, mainForce = 128, marginBuyers = 512 };
+    if (! bar.traded || bar.amount == 0)
+        return 0;
+    int flags = 0;
+    if (bar.day > clock.present().day - flowDays && static_cast<double> (mainNetOf (model.flowsOf (share, bar))) > 0.1 * static_cast<double> (bar.amount))
+        flags |= mainForce;
+    if (bar.close == bar.up)
+        flags |= seats;
+    if (share.connect && bar.day > 0 && holdingPart (share, bar.day) - holdingPart (share, bar.day - 1) > 0.003)
+        flags |= northboundBuyers;
+    const auto bits = mix (model.seedOf (share), buyers, static_cast<uint64_t> (bar.day));
+    if (share.margin && bits % 60 == 0)
+        flags |= marginBuyers;
+    if (bits % 40 == 1)                                      // one of the published kinds
+        flags |= 1 << ((bits >> 16) % 5);
+    if (bits % 200 == 2)
+        flags |= 256;
+    return flags;
+}
+
+std::vector<DayFlags> ShareFigures::rotation (const std::string& code) const
+{
+    const auto* share = directory.findShare (code);
+    std::vector<DayFlags> list;
+    if (share == nullptr || share->isB())
+        return list;
+    const int last = clock.present().day - 1;
+    for (const auto& bar : model.days (*share, std::max (0, last - heldDays + 1), last))
+        if (const int flags = flagsOf (*share, bar); flags != 0)
+            list.push_back ({ midnightOf (bar.day), flags });
+    return list;
+}
+
+DayFlags ShareFigures::newestRotation (const std::string& code) const
+{
+    const auto* share = directory.findShare (code);
+    const int today = clock.present().day;
+    const auto bars = share == nullptr || share->isB() ? std::vector<DayBar>() : model.days (*share, today, today);
+    return bars.empty() ? DayFlags() : DayFlags { midnightOf (today), flagsOf (*share, bars.front()) };
+}
+
+} // namespace market

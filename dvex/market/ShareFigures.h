@@ -1,0 +1,48 @@
+// What is known of a share day by day beside its trades: valuation, holdings, margin trading, forecasts and who bought it.
+#pragma once
+
+#include "Company.h"
+
+namespace market
+{
+class Clock;
+
+struct DayFigure   { int64_t day = 0; double value = 0; };               // day: Beijing midnight
+struct DayHolding  { int64_t day = 0; double shares = 0, percent = 0; }; // of the circulating shares
+struct DayMargin   { int64_t day = 0; double netBuying = 0, balance = 0; };
+struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
+struct DayFlags    { int64_t day = 0; int flags = 0; };
+
+class ShareFigures
+{
+public:
+    ShareFigures (const Directory& directory, const DailyModel& model, const Company& company, const Clock& clock);
+
+    // All ascending, up to the last finished day.
+    std::vector<DayFigure>  ratios (const std::string& code, int count) const;           // price to profit of the last four quarters
+    std::vector<DayFigure>  medianRatios (const std::string& industry, int count) const; // of its members that earn money
+    std::vector<DayHolding> northbound (const std::string& code) const;                  // Stock Connect shares only
+    std::vector<DayMargin>  marginTrading (const std::string& code) const;               // shares of the margin list only
+
+    std::vector<YearFigures> yearlyResults (const std::string& code) const;
+    std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: the one they build on
+
+    // Bits: 1 funds, 2 private funds, 4 abroad, 8 social security, 16 insurers, 32 northbound, 64 seats, 128 main force,
+    // 256 executives, 512 margin buyers
+    std::vector<DayFlags> rotation (const std::string& code) const;
+    DayFlags newestRotation (const std::string& code) const;
+
+private:
+    int lastFinishedDay() const;
+    std::vector<DayFigure> ratiosOf (const Share& share, int first, int last) const;
+    double holdingPart (const Share& share, int day) const;
+    double marginBalance (const Share& share, const DayBar& bar) const;
+    int flagsOf (const Share& share, const DayBar& bar) const;
+
+    const Directory& directory;
+    const DailyModel& model;
+    const Company& company;
+    const Clock& clock;
+};
+
+} // namespace market

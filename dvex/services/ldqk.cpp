@@ -1,0 +1,49 @@
+// Rotation of who buys.
+#include <dvex/ldqk.h>
+
+#include "market/ShareFigures.h"
+#include "services/Service.h"
+
+namespace
+{
+// New results every five minutes of the exchange's clock.
+void watch (service::Library& library, const service::Arguments&);
+service::Family updates { "ldqk", watch };
+
+void watch (service::Library& library, const service::Arguments& arguments)
+{
+    static std::atomic<int64_t> latest { 0 };
+    const auto now = library.exchange.now(), slot = now / 300;
+    if (library.exchange.isTrading (now) && latest.exchange (slot) != slot)
+        updates.push (arguments, service::node ("/ldqk/zijin_bs", std::to_string (now * 1000)));
+}
+
+json::Value write (const market::DayFlags& entry)
+{
+    return json::Object { { "dt", market::dateText (entry.day) }, { "flag", entry.flags } };
+}
+}
+
+void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
+{
+    service::answer ("ldqk::getHistoryResult", { code }, std::move (callback), [=] (service::Library& library)
+    {
+        json::Array data;
+        const auto list = library.exchange.figures().rotation (code);
+        for (auto entry = list.rbegin(); entry != list.rend(); ++entry)
+            data.add (write (*entry));
+        return json::Object { { "code", 200 }, { "data", data } }.text();
+    });
+}
+
+void ldqk::getNewestResult (const std::string& code, JsonCallback callback)
+{
+    service::answer ("ldqk::getNewestResult", { code }, std::move (callback), [=] (service::Library& library)
+    {
+        const auto entry = library.exchange.figures().newestRotation (code);
+        return json::Object { { "code", 200 }, { "data", entry.day == 0 ? json::Value (json::Object()) : write (entry) } }.text();
+    });
+}
+
+void ldqk::subscribeUpdate (JsonCallback callback) { updates.subscribe ({}, service::plain (std::move (callback))); }
+void ldqk::unsubscribeUpdate() { updates.unsubscribe ({}); }

@@ -1,0 +1,78 @@
+// Valuation, northbound holdings, margin trading and forecasts of one security.
+#include <dvex/series.h>
+
+#include <algorithm>
+
+#include "market/ShareFigures.h"
+#include "services/Service.h"
+
+namespace
+{
+using service::Library;
+
+template <typename List, typename Write> json::Array newestFirst (const List& list, Write write)
+{
+    json::Array data;
+    for (auto entry = list.rbegin(); entry != list.rend(); ++entry)
+        data.add (write (*entry));
+    return data;
+}
+
+std::string answer (const json::Value& data) { return json::Object { { "code", 200 }, { "data", data } }.text(); }
+}
+
+void dvex::QZdata_getPE (const std::string& code, int count, JsonCallback callback)
+{
+    service::answer ("dvex::QZdata_getPE", { code, std::to_string (count) }, std::move (callback), [=] (Library& library)
+    {
+        return answer (newestFirst (library.exchange.figures().ratios (code, count), [] (const market::DayFigure& entry)
+                                    { return json::Object { { "tdDate", market::dateText (entry.day) }, { "ttmpe", entry.value } }; }));
+    });
+}
+
+void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, JsonCallback callback)
+{
+    service::answer ("dvex::QZdata_getMedianPE", { blockShortCode, std::to_string (count) }, std::move (callback), [=] (Library& library)
+    {
+        const auto industries = library.exchange.blocksOfType (v1::eBlockType::industry);
+        const auto industry = std::find_if (industries.begin(), industries.end(), [&] (const v1::stBlock* block)
+        {
+            const auto* info = library.exchange.find (block->code);
+            return info != nullptr && info->shortCode == blockShortCode;
+        });
+        const auto list = industry == industries.end() ? std::vector<market::DayFigure>() : library.exchange.figures().medianRatios ((*industry)->code, count);
+        return answer (newestFirst (list, [] (const market::DayFigure& entry)
+                                    { return json::Object { { "tdDate", market::dateText (entry.day) }, { "medianTtmpe", entry.value } }; }));
+    });
+}
+
+void dvex::QZdata_getHodingVol (const std::string& code, JsonCallback callback)
+{
+    service::answer ("dvex::QZdata_getHodingVol", { code }, std::move (callback), [=] (Library& library)
+    {
+        return answer (json::Object { { "holdings", newestFirst (library.exchange.figures().northbound (code), [] (const market::DayHolding& entry)
+                                        { return json::Object { { "unix_time", entry.day }, { "holding_vol", entry.shares }, { "holding_ratio", entry.percent } }; }) } });
+    });
+}
+
+void dvex::QZdata_getMTSSWithStock (const std::string& code, JsonCallback callback)
+{
+    service::answer ("dvex::QZdata_getMTSSWithStock", { code }, std::move (callback), [=] (Library& library)
+    {
+        return answer (newestFirst (library.exchange.figures().marginTrading (code), [] (const market::DayMargin& entry)
+                                    { return json::Object { { "tdDate", market::dateText (entry.day) }, { "netMarginTradingSellAmt", entry.netBuying }, { "marginTradingBalance", entry.balance } }; }));
+    });
+}
+
+void dvex::QZdata_getForecastData (const std::string& code, JsonCallback callback)
+{
+    service::answer ("dvex::QZdata_getForecastData", { code }, std::move (callback), [=] (Library& library)
+    {
+        const auto write = [] (const market::YearFigures& entry)
+        {
+            return json::Object { { "sj", market::dateText (entry.year) }, { "jlr", entry.profit }, { "zysr", entry.income }, { "dt", market::dateText (entry.published) } };
+        };
+        const auto& figures = library.exchange.figures();
+        return json::Object { { "nianbao", newestFirst (figures.yearlyResults (code), write) }, { "yuce", newestFirst (figures.forecasts (code), write) } }.text();
+    });
+}
