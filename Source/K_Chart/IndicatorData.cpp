@@ -7,11 +7,11 @@
 #include "QZ_Common/LookAndFeelManager.h"
 #include "formula/FormulaStore.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr const char* hiddenMark = "QZZB";               // lines with it in their names have no legend
-constexpr uint32_t firstLineColour = 0xa2000215, risingColour = 0xa2000205, fallingColour = 0xa2000206;
 constexpr int numLineColours = 9;
 constexpr int stickFromZero = 3, volumeColumns = 4;      // line styles
 
@@ -241,7 +241,7 @@ juce::Colour CFormula_Data::getColour (size_t output) const
 {
     const auto& result = outputs[output];
     const int own = result.draw != nullptr ? result.draw->colour : result.line != nullptr ? result.line->colour : -1;
-    return own >= 0 ? CLookAndFeelMgr::getInstance()->getFormulaColour (own) : getSkinColour (firstLineColour + output % numLineColours);
+    return own >= 0 ? CLookAndFeelMgr::getInstance()->getFormulaColour (own) : getSkinColour (skin::kline::line1 + (int) output % numLineColours);
 }
 
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
@@ -264,10 +264,10 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
         if (extras != nullptr)
             entry.name = entry.name.replace ("INDUST", extras->getIndustryName());
         if (line->style == stickFromZero && line->colour < 1)
-            entry.colour = getSkinColour (entry.value > invalidValue && entry.value < 0 ? fallingColour : risingColour);
+            entry.colour = getSkinColour (entry.value > invalidValue && entry.value < 0 ? skin::kline::fall : skin::kline::rise);
         legend.push_back (entry);
     }
     if (legend.empty())                                  // it failed, or has no value
-        legend.push_back ({ {}, invalidValue, getSkinColour (firstLineColour) });
+        legend.push_back ({ {}, invalidValue, getSkinColour (skin::kline::line1) });
     return legend;
 }

@@ -3,10 +3,10 @@
 #include "QZ_Common/Images.h"
 #include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr uint32_t risingBar = 0xa2000200, fallingBar = 0xa2000201, chartGround = 0xa0000002;
 constexpr int iconSheet = 3;
 
 using Canvas = IndicatorCanvas;
@@ -142,7 +142,7 @@ void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
             return g.fillRect (box);
         {
             juce::Graphics::ScopedSaveState state (g);
-            g.setColour (getSkinColour (chartGround));
+            g.setColour (getSkinColour (skin::window::background));
             g.fillRect (box);
         }
         g.drawRect (box);
@@ -251,7 +251,7 @@ void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
         const bool isFalling = canvas.data.getBars().barDirection (bar) < 0;
         const auto pixels = canvas.getPixels (bar);
         const float top = std::min (y[0], y[3]), bottom = std::max (y[0], y[3]), middle = (float) (pixels.getStart() + pixels.getLength() / 2);
-        g.setColour (getSkinColour (isFalling ? fallingBar : risingBar));
+        g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         g.fillRect (middle, y[1], 1.0f, top - y[1]);
         g.fillRect (middle, bottom, 1.0f, y[2] - bottom);
         const juce::Rectangle<float> body ((float) pixels.getStart(), top, (float) pixels.getLength(), std::max (bottom - top, 1.0f));

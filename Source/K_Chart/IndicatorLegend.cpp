@@ -4,10 +4,10 @@
 #include "K_Chart/IndicatorTexts.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr uint32_t titleColour = 0xa200020b;
 constexpr int gap = 10;
 enum FormulaType { selection = 1, tradingSystem = 2 };
 
@@ -57,7 +57,7 @@ void CLegend::update()
         else
         {
             texts = makeLegendValues (data, getIndicatorNotice (data).isEmpty());
-            texts.insert (texts.begin(), makeLegendText (formatIndicatorTitle (*formula, 2), getSkinColour (titleColour)));
+            texts.insert (texts.begin(), makeLegendText (formatIndicatorTitle (*formula, 2), getSkinColour (skin::kline::legendCaption)));
         }
     }
     repaint();

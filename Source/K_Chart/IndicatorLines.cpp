@@ -1,12 +1,11 @@
 // Output lines in their styles.
 #include "K_Chart/IndicatorCanvas.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 enum Style { stick = 2, colourStick = 3, volumeColumn = 4, lineAndStick = 5, cross = 6, circle = 7, dot = 8, dashes = 9, dots = 10, dashesAndDots = 11 };
 
-constexpr uint32_t rising = 0xa2000205, falling = 0xa2000206, risingBar = 0xa2000200, fallingBar = 0xa2000201, selectionMark = 0xa2000220,
-                   risingAfterHours = 0xa2000203, fallingAfterHours = 0xa2000204;
 
 void paintSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
@@ -27,7 +26,7 @@ void paintColourSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const 
     {
         if (const auto point = canvas.getPoint (bar, *line.data))
         {
-            g.setColour (getSkinColour (point->y > zero ? falling : rising));
+            g.setColour (getSkinColour (point->y > zero ? skin::kline::fall : skin::kline::rise));
             g.fillRect (std::floor (point->x), std::min (point->y, zero), 1.0f, std::abs (point->y - zero));
         }
     });
@@ -58,14 +57,14 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
         const bool isFalling = bars.barDirection (index) < 0;
         const auto pixels = canvas.getPixels (index);
         const int top = (int) std::lround (point->y);
-        g.setColour (getSkinColour (isFalling ? fallingBar : risingBar));
+        g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         paintColumn (g, pixels, top, bottom, isFalling);
 
         const auto bar = withAfterHours ? bars.getBar (index) : std::nullopt;
         const double extra = ! bar.has_value() ? 0.0 : isAmount ? bar->afterHoursAmount : (double) bar->afterHoursVolume;
         if (extra > 0)
         {
-            g.setColour (getSkinColour (isFalling ? fallingAfterHours : risingAfterHours));
+            g.setColour (getSkinColour (isFalling ? skin::kline::lateVolumeFalling : skin::kline::lateVolumeRising));
             paintColumn (g, pixels, top - std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (extra))), top, isFalling);
         }
     });
@@ -133,7 +132,7 @@ void paintSelection (juce::Graphics& g, const IndicatorCanvas& canvas, const For
     for (int bar = canvas.first; bar <= canvas.last; bar += every)
         if (const auto point = canvas.getPoint (bar, *line.data))
             marks.addWithoutMerging (juce::Rectangle<float> (5.0f, 5.0f).withCentre (*point));
-    g.setColour (getSkinColour (selectionMark));
+    g.setColour (getSkinColour (skin::kline::selectionMarks));
     g.fillRectList (marks);
 }
 }

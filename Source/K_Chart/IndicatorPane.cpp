@@ -9,10 +9,10 @@
 #include "formula/FormulaStore.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int gridLine = (int) 0xa2000208, selectionFrame = (int) 0xa2000221;
 constexpr uint32_t noticeColour = 0xff999999;
 constexpr int titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
 
@@ -40,7 +40,7 @@ public:
         }
         if (pane.axis != nullptr)
         {
-            g.setColour (findColour (gridLine));
+            g.setColour (findColour (skin::kline::grid));
             for (const auto& tick : pane.axis->getTicks())
                 drawGridLine (g, { 0, getWidth() }, juce::roundToInt (tick.y));
         }
@@ -369,11 +369,11 @@ void CFormulaBlock::paintOverChildren (juce::Graphics& g)
 {
     if (overlay || axis == nullptr)
         return;
-    g.setColour (findColour (gridLine));
+    g.setColour (findColour (skin::kline::grid));
     g.fillRect (0, 0, getWidth(), 1);
     if (selected)
     {
-        g.setColour (findColour (selectionFrame));
+        g.setColour (findColour (skin::kline::activeAxis));
         g.drawRect (axis->getBounds());
     }
 }

@@ -5,13 +5,13 @@
 #include "QZ_Common/Images.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr float fontHeight = 18.0f;
 constexpr int overlap = 6, textMargin = 30;
 constexpr int filmIcon = 28, filmIconOver = 27, levelBadge = 26;
-constexpr int tabFill = (int) 0xa2000600, activeFill = (int) 0xa2000602, tabText = (int) 0xa2000603, textOver = (int) 0xa2000604, activeText = (int) 0xa2000605;
 
 const juce::StringArray usualIndicators { "MACD", "KDJ", "RSI", "BOLL", "MA", "DMI", "BIAS", "ARBR", "BBI", "OBV", "CCI", "TRIX", "VR", "VOL" };
 
@@ -87,9 +87,9 @@ public:
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
         const bool on = getToggleState();
-        g.setColour (findColour (on ? activeFill : tabFill));
+        g.setColour (findColour (on ? skin::indicatorTabs::tabOn : skin::indicatorTabs::tab));
         g.fillPath (getOutline());
-        g.setColour (findColour (on ? activeText : over ? textOver : tabText));
+        g.setColour (findColour (on ? skin::indicatorTabs::textOn : over ? skin::indicatorTabs::textOver : skin::indicatorTabs::text));
         g.setFont (font);
         g.drawText (getButtonText(), getLocalBounds().withTrimmedLeft (6).withTrimmedRight (14), juce::Justification::centred, true);
     }

@@ -4,10 +4,10 @@
 #include "K_Chart/IndicatorTexts.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr uint32_t captionColour = 0xa200020b, subCaptionColour = 0xa200020c;
 enum FormulaType { indicator = 0, selection = 1, tradingSystem = 2 };
 constexpr int order[] { tradingSystem, selection, indicator };
 constexpr int titleGap = 15;
@@ -118,7 +118,7 @@ void Title_Legend::iconClicked (QZLabel& label)
 void Title_Legend::resized()
 {
     captionTexts.clear();
-    for (const auto& [text, colour] : { std::pair (caption, captionColour), std::pair (subCaption, subCaptionColour) })
+    for (const auto& [text, colour] : { std::pair (caption, skin::kline::legendCaption), std::pair (subCaption, skin::kline::legendSubCaption) })
         if (text.isNotEmpty())
             captionTexts.push_back (makeLegendText (text, getSkinColour (colour)));
     itemTexts.clear();

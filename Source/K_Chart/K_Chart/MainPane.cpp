@@ -19,7 +19,8 @@ public:
         g.setColour (askColour (pane.colourProvider, gridColour));
         for (const auto& tick : pane.axis->getTicks())
             drawGridLine (g, { 0, getWidth() }, static_cast<int> (std::lround (tick.y)));
-        pane.view->paint (g);
+        if (! pane.hidesCandles())
+            pane.view->paint (g);
     }
     void resized() override { pane.view->setBounds (getLocalBounds()); }
 
@@ -88,6 +89,8 @@ void CK_MainBlock::setCoordinateType (int type)
     view->scaleType = type;
     for (auto& overlay : overlays)
         overlay->getView().scaleType = type;
+    for (auto& indicator : indicators)
+        indicator->setScaleType (type);
     axis->setCoordinateType (type);
     updateScales();
 }
@@ -95,6 +98,8 @@ void CK_MainBlock::setCoordinateType (int type)
 void CK_MainBlock::setCandleStyles (CandleStyles styles)
 {
     view->styles = styles;
+    for (auto& indicator : indicators)
+        indicator->setBarStyles (styles);
     repaint();
 }
 
@@ -123,10 +128,14 @@ void CK_MainBlock::resized()
     surface->setBounds (area);
     for (auto& overlay : overlays)
         overlay->setBounds (area);
+    for (auto& indicator : indicators)
+        indicator->setBounds (area);
 }
 
-void CK_MainBlock::relayout (int)
+void CK_MainBlock::relayout (int event)
 {
+    for (auto& indicator : indicators)
+        indicator->refresh (event);
     for (auto& overlay : overlays)
         overlay->getData().align();
     updateScales();
@@ -141,6 +150,8 @@ void CK_MainBlock::updateScales()
     view->relayout();
     for (auto& overlay : overlays)
         overlay->relayout();
+    for (auto& indicator : indicators)
+        indicator->relayoutView();
     repaint();
 }
 
@@ -172,12 +183,36 @@ bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
         data->zoomIn();
     else if (key == juce::KeyPress::downKey)
         data->zoomOut();
+    else if (key == juce::KeyPress::deleteKey)
+        return removeSelectedIndicator();
+    else if (key == juce::KeyPress::tabKey)
+    {
+        toggleIndicators();
+        return true;
+    }
     return false;
 }
 
-void CK_MainBlock::mouseMove (const juce::MouseEvent& event) { axis->showCursorValueAt (event.getEventRelativeTo (axis.get()).position); }
-void CK_MainBlock::mouseExit (const juce::MouseEvent&) { axis->hideCursorValue(); }
-void CK_MainBlock::mouseDown (const juce::MouseEvent&) {}
+void CK_MainBlock::mouseMove (const juce::MouseEvent& event)
+{
+    axis->showCursorValueAt (event.getEventRelativeTo (axis.get()).position);
+    for (auto& indicator : indicators)
+        indicator->mouseMove (event.getEventRelativeTo (indicator.get()));
+}
+
+void CK_MainBlock::mouseExit (const juce::MouseEvent& event)
+{
+    axis->hideCursorValue();
+    for (auto& indicator : indicators)
+        indicator->mouseExit (event.getEventRelativeTo (indicator.get()));
+}
+
+void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
+{
+    for (auto& indicator : indicators)
+        if (indicator->isVisible())
+            indicator->mouseDown (event.getEventRelativeTo (indicator.get()));
+}
 
 void CK_MainBlock::paintOverChildren (juce::Graphics& g)
 {

@@ -2,12 +2,11 @@
 // drawn lines. Its owner passes on the events of the bars (relayout) and the keys.
 #pragma once
 
+#include "K_Chart/IndicatorPane.h"
 #include "K_Chart/K_Chart/BarSeries.h"
 #include "K_Chart/K_Chart/ChartPoints.h"
 #include "K_Chart/K_Chart/ValueAxis.h"
 
-class CFormula;
-class CFormula_Data;
 class CK_AddBlock;
 class CLine_Manager;
 class CShapeOverlay_Data;
@@ -31,6 +30,7 @@ public:
     // Before createChildren.
     ColourProvider colourProvider;                       // not set: the skin
     Listener* listener = nullptr;
+    CFormulaBlock::CListener* indicatorListener = nullptr;
 
     void createChildren();
     void createDrawingLayer();                           // not in small charts
@@ -61,6 +61,7 @@ public:
     void showFormulaByName (const juce::String& name);
     void removeFormula (int formulaType);
     void recheckFormulas();                              // after the store changed: those that are gone disappear
+    const std::vector<std::unique_ptr<CFormulaBlock>>& getIndicators() const { return indicators; }
 
     // Other securities, by their change in percent.
     void chooseOverlaySecurity (const juce::String& code = {});                  // empty: asks the user
@@ -85,6 +86,11 @@ private:
     void tellOverlays (int message);
     void securityChanged (bool othersToo);               // period and adjustment hold for the overlays, too
     void changeOverlays (bool loadAnew);
+    CFormulaBlock* findIndicator (int formulaType) const;
+    void removeIndicator (const CFormulaBlock& indicator);
+    bool removeSelectedIndicator();
+    void toggleIndicators();
+    bool hidesCandles() const;
 
     std::unique_ptr<CCalc_MaxMinValue> range;
     std::unique_ptr<CK_Data> data;
@@ -92,6 +98,7 @@ private:
     std::unique_ptr<CY_BasicCoordinate> axis;
     std::unique_ptr<ViewContext> surface;
     std::vector<std::unique_ptr<CK_AddBlock>> overlays;
+    std::vector<std::unique_ptr<CFormulaBlock>> indicators;
     juce::StringArray rememberedOverlays;                // put aside while their security is the chart's
     bool active = false;
 };

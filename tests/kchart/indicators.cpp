@@ -1,0 +1,283 @@
+// Indicators over the simulated market: which figures stand on which day, what a pane says when there are none, where
+// drawings go, and the parameters.
+#include "Market.h"
+
+#include "K_Chart/IndicatorLegend.h"
+#include "K_Chart/IndicatorNotices.h"
+#include "K_Chart/IndicatorPane.h"
+#include "K_Chart/IndicatorParams.h"
+#include "K_Chart/IndicatorTexts.h"
+#include "QZ_Common/Json.h"
+#include "formula/FormulaStore.h"
+
+using library_test::control;
+
+namespace
+{
+// With the text that is shipped, or another.
+std::shared_ptr<CFormula> addFormula (const juce::String& name, const juce::String& source = {}, int type = 0)
+{
+    auto text = source;
+    if (text.isEmpty())
+        text = juce::File (DATA_FOLDER).getChildFile ("Formula").getChildFile (name + ".txt").loadFileAsString().fromFirstOccurrenceOf ("\n\n", false, false);
+    auto formula = makeFormula (type);
+    formula->setName (name.toStdString());
+    formula->setSource (text.toStdString());
+    EXPECT_FALSE (formula->checkSource().isError()) << name;
+    CFormulaMgr::getInstance()->addFormula (formula);
+    return formula;
+}
+
+juce::String readTitle (const CFormula_Data& data)
+{
+    juce::StringArray texts;
+    for (const auto& text : makeLegendValues (data))
+        texts.add (text.text);
+    return texts.joinIntoString (" ");
+}
+
+}
+
+class IndicatorTest : public ChartTest
+{
+protected:
+    static void open (CK_Data& bars, const char* code, int period = 5)
+    {
+        bars.setCode (code);
+        bars.setPeriod (period);
+        ASSERT_TRUE (bars.subscribe (80) && waitUntil ([&] { return bars.size() > 0; }));
+    }
+};
+
+TEST_F (IndicatorTest, marginFiguresStandOnTheirDays)
+{
+    const auto answer = library_test::answerOf ([] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock ("SH600000", callback); });
+    std::map<juce::String, double> published;
+    for (const auto& entry : readElements (parseJson (answer.text), "data"))
+        published[readText (entry, "tdDate")] = readDouble (entry, "marginTradingBalance");
+    ASSERT_GT (published.size(), 500u);
+
+    addFormula ("融资余额"_s);
+    addFormula ("融资净买"_s);
+    CK_Data bars;
+    open (bars, "SH600000");
+    CFormulaBlock pane, second;
+    ASSERT_TRUE (pane.attachFormulaByName (bars, "融资余额"_s, nullptr));
+    ASSERT_TRUE (second.attachFormulaByName (bars, "融资净买"_s, nullptr));
+    EXPECT_TRUE (getIndicatorNotice (pane.getData()).isEmpty());                 // not before the answer
+    const auto balanceAt = [&] (int bar)
+    {
+        bars.setAnchorOffset (bar - bars.getFirstIndex());
+        return pane.getData().getLegend()[0].value;
+    };
+    const int shown = bars.getLastIndex() - 40;
+    ASSERT_TRUE (waitUntil ([&] { return balanceAt (shown) > 0; }));
+    const auto date = juce::Time (bars.getBarTime (shown) * 1000).formatted ("%Y-%m-%d");
+    EXPECT_EQ (balanceAt (shown), published[date]) << date;
+    EXPECT_EQ (balanceAt (bars.getLastIndex()), invalidValue);                   // published the next day
+    EXPECT_EQ (countCalls ("dvex::QZdata_getMTSSWithStock"), 2);                 // this test's and one for both panes
+}
+
+TEST_F (IndicatorTest, neverShowsTheFormerSecuritysFigures)
+{
+    addFormula ("融资余额"_s);
+    CK_Data bars;
+    open (bars, "SH600000");
+    CFormulaBlock pane;
+    pane.attachFormulaByName (bars, "融资余额"_s, nullptr);
+    bars.changed.add ([&pane] (int event) { pane.refresh (event); });
+    control ("next dvex::QZdata_getMTSSWithStock delay=300");
+    open (bars, "SZ000950");                             // not on the margin list
+    pane.updateView();
+    EXPECT_EQ (readTitle (pane.getData()), "--");
+    ASSERT_TRUE (waitUntil ([&] { return getIndicatorNotice (pane.getData()) == "本指标无相关数据"_s; }));
+    EXPECT_EQ (readTitle (pane.getData()), "--");
+}
+
+TEST_F (IndicatorTest, asksOnceAfterAnEmptyAnswerAndAgainAfterAFailure)
+{
+    addFormula ("估值顶底"_s);
+    CK_Data bars;
+    control ("next dvex::QZdata_getPE empty times=50");
+    open (bars, "SH600000");
+    CFormulaBlock pane;
+    pane.attachFormulaByName (bars, "估值顶底"_s, nullptr);
+    runMessageLoop (300);
+    pane.updateView();
+    runMessageLoop (300);
+    EXPECT_EQ (countCalls ("dvex::QZdata_getPE"), 1);
+    EXPECT_EQ (getIndicatorNotice (pane.getData()), "本指标无相关数据"_s);
+
+    openMarket ("2024-05-10 10:30:00");
+    control ("next dvex::QZdata_getPE fail");
+    CK_Data others;
+    open (others, "SZ000001");
+    CFormulaBlock later;
+    later.attachFormulaByName (others, "估值顶底"_s, nullptr);
+    EXPECT_TRUE (waitUntil ([&] { return later.getData().getLegend().size() == 4; }));
+    EXPECT_EQ (countCalls ("dvex::QZdata_getPE"), 2);
+
+    // The quote's own ratio is the last value of the line.
+    const auto& line = *later.getData().getResults()[0].line->data;
+    EXPECT_EQ (std::count_if (line.values.begin() + line.firstValid, line.values.begin() + line.size, [] (double v) { return v != 0; }), 240);
+    later.setRangeText ("2年"_s);
+    EXPECT_EQ (others.size() - later.getData().getResults()[0].line->data->firstValid, 480);
+}
+
+TEST_F (IndicatorTest, saysWhyItShowsNothing)
+{
+    struct Case { const char *indicator, *code; int period; juce::String notice; };
+    const juce::String notThisOne = "本指标不适用于当前品种"_s, notThisPeriod = "本指标不适用于当前周期"_s;
+    const Case cases[] = {
+        { "北向净买", "SZ000950", 5, "本指标不适用于非沪股通（深股通）成分股"_s },
+        { "北向净买", "SZ000950", 6, notThisPeriod },
+        { "主力资金", "SH900950", 5, notThisOne },
+        { "主力资金", "SH000001", 5, {} },
+        { "资金雷达", "SH000001", 5, notThisOne },
+        { "MACD", "SH900950", 6, {} },
+    };
+    for (const auto& test : cases)
+    {
+        const auto name = juce::String::fromUTF8 (test.indicator);
+        addFormula (name);
+        CK_Data bars;
+        open (bars, test.code, test.period);
+        CFormulaBlock pane;
+        pane.attachFormulaByName (bars, name, nullptr);
+        EXPECT_EQ (getIndicatorNotice (pane.getData()), test.notice) << test.indicator << " " << test.code << " " << test.period;
+        pane.setFormula (addFormula ("KDJ"));            // another one in the same pane
+        EXPECT_EQ (getIndicatorNotice (pane.getData()), juce::String());
+    }
+}
+
+TEST_F (IndicatorTest, loadsOtherPeriodsOnce)
+{
+    addFormula ("MA");
+    addFormula ("周月"_s, "A:\"MA.MA1#WEEK\"+\"MA.MA1#MONTH\"+INDEXC;");
+    CK_Data bars;
+    open (bars, "SH600000");
+    const int before = countCalls ("IKStock::GetKline");
+    CFormulaBlock pane;
+    pane.attachFormulaByName (bars, "周月"_s, nullptr);
+    ASSERT_TRUE (waitUntil ([&] { return pane.getData().getLegend()[0].value > invalidValue; }));
+    pane.updateView();
+    runMessageLoop (300);
+    EXPECT_LE (countCalls ("IKStock::GetKline") - before, 3);
+}
+
+TEST_F (IndicatorTest, survivesTheFormulaItShows)
+{
+    addFormula ("临时"_s, "A:CLOSE;");
+    CK_Data bars;
+    open (bars, "SH600000");
+    CFormulaBlock pane;
+    pane.attachFormulaByName (bars, "临时"_s, nullptr);
+    CFormulaMgr::getInstance()->removeFormula ("临时");
+    pane.updateView();
+    EXPECT_EQ (pane.getData().getLegend()[0].value, bars.lastBar().close);
+    EXPECT_FALSE (pane.reloadFormula());
+    EXPECT_FALSE (CFormulaBlock().attachFormulaByName (bars, "临时"_s, nullptr));
+}
+
+//======================================================================================================================
+TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
+{
+    CK_Data bars;
+    open (bars, "SH600000");
+    const auto paint = [&] (const juce::String& source, int type = 0)
+    {
+        CFormula_Data data (bars);
+        data.setFormula (addFormula ("试画"_s, source, type));
+        data.calculate();
+        CFormula_View view (data);
+        view.titleBand = false;
+        view.setBounds ({ 0, 0, 1000, 406 });            // 1000 x 400 without its margins
+        EXPECT_EQ (view.getArea().getHeight(), 400);
+        juce::Image image (juce::Image::ARGB, 1000, 406, true);
+        juce::Graphics g (image);
+        view.paint (g);
+        return std::pair (image, view.getSlots());
+    };
+    const auto findColumns = [] (const juce::Image& image, int y)
+    {
+        std::vector<int> columns;
+        for (int x = 0; x < image.getWidth(); ++x)
+            if (image.getPixelAt (x, y).getAlpha() > 127)
+                columns.push_back (x);
+        return columns;
+    };
+
+    // Thousandths of the pane
+    const auto plane = findColumns (paint ("PLANELINEEX(1,0,500,500),COLORRED;").first, 201 - 1).size() + findColumns (paint ("PLANELINEEX(1,0,500,500),COLORRED;").first, 201).size();
+    EXPECT_GE (plane, 499u);
+
+    // A narrow stick is one pixel in the middle of its slot, wherever its ends are
+    const auto [sticks, slots] = paint ("A:CLOSE,COLORBLACK;STICKLINE(ISLASTBAR,HHV(HIGH,80),LLV(LOW,80),0.5,0),COLORRED;");
+    const int centre = (int) slots.getCentre (79);
+    EXPECT_GT (sticks.getPixelAt (centre, 200).getAlpha(), 0);
+    EXPECT_EQ (sticks.getPixelAt (centre + 1, 150).getAlpha() + sticks.getPixelAt (centre - 1, 150).getAlpha(), 0);
+}
+
+TEST (IndicatorTexts, valuesInTitles)
+{
+    struct Case { const char* indicator; juce::String name; double value; juce::String text; };
+    const Case cases[] = {
+        { "VOL", "VOL", 5e6, "VOL:5万"_s },
+        { "AMOUNT", "AMOUNT", 2.5e8, "AMOUNT:2.50亿"_s },
+        { "预期同比", "营收同比"_s, 12.5, "营收同比:12.50%"_s },
+        { "预期同比", "营收同比"_s, invalidValue, "营收同比:--"_s },
+        { "资金博弈", "大单"_s, -123456789, "大单:1.23亿"_s },
+        { "MACD", "DIFF", -0.126, "DIFF:-0.13" },
+        { "MACD", {}, invalidValue, "--" },
+    };
+    for (const auto& [indicator, name, value, text] : cases)
+    {
+        CIndicator formula;
+        formula.setName (indicator);
+        EXPECT_EQ (formatIndicatorValue (formula, name, value), text);
+    }
+
+    CIndicator macd;
+    macd.setName ("MACD");
+    macd.params = { { .name = "S", .defaultValue = 12 }, { .name = "L", .defaultValue = 26, .userValue = 30 } };
+    EXPECT_EQ (formatIndicatorTitle (macd, 2), "MACD(12.00,30.00)");
+    EXPECT_EQ (formatIndicatorTitle (macd, 0), "MACD(12,30)");
+}
+
+TEST (IndicatorParams, typedNumbers)
+{
+    const FormulaParam days { .name = "N", .defaultValue = 20, .minimum = 5, .maximum = 250 }, wide { .name = "N", .defaultValue = 120, .minimum = 0, .maximum = 100 };
+    struct Case { const FormulaParam& param; const char* text; TypedNumber::Result result; float value; };
+    const Case cases[] = {
+        { days, "30", TypedNumber::accepted, 30 },  { days, "3", TypedNumber::ignored, 0 },    { days, "", TypedNumber::ignored, 0 },
+        { days, "300", TypedNumber::refused, 20 },  { days, "a5", TypedNumber::refused, 0 },   { days, "1.2.3", TypedNumber::refused, 0 },
+        { days, "12.", TypedNumber::accepted, 12 }, { days, ".", TypedNumber::refused, 0 },    { days, "-6", TypedNumber::refused, 0 },
+        { wide, "120", TypedNumber::accepted, 120 }, { wide, "121", TypedNumber::refused, 120 },
+    };
+    for (const auto& test : cases)
+    {
+        const auto typed = readTypedNumber (test.param, test.text);
+        EXPECT_EQ (typed.result, test.result) << test.text;
+        EXPECT_EQ (typed.value, test.value) << test.text;
+    }
+}
+
+TEST (IndicatorParams, averagesKeepTheirDaysWhenALineGoesOff)
+{
+    CIndicator averages;
+    for (const float days : { 5.0f, 10.0f, 20.0f, 60.0f, 120.0f, 250.0f, 4.0f })
+        averages.params.push_back ({ .name = "M", .defaultValue = days });
+
+    auto rows = readAverages (averages);
+    ASSERT_EQ (rows.size(), 6u);
+    rows[1].on = false;
+    writeAverages (averages, rows);
+    rows[2].days = 30;
+    writeAverages (averages, rows);
+
+    std::vector<float> days;
+    for (const auto& param : averages.params)
+        days.push_back (param.getValue());
+    EXPECT_THAT (days, testing::ElementsAre (5, 30, 60, 10, 120, 250, 3));
+    EXPECT_FALSE (readAverages (averages)[3].on);
+}
