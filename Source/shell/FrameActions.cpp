@@ -15,6 +15,7 @@
 #include "formula/FormulaStore.h"
 #include "shell/Dialogs.h"
 #include "shell/framework/ComponentMgr.h"
+#include "stock/StockDetail.h"
 #include "widgets/Bubble.h"
 #include "widgets/MenuDrawing.h"
 
@@ -244,10 +245,13 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
 
 void FrameActions::showMinuteIndicator (const juce::String& formula, const juce::StringArray& names)
 {
-    if (pages.getStockView())
+    if (const auto shown = pages.getStockView())
     {
         pages.getContent().changePage (names);
-        openStockDetail (StockView::minute, {}, makeKChartParams (0, formula));
+        if (auto* page = dynamic_cast<Stock_Detail*> (pages.getMainPanel()); page != nullptr && shown == StockView::minute)
+            page->showMinuteFormula (formula);
+        else
+            openStockDetail (StockView::minute, {}, makeKChartParams (0, formula));
     }
     else
     {

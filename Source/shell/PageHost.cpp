@@ -4,8 +4,6 @@
 
 #include "QZ_Common/Log.h"
 #include "constants/Product.h"
-#include "platform/paths/Paths.h"
-#include "widgets/Placeholders.h"
 
 namespace
 {
@@ -16,21 +14,13 @@ bool isPlainFileName (const juce::String& file)
 }
 }
 
-PageHost::PageHost (LabelPageComponent& pageTabs) : tabs (pageTabs), content (std::make_unique<BaseContent>())
+PageHost::PageHost (LabelPageComponent& pageTabs) : tabs (pageTabs)
 {
-    addAndMakeVisible (*content);
     tabs.setListener (this);
     backQueue.setListener (this);
 }
 
 PageHost::~PageHost() { tabs.setListener (nullptr); }
-
-void PageHost::resized()
-{
-    content->setBounds (getLocalBounds());
-    if (failure != nullptr)
-        failure->setBounds (getLocalBounds());
-}
 
 //======================================================================================================================
 void PageHost::openPage (const PageOpening& page)
@@ -43,7 +33,7 @@ void PageHost::openPage (const PageOpening& page)
         return;
     }
 
-    auto* owner = content->findActiveComponentEx();
+    auto* owner = getContent().findActiveComponentEx();
     if (owner == nullptr)
         owner = getMainPanel();
     if (owner != nullptr && ! owner->getPageState().isVoid())
@@ -63,45 +53,9 @@ void PageHost::openPage (const PageOpening& page)
 
 void PageHost::load (const PageOpening& page)
 {
-    const auto file = platform::fileInRunFolder (PageFolder).getChildFile (page.file);
-    juce::var layout;
-    const auto parsed = file.existsAsFile() ? juce::JSON::parse (file.loadFileAsString(), layout) : juce::Result::fail ("no such file");
-
-    failure = nullptr;
-    hasFailed = parsed.failed() || ! layout.isObject();
     shownFile = page.file;
     shownParams = page.params;
-
-    replaceContent (std::make_unique<BaseContent> (page.openSource));
-    if (hasFailed)
-    {
-        getLogger().error ("<load_page>::{}: {}", page.file.toStdString(), parsed.getErrorMessage().toStdString());
-        showFailure (page.file);
-        return;
-    }
-    content->setPageName (page.file);
-    content->buildFromLayout (layout, page.params, page.extend);
-    content->resized();
-}
-
-void PageHost::replaceContent (std::unique_ptr<BaseContent> newContent)
-{
-    // The old page's own code may have asked for this: it is out of sight at once, and deleted on the next turn.
-    removeChildComponent (content.get());
-    juce::MessageManager::callAsync ([old = std::shared_ptr<BaseContent> (std::move (content))]() mutable { old = nullptr; });
-
-    content = std::move (newContent);
-    addAndMakeVisible (*content);
-    resized();
-}
-
-void PageHost::showFailure (const juce::String& file)
-{
-    auto notice = std::make_unique<emptyData_Component>();
-    notice->text = "页面加载失败"_s + " " + file;
-    failure = std::move (notice);
-    addAndMakeVisible (*failure);
-    resized();
+    showPage ({ .name = page.file, .params = page.params, .extend = page.extend, .openSource = page.openSource });
 }
 
 //======================================================================================================================

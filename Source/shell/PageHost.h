@@ -3,7 +3,7 @@
 
 #include "shell/BackQueue.h"
 #include "shell/PageTabs.h"
-#include "shell/framework/BaseContent.h"
+#include "shell/framework/PageArea.h"
 #include "shell/framework/PageCommands.h"
 
 struct PageOpening
@@ -15,7 +15,7 @@ struct PageOpening
     bool              fromHistory = false;               // going back leaves no new trace
 };
 
-class PageHost final : public juce::Component, private LabelPageComponent::Listener, private CBackQueue::Listener
+class PageHost final : public PageArea, private LabelPageComponent::Listener, private CBackQueue::Listener
 {
 public:
     explicit PageHost (LabelPageComponent& tabs);
@@ -27,23 +27,18 @@ public:
     void closeOtherPages();                              // also out of the history
 
     juce::String getCurrentFile() const { return backQueue.getCurrentPage().pageFile; }
-    bool isShowing (const juce::String& file) const { return ! hasFailed && getCurrentFile() == file; }
+    bool isShowing (const juce::String& file) const { return ! hasFailed() && getCurrentFile() == file; }
     bool canGoBack() const { return backQueue.hasFormerPages() || ! isHomePage (getCurrentFile()); }
     void setShownCode (const juce::String& code);        // the page follows another security: going back finds that one
 
-    BaseContent& getContent() { return *content; }
-    BaseComponent* getMainPanel() const { return content->findActiveComponent(); }
+    BaseComponent* getMainPanel() const { return getContent().findActiveComponent(); }
     ComponentParams getShownParams() const;              // of the main panel; the default security when it shows none
     std::optional<StockView> getStockView() const;       // none: another page is on show
 
     std::function<void()> onPageChanged;
 
-    void resized() override;
-
 private:
     void load (const PageOpening& page);
-    void showFailure (const juce::String& file);
-    void replaceContent (std::unique_ptr<BaseContent> newContent);
     void openDefaultPage();
     void openRecord (const PageRecord& page, bool fromHistory);
 
@@ -55,11 +50,8 @@ private:
 
     LabelPageComponent& tabs;
     CBackQueue backQueue;
-    std::unique_ptr<BaseContent> content;
-    std::unique_ptr<juce::Component> failure;            // what a page that could not be built shows
     juce::String shownFile;
     ComponentParams shownParams;                         // what it was opened with, and the security chosen since
-    bool hasFailed = false;
 
     JUCE_DECLARE_NON_COPYABLE (PageHost)
 };

@@ -3,10 +3,12 @@
 #include "RankList/Panels.h"
 #include "minute/Panels.h"
 #include "shell/framework/ShellPanels.h"
+#include "stock/Panels.h"
 
 void registerPanels (PanelFactory& factory)
 {
     registerShellPanels (factory);
     registerRankListPanels (factory);
     registerMinutePanels (factory);
+    registerStockPanels (factory);
 }

@@ -134,7 +134,8 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
         return;
 
     panel->container = this;
-    addAndMakeVisible (*panel);
+    addChildComponent (*panel);
+    panel->setVisible (isPlaceShown());                                          // in a folded part it asks for nothing
     if (! settings.isVoid())
         panel->applyLayoutParams (settings);
 
@@ -308,6 +309,12 @@ void BaseContent::tellPanels (bool visible)
             part->tellPanels (visible && part->isVisible());
     if (panel != nullptr)
         panel->setVisible (visible);
+}
+
+bool BaseContent::isPlaceShown() const
+{
+    const auto* outer = dynamic_cast<const BaseContent*> (getParentComponent());
+    return isVisible() && (outer == nullptr || outer->isPlaceShown());
 }
 
 void BaseContent::minimisationStateChanged (bool isNowMinimised)

@@ -47,6 +47,7 @@ private:
     void foldButtonClicked();
     void updateFoldButton();
     void tellPanels (bool visible);
+    bool isPlaceShown() const;                                                   // neither this part nor one around it is folded
 
     void layOutSideBySide (juce::Rectangle<int> area);
     void layOutStacked (juce::Rectangle<int> area);

@@ -241,8 +241,11 @@ bool SidebarComponent::goBack()
     if (findButton (id) == nullptr)
         return false;
 
+    const auto former = selectedId;
     markSelected (id);
-    report (id);
+    const juce::Component::SafePointer<SidebarComponent> self (this);
+    if (! report (id) && self != nullptr)                                        // the user may have lost the right to it
+        markSelected (former);
     return true;
 }
 

@@ -1,0 +1,65 @@
+#include "shell/framework/PageArea.h"
+
+#include "QZ_Common/Log.h"
+#include "constants/Literals.h"
+#include "constants/Product.h"
+#include "platform/paths/Paths.h"
+#include "widgets/Placeholders.h"
+
+PageArea::PageArea() : content (std::make_unique<BaseContent>())
+{
+    setWantsKeyboardFocus (false);
+    addAndMakeVisible (*content);
+}
+
+bool PageArea::showPage (const PageFile& page)
+{
+    const auto file = platform::fileInRunFolder (PageFolder).getChildFile (page.name);
+    juce::var layout;
+    const auto parsed = file.existsAsFile() ? juce::JSON::parse (file.loadFileAsString(), layout) : juce::Result::fail ("no such file");
+
+    failure = nullptr;
+    replaceContent (std::make_unique<BaseContent> (page.openSource));
+    if (parsed.failed() || ! layout.isObject())
+    {
+        getLogger().error ("<load_page>::{}: {}", page.name.toStdString(), parsed.getErrorMessage().toStdString());
+        auto notice = std::make_unique<emptyData_Component>();
+        notice->text = "页面加载失败"_s + " " + page.name;
+        failure = std::move (notice);
+        addAndMakeVisible (*failure);
+        resized();
+        return false;
+    }
+
+    content->setPageName (page.name);
+    if (page.groupName.isNotEmpty())
+        content->setGroupName (page.groupName);
+    content->urlFilter = page.urlFilter;
+    content->buildFromLayout (layout, page.params, page.extend);
+    content->resized();
+    return true;
+}
+
+void PageArea::replaceContent (std::unique_ptr<BaseContent> newContent)
+{
+    // The old page's own code may have asked for this: it is out of sight at once, and deleted on the next turn.
+    removeChildComponent (content.get());
+    juce::MessageManager::callAsync ([old = std::shared_ptr<BaseContent> (std::move (content))]() mutable { old = nullptr; });
+
+    content = std::move (newContent);
+    addAndMakeVisible (*content);
+    resized();
+}
+
+void PageArea::setVisible (bool shouldBeVisible)
+{
+    Component::setVisible (shouldBeVisible);
+    content->setVisible (shouldBeVisible);
+}
+
+void PageArea::resized()
+{
+    content->setBounds (getLocalBounds());
+    if (failure != nullptr)
+        failure->setBounds (getLocalBounds());
+}

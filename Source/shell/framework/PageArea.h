@@ -1,0 +1,33 @@
+// The place of a page: shows one page file at a time, or says which one could not be read.
+#pragma once
+
+#include "shell/framework/BaseContent.h"
+
+struct PageFile
+{
+    juce::String      name {};                           // "kline.json"
+    juce::String      groupName {};                      // title of the page around it
+    ComponentParams   params {};
+    juce::var         extend {};
+    juce::StringArray openSource {};
+    std::function<void (juce::String& url)> urlFilter {};
+};
+
+class PageArea : public juce::Component
+{
+public:
+    PageArea();
+
+    bool showPage (const PageFile& page);                // false: a notice stands in its place
+    bool hasFailed() const { return failure != nullptr; }
+    BaseContent& getContent() const { return *content; } // empty at first
+
+    void setVisible (bool shouldBeVisible) override;     // the panels hear of it
+    void resized() override;
+
+private:
+    void replaceContent (std::unique_ptr<BaseContent> newContent);
+
+    std::unique_ptr<BaseContent> content;
+    std::unique_ptr<juce::Component> failure;            // what a page that could not be built shows
+};

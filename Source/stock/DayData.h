@@ -1,0 +1,113 @@
+// Records of one security's present day, and which of them a panel shows. The trades and the traded prices are two kinds.
+#pragma once
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/LiveObject.h"
+
+// The rows of a growing list that fit on a panel. At its end it follows the newest ones, with two rows left empty below them;
+// a page looked at further up stays where it is.
+class RowWindow
+{
+public:
+    void clear();                                        // back to the end of an empty list
+    void setRoom (int rows);
+    void setCount (int rows);                            // how long the list is
+    void moveTo (int firstRow);                          // the page's first row is there now; nothing at the end
+
+    bool pageUp();                                       // false: nothing moved
+    bool pageDown();
+
+    int  getRoom() const { return room; }
+    int  getFirst() const;
+    int  getEnd() const;                                 // behind the last one
+    bool followsEnd() const { return live; }
+
+private:
+    int room = 0, count = 0, first = 0;
+    bool live = true;
+};
+
+class DayData
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void onTickDataChanged() = 0;
+    };
+
+    virtual ~DayData() = default;
+
+    void setCode (const juce::String& code);             // an empty code changes nothing
+    void pause() { unsubscribe(); }                      // keeps the records; setCode brings what came meanwhile
+
+    const v1::ObjInfo& getSecurity() const { return security; }
+    int    getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }
+    double toHands (int64_t shares) const { return static_cast<double> (shares) / std::max (1, security.volUnit); }
+    double getPreviousClose() const { return previousClose; }
+
+    RowWindow window;
+    Listener* listener = nullptr;
+
+protected:
+    virtual void subscribe (const std::string& code) = 0;        // nothing when subscribed
+    virtual void unsubscribe() = 0;
+    virtual void clear() = 0;                                    // the records
+
+    // What begins each message. True: the day begins anew, and the message's records are to be ignored.
+    bool readHead (double dayPreviousClose, bool clearFlag);
+    void tellListener();
+
+private:
+    v1::ObjInfo security;
+    double previousClose = 0;
+};
+
+// The trades, oldest first.
+class CTick_Data : public DayData
+{
+public:
+    const std::vector<v1::Tick>& getTicks() const { return ticks; }
+
+    // A batch takes the place of all trades between its first and its last one.
+    void mergeTicks (const std::vector<v1::Tick>& batch);
+
+private:
+    void subscribe (const std::string& code) override;
+    void unsubscribe() override { subscription = nullptr; }
+    void clear() override;
+    void arrived (const norvek::Ticks& message);
+
+    std::vector<v1::Tick> ticks;
+    std::unique_ptr<LiveObject<ITick>> subscription;
+};
+
+// A traded price with the day's volume at it.
+struct PriceLevel
+{
+    double  price = 0;
+    int64_t total = 0, buy = 0, sell = 0;                // shares
+};
+
+// The prices, lowest first.
+class CTickGraph_Data : public DayData
+{
+public:
+    const std::vector<PriceLevel>& getLevels() const { return levels; }
+    double  getShare (const PriceLevel& level) const;    // of the day's volume, percent
+    int64_t getMaxVolume() const { return maxVolume; }   // largest total of one price
+
+    void setPriceVolume (const std::vector<v1::stPriVol>& records);      // new prices, and known ones with new volumes
+
+private:
+    void subscribe (const std::string& code) override;
+    void unsubscribe() override { subscription = nullptr; }
+    void clear() override;
+    void arrived (const norvek::PriceVolume& message);
+    int64_t keyOf (double price) const;                  // whole units of the last decimal
+
+    std::vector<PriceLevel> levels;
+    int64_t volume = 0, maxVolume = 0;
+    std::unique_ptr<LiveObject<IPriVol>> subscription;
+};

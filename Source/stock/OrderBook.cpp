@@ -1,0 +1,94 @@
+#include "QZ_Common/Text.h"
+#include "constants/ConstantText.h"
+#include "constants/Literals.h"
+#include "stock/StockFigures.h"
+#include "stock/StockInfoPanels.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int labelColour = skin::stockInfo::label, riseColour = skin::window::rise, fallColour = skin::window::fall, flatColour = skin::window::flat;
+const juce::Colour lineColour (0xff585858);
+
+// From the highest offer down to the lowest bid.
+constexpr ConstantText levelNames[] { "卖五", "卖四", "卖三", "卖二", "卖一", "买一", "买二", "买三", "买四", "买五" };
+constexpr int levelsPerSide = 5;
+
+int signColour (double value, int zeroColour) { return value > 0 ? riseColour : value < 0 ? fallColour : zeroColour; }
+
+juce::Rectangle<float> drawLabel (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area)
+{
+    g.setColour (getSkinColour (labelColour));
+    g.drawText (text, area.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), text) + 2)), juce::Justification::centredLeft, false);
+    return area;
+}
+
+void drawSide (juce::Graphics& g, const juce::String& side, juce::Rectangle<float> area)
+{
+    g.drawText (side, area.removeFromTop (area.getHeight() / 2 - 4), juce::Justification::centredBottom);
+    g.drawText ("盘"_s, area, juce::Justification::centredTop);
+}
+}
+
+void CStockInfoFive::paint (juce::Graphics& g)
+{
+    drawFrame (g, skin::stockInfo::frame);
+    g.setFont (makeYaHeiFont (18.0f));
+
+    const auto orders = data.getFiveOrder();
+    const auto bounds = getLocalBounds().toFloat();
+    auto area = bounds.reduced (15, 0);
+    drawBalance (g, area.removeFromTop (30), orders);
+
+    g.setColour (lineColour);
+    g.fillRect (juce::Rectangle<float> (1, 30, bounds.getWidth() - 2, 0.5f));
+
+    auto sides = area.removeFromLeft (55).withTrimmedRight (15);
+    g.setColour (getSkinColour (labelColour));
+    drawSide (g, "卖"_s, sides.removeFromTop (sides.getHeight() / 2));
+    drawSide (g, "买"_s, sides);
+
+    drawLevels (g, area, orders);
+    g.setColour (lineColour);
+    g.fillRect (juce::Rectangle<float> (0, std::round (area.getCentreY()), bounds.getWidth(), 1));
+}
+
+void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
+{
+    const auto draw = [&] (const juce::String& label, double value, const juce::String& text, juce::Rectangle<float> place)
+    {
+        place = drawLabel (g, label, place);
+        const bool missing = data.isTimeToClear();
+        g.setColour (getSkinColour (missing ? labelColour : signColour (value, labelColour)));
+        g.drawText (missing ? getMissingText() : (value > 0 ? "+" : "") + text, place, juce::Justification::centred);
+    };
+
+    const int decimals = data.getDecimals();
+    const double hands = orders.orderDifference / std::max (1, data.getSecurity().volUnit);
+    draw ("委比:"_s, orders.orderRatio, formatFixed (orders.orderRatio, decimals) + "%", area.removeFromLeft (area.getWidth() / 2));
+    draw ("委差:"_s, hands, formatAmount (hands, decimals), area);
+}
+
+void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
+{
+    const auto height = area.getHeight() / static_cast<float> (std::size (levelNames));
+    for (int i = 0; i < static_cast<int> (std::size (levelNames)); ++i)
+    {
+        const bool isOffer = i < levelsPerSide;
+        const int level = isOffer ? levelsPerSide - 1 - i : i - levelsPerSide;
+        const double price = isOffer ? orders.ask[level] : orders.bid[level];
+        const auto volume = data.toHands (isOffer ? orders.askVolume[level] : orders.bidVolume[level]);
+
+        auto row = drawLabel (g, levelNames[i], area.removeFromTop (height));
+        if (price > 0 && ! data.isTimeToClear())
+            g.setColour (getSkinColour (signColour (price - orders.previousClose, flatColour)));
+        const auto show = [&] (const juce::String& text, bool known, juce::Rectangle<float> place)
+        {
+            g.drawText (known && ! data.isTimeToClear() ? text : getMissingText(), place, juce::Justification::centredRight);
+        };
+        show (formatFixed (price, data.getDecimals()), price > 0, row.removeFromLeft (row.getWidth() / 2));
+        show (juce::String (volume), volume != 0, row);
+    }
+}

@@ -1,0 +1,158 @@
+#include "stock/SingleStockInfo.h"
+
+#include "QZ_Common/Json.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/TabBars.h"
+
+namespace
+{
+constexpr int indexTabs = 3;                                                     // an index has no company
+constexpr int minContentHeight = 200, scrolledContentHeight = 270;
+constexpr const char* contentKinds[] { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
+}
+
+// Shows through between the panels as lines.
+class SingleVarietyInformation::Layer : public juce::Component
+{
+public:
+    Layer() { setOpaque (true); }
+    void paint (juce::Graphics& g) override { g.fillAll (juce::Colour (0xff585858)); }
+};
+
+SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
+    : BaseComponent (context), orders ({ .componentName = "PanKouList" }), figures ({ .componentName = "CommodityInfo" }), layer (std::make_unique<Layer>())
+{
+    viewport.setScrollBarsShown (true, false);
+    viewport.setScrollBarThickness (5);
+    viewport.setViewedComponent (layer.get(), false);
+    addAndMakeVisible (viewport);
+    layer->addAndMakeVisible (orders);
+    layer->addAndMakeVisible (figures);
+}
+
+SingleVarietyInformation::~SingleVarietyInformation() { viewport.setViewedComponent (nullptr, false); }
+
+void SingleVarietyInformation::applyLayoutParams (const juce::var& settings)
+{
+    tabDescription = settings["TabBar"];
+    contents = readElements (settings, "CombineContent");
+    BaseComponent::applyLayoutParams (settings);
+    setVisible (isVisible());
+}
+
+//======================================================================================================================
+void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
+{
+    if (command.getFunctionNo() == HubCommand::stockChosen)
+        followSecurity (command.getText ("Code"));                               // the panel of the tab gets the command itself
+}
+
+void SingleVarietyInformation::setStockCode (const juce::String& code)
+{
+    followSecurity (code);
+    if (content)
+        content->setStockCode (params.code);
+}
+
+// Which panels and tabs there are depends on the kind of security.
+void SingleVarietyInformation::followSecurity (const juce::String& code)
+{
+    if (code.isEmpty() || code == params.code)
+        return;
+    params.code = code;
+
+    v1::ObjInfo security;
+    v1::QZdata_GetGoodsinfo (security, code.toStdString(), 0);
+    if (security.isIndex() != showsIndex)
+        showTabsFor (security.isIndex());
+    orders.setStockCode (code);
+    figures.setStockCode (code);
+    resized();
+}
+
+void SingleVarietyInformation::showTabsFor (bool index)
+{
+    showsIndex = index;
+    orders.setVisible (isVisible() && ! index);
+    if (tabBar == nullptr)
+        return;
+
+    const auto current = tabBar->getCurrentTabName();
+    const auto description = tabDescription.clone();
+    if (auto* tabs = description["item"].getArray(); tabs != nullptr && index && tabs->size() > indexTabs)
+        tabs->resize (indexTabs);
+    tabBar->loadTabs (description);
+    if (tabBar->findTab (current) >= 0)
+        tabBar->selectTabByName (current);
+    showCurrentContent();
+}
+
+// Folded away, the panel of the tab isn't even made.
+void SingleVarietyInformation::showCurrentContent()
+{
+    if (isVisible())
+        showContent (tabBar != nullptr ? std::max (0, tabBar->getCurrentIndex()) : 0);
+}
+
+void SingleVarietyInformation::showContent (int tab)
+{
+    const auto settings = contents[tab];
+    const auto name = readText (settings, "ContentName");
+    const auto kind = PanelFactory::kindOf (name);
+    if (tab == shownTab || std::ranges::find (contentKinds, kind) == std::end (contentKinds))
+        return;
+
+    if (! content.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings))
+        return;
+    layer->addAndMakeVisible (*content.get());                                   // it scrolls with the others
+    content->setStockCode (params.code);
+    shownTab = tab;
+    resized();
+}
+
+void SingleVarietyInformation::tabChanged (const TabEvent& tab)
+{
+    if (tab.id.isNotEmpty())
+        showContent (tab.index);
+}
+
+bool SingleVarietyInformation::keyPressed (const juce::KeyPress& key)
+{
+    return key == juce::KeyPress (juce::KeyPress::escapeKey) && tabBar != nullptr && tabBar->selectPreviousTab();
+}
+
+//======================================================================================================================
+void SingleVarietyInformation::reloadData()
+{
+    BaseComponent::reloadData();
+    orders.reloadData();
+    figures.reloadData();
+}
+
+void SingleVarietyInformation::setVisible (bool shouldBeVisible)
+{
+    BaseComponent::setVisible (shouldBeVisible);
+    orders.setVisible (shouldBeVisible && ! showsIndex);
+    figures.setVisible (shouldBeVisible);
+    showCurrentContent();
+}
+
+void SingleVarietyInformation::resized()
+{
+    viewport.setBounds (placeTabBar());
+
+    const int fixedHeight = (showsIndex ? 0 : orders.getPreferredHeight() + 1) + figures.getPreferredHeight() + 1;
+    const bool scrolls = viewport.getHeight() - fixedHeight < minContentHeight;
+    const int height = scrolls ? fixedHeight + scrolledContentHeight : viewport.getHeight();
+    layer->setSize (viewport.getWidth() - (scrolls ? viewport.getScrollBarThickness() : 0), height);
+
+    auto area = layer->getLocalBounds();
+    if (! showsIndex)
+    {
+        orders.setBounds (area.removeFromTop (orders.getPreferredHeight()));
+        area.removeFromTop (1);
+    }
+    figures.setBounds (area.removeFromTop (figures.getPreferredHeight()));
+    area.removeFromTop (1);
+    content.setBounds (area);
+}

@@ -1,0 +1,43 @@
+// The column beside a chart: order book, figures and, chosen by a tab, one more panel of the same security.
+#pragma once
+
+#include "shell/framework/InnerPanel.h"
+#include "stock/StockInfoPanels.h"
+
+class SingleVarietyInformation : public BaseComponent
+{
+public:
+    explicit SingleVarietyInformation (const PanelContext& context);
+    ~SingleVarietyInformation() override;
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void commandArrived (const ComponentCommand& command) override;
+    void reloadData() override;
+    void setStockCode (const juce::String& code) override;
+    juce::String getStockCode() const override { return params.code; }
+    BaseComponent* getContent() const { return content.get(); }                  // of the current tab, or null
+
+    void tabChanged (const TabEvent& tab) override;
+    bool keyPressed (const juce::KeyPress& key) override;
+    void setVisible (bool shouldBeVisible) override;
+    void resized() override;
+
+private:
+    class Layer;
+
+    void followSecurity (const juce::String& code);
+    void showTabsFor (bool index);
+    void showCurrentContent();
+    void showContent (int tab);
+
+    CStockInfoFive orders;
+    CStockInfoDetail figures;
+    InnerPanel content { *this };
+    std::unique_ptr<Layer> layer;                                                // what scrolls when the window is low
+    juce::Viewport viewport;
+
+    juce::var tabDescription;
+    juce::Array<juce::var> contents;                                             // settings of the panels, one a tab
+    int shownTab = -1;
+    bool showsIndex = false;
+};

@@ -1,0 +1,61 @@
+// The page of one security. A strip at the left leads to its views, each a page file of its own; between them a panel with the
+// user's lists and the expert analysis folds out.
+#pragma once
+
+#include "shell/framework/Analysis.h"
+#include "shell/framework/PageArea.h"
+#include "shell/framework/PageCommands.h"
+#include "shell/framework/Sidebar.h"
+
+class Stock_Detail : public BaseComponent, private BaseComponent::Listener
+{
+public:
+    explicit Stock_Detail (const PanelContext& context);
+
+    StockView getDetailType() const;                                             // the view on show
+    void showMinuteFormula (const juce::String& name);                           // on the minute chart of that view
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void restoreArchive (const juce::var& defaults) override;                    // whether the panel at the left is open
+    void saveArchive() override;
+    void handleMessage (const juce::Message& message) override;
+    void onLoginChanged() override;
+    void reloadData() override;
+    bool showFormula (const std::shared_ptr<CFormula>& formula) override;
+
+    juce::String getStockCode() const override;                                  // of the view's main panel, like the next two
+    juce::String getStockName() const override;
+    const ComponentParams& getComponentParams() override;
+    juce::var getPageState() const override;
+
+    bool keyPressed (const juce::KeyPress& key) override;
+    void setVisible (bool shouldBeVisible) override;
+    void lookAndFeelChanged() override;
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    void createSidebar (const juce::var& settings, int position);
+    bool viewChosen (const juce::String& function, const juce::String& id);      // false: refused
+    void loadView (const juce::String& name, const juce::String& advertLink = {});
+    void switchView (const ComponentCommand& command);
+    void setExtended (bool shouldBeExtended);
+    void updateExtendButton();
+    BaseComponent* getMainPanel() const { return view.getContent().findActiveComponent(); }
+
+    void onPanelLayoutChanged() override { resized(); }
+    void onPanelWidthChanged (int width) override;
+
+    std::unique_ptr<SidebarComponent> sidebar;
+    PageArea view;
+    std::unique_ptr<AnalysisComponent> analysis;                                 // made when it is first opened
+    juce::ImageButton extendButton;
+
+    juce::var analysisSettings;
+    juce::var opening;                                                           // values of the caller, for the next view only
+    juce::String wantedCode;                                                     // likewise
+    bool isExtended = false;
+    int analysisWidth = 270;
+
+    JUCE_DECLARE_NON_COPYABLE (Stock_Detail)
+};

@@ -1,0 +1,20 @@
+// What the grid of figures says: each of its labels with the value of the quote, its number form and what its colour stands for.
+#pragma once
+
+#include "stock/StockInfoData.h"
+
+enum class FigureTone { flat, rise, fall, amount };
+
+struct StockFigure
+{
+    juce::String text {};                                // empty: no such label
+    FigureTone tone = FigureTone::flat;
+};
+
+StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isTimeToClear);
+inline StockFigure getStockFigure (const juce::String& label, const CStockInfoData& data)
+{
+    return getStockFigure (label, data.getDyna(), data.getSecurity(), data.isTimeToClear());
+}
+
+juce::String getMissingText();                           // in place of a value that isn't there

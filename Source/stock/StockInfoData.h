@@ -1,0 +1,41 @@
+// The live quote of one security, for the panels that show its figures or its order book.
+#pragma once
+
+#include <optional>
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/LiveObject.h"
+
+class CStockInfoData
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void quoteChanged() = 0;
+    };
+
+    void setCode (const juce::String& code, bool withFinancial);                 // an empty code changes nothing
+    void pause();                                                                // ends the subscription; setCode takes it up again
+
+    // Zero before the first quote. Trade counts are -1 where the exchange has none; share capital is that of the company's
+    // latest figures if they were asked for and published.
+    v1::Dyna getDyna() const;
+    v1::FiveOrder getFiveOrder() const;
+    const v1::ObjInfo& getSecurity() const { return security; }
+    int getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }
+    int64_t toHands (int64_t shares) const { return shares / std::max (1, security.volUnit); }
+    bool isTimeToClear() const { return timeToClear; }                           // new day, nothing traded yet
+
+    Listener* listener = nullptr;
+
+private:
+    void arrived (const norvek::GluedQuote& message);
+
+    v1::ObjInfo security;
+    double totalShares = 0, circulatingShares = 0;                               // 0: as the quote says
+    std::optional<norvek::GluedQuote> quote;
+    bool timeToClear = false;
+    std::unique_ptr<LiveObject<IFullQuoteStock>> subscription;
+};

@@ -1,0 +1,61 @@
+// The panels that read the live quote: the grid of figures, the order book and the title row.
+#pragma once
+
+#include "stock/StockInfoData.h"
+#include "stock/StockPanel.h"
+
+class StockInfoPanel : public StockPanel, private CStockInfoData::Listener
+{
+public:
+    void reloadData() override;
+
+protected:
+    StockInfoPanel (const PanelContext& context, bool withFinancial);
+
+    void startFollowing() override;
+    void stopFollowing() override { data.pause(); }
+    void quoteChanged() override { repaint(); }
+
+    CStockInfoData data;
+
+private:
+    const bool withFinancial;                            // the company's share capital too
+};
+
+// Two columns of labels and values. An index, a share and a STAR share each have their own list of labels.
+class CStockInfoDetail : public StockInfoPanel
+{
+public:
+    explicit CStockInfoDetail (const PanelContext& context);
+
+    int getPreferredHeight() const override;             // an index has fewer figures
+    void paint (juce::Graphics& g) override;
+
+private:
+    const juce::StringArray& getLabels() const;
+
+    std::map<int, juce::StringArray> labels;             // by kind of security
+};
+
+// Five levels a side, with the balance of all orders above.
+class CStockInfoFive : public StockInfoPanel
+{
+public:
+    explicit CStockInfoFive (const PanelContext& context) : StockInfoPanel (context, false) {}
+
+    int getPreferredHeight() const override { return 265; }
+    void paint (juce::Graphics& g) override;
+
+private:
+    void drawBalance (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const;
+    void drawLevels (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const;
+};
+
+// Name and code over price and change, on a glow in the colour of the day.
+class CStockInfoTitle : public StockInfoPanel
+{
+public:
+    explicit CStockInfoTitle (const PanelContext& context) : StockInfoPanel (context, false) {}
+
+    void paint (juce::Graphics& g) override;
+};

@@ -1,0 +1,27 @@
+// Base of the panels that show one security: it follows the command 200, and holds no subscription while it is hidden.
+#pragma once
+
+#include <dvex/lookups.h>
+
+#include "shell/framework/BaseComponent.h"
+
+class StockPanel : public BaseComponent
+{
+public:
+    explicit StockPanel (const PanelContext& context);
+
+    void commandArrived (const ComponentCommand& command) override;
+    void setStockCode (const juce::String& code) override;                       // empty: the security stays
+    juce::String getStockCode() const override { return params.code; }
+    juce::String getStockName() const override;
+    void visibilityChanged() override;
+
+protected:
+    // Of params.code, only while the panel is visible. Called again when it becomes visible, and for another security.
+    virtual void startFollowing() = 0;
+    virtual void stopFollowing() {}
+
+    void step (int direction);                                                   // to the next (+1) or previous (-1) security of the list
+    void announce();                                                             // the main panel of a page speaks for it
+    void drawFrame (juce::Graphics& g, int colourId) const;                 // on the panel's ground
+};

@@ -1,0 +1,100 @@
+// What the grid and the financial summary say for given numbers.
+#include <gtest/gtest.h>
+
+#include "constants/Literals.h"
+#include "stock/FinancialView.h"
+#include "stock/StockFigures.h"
+
+namespace
+{
+struct Case
+{
+    const char* label;
+    std::function<void (v1::Dyna&)> change;
+    const char* text;
+    FigureTone tone = FigureTone::flat;
+};
+
+v1::Dyna makeQuote()
+{
+    v1::Dyna quote;
+    quote.last = 10.5;
+    quote.previousClose = 10;
+    quote.change = 0.5;
+    quote.volume = 1234;
+    quote.tradeCount = 20000;
+    quote.sharesPerTrade = 1234;
+    return quote;
+}
+}
+
+TEST (Figures, Values)
+{
+    using Tone = FigureTone;
+    const Case cases[]
+    {
+        { "最新", [] (auto&) {}, "10.50", Tone::rise },
+        { "最新", [] (auto& q) { q.last = 0; }, "一" },
+        { "昨收", [] (auto&) {}, "10.00" },
+        { "最低", [] (auto& q) { q.low = 9.99; }, "9.99", Tone::fall },
+        { "涨跌", [] (auto&) {}, "+0.50", Tone::rise },
+        { "涨幅", [] (auto&) {}, "+5.00%", Tone::rise },
+        { "涨幅", [] (auto& q) { q.change = -0.5; }, "-5.00%", Tone::fall },
+        { "涨幅", [] (auto& q) { q.previousClose = 0; }, "一" },
+        { "涨幅", [] (auto& q) { q.last = 0; q.change = 0; }, "一" },
+        { "总额", [] (auto& q) { q.amount = -250000000; }, "2.50亿", Tone::amount },
+        { "总手", [] (auto&) {}, "12" },
+        { "总手", [] (auto& q) { q.volume = 105134500; }, "105.13万" },
+        { "每笔", [] (auto&) {}, "12.34", Tone::amount },
+        { "每笔", [] (auto& q) { q.sharesPerTrade = -1; }, "一" },
+        { "总笔", [] (auto&) {}, "2.00万" },
+        { "总笔", [] (auto& q) { q.tradeCount = -1; }, "一" },
+        { "外盘", [] (auto& q) { q.outer = 3000000; }, "3.00万", Tone::rise },
+        { "内盘", [] (auto& q) { q.inner = std::nan (""); }, "一" },
+        { "市盈率(动)", [] (auto& q) { q.pe = -12.345; }, "-12.35" },
+        { "总市值", [] (auto& q) { q.totalValue = 2.5e12; }, "2.50万亿", Tone::amount },
+        { "盘后手", [] (auto& q) { q.afterHoursVolume = 500; }, "5" },
+        { "盘后额", [] (auto&) {}, "一" },
+        { "上涨家数", [] (auto& q) { q.rising = 31; }, "31" },
+        { "别的", [] (auto&) {}, "" },
+    };
+    for (const auto& [label, change, text, tone] : cases)
+    {
+        auto quote = makeQuote();
+        change (quote);
+        const auto figure = getStockFigure (juce::String::fromUTF8 (label), quote, {}, false);
+        EXPECT_EQ (figure.text, juce::String::fromUTF8 (text)) << label;
+        EXPECT_EQ (figure.tone, figure.text == "一"_s ? FigureTone::flat : tone) << label;
+    }
+
+    // Before the first trade of a day only yesterday's close is known.
+    EXPECT_EQ (getStockFigure ("昨收"_s, makeQuote(), {}, true).text, "10.00");
+    EXPECT_EQ (getStockFigure ("最新"_s, makeQuote(), {}, true).text, "一"_s);
+}
+
+TEST (Figures, CompanyFigures)
+{
+    v1::Financial record;
+    record.totalShares = 1.5e9;
+    record.basicEps = 0;
+    record.roe = 12.5;
+    record.profitGrowth = -20000;
+    record.debtRatio = 45.6;
+    record.currentAssets = 25000;
+
+    std::map<juce::String, juce::String> values, missing;
+    for (const auto& [label, value] : getFinancialFigures (record))
+        values[label] = value;
+    for (const auto& [label, value] : getFinancialFigures ({}))
+        missing[label] = value;
+
+    EXPECT_EQ (values["总股本"_s], "15.00亿"_s);
+    EXPECT_EQ (values["每股收益"_s], "0.00");
+    EXPECT_EQ (values["净资产收益率"_s], "12.50%");
+    EXPECT_EQ (values["净利润同比"_s], "-20000.00");
+    EXPECT_EQ (values["资产负债率"_s], "45.60%");
+    EXPECT_EQ (values["流动资产"_s], "2.50万"_s);
+    EXPECT_EQ (values["总负债"_s], "一"_s);
+    EXPECT_EQ (missing["净资产收益率"_s], "一"_s);
+    EXPECT_EQ (missing["资产负债率"_s], "一%"_s);
+}

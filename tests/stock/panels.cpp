@@ -1,0 +1,255 @@
+// The panels of one security over a live market, alone and together on the stock page.
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/LookAndFeelManager.h"
+#include "QZ_Common/UserManager.h"
+#include "shell/framework/WatchLists.h"
+#include "stock/DayPanels.h"
+#include "stock/Panels.h"
+#include "stock/SingleStockInfo.h"
+#include "stock/StockDetail.h"
+#include "tests/dvex/library_support.h"
+#include "tests/framework/Probe.h"
+#include "widgets/TabBars.h"
+
+namespace
+{
+// A chart as the page knows it: shows what it is told, and speaks for its page.
+class Chart final : public Probe
+{
+public:
+    using Probe::Probe;
+
+    void commandArrived (const ComponentCommand& command) override
+    {
+        Probe::commandArrived (command);
+        if (command.getFunctionNo() != HubCommand::stockChosen)
+            return;
+        params.code = command.getText ("Code");
+        params.stockList = command.getTexts ("StockList");
+        if (isMainModule)
+            postOpenStockCommand ({ .sender = getComponentName(), .code = params.code });
+    }
+    juce::String getStockCode() const override { return params.code; }
+};
+
+// Passes on what was chosen, as the main content does.
+class Frame final : public Probe
+{
+public:
+    using Probe::Probe;
+
+    void commandArrived (const ComponentCommand& command) override
+    {
+        Probe::commandArrived (command);
+        if (command.getFunctionNo() == HubCommand::stockChosen)
+            CComponentMgr::getInstance()->broadcast (command);
+    }
+    const ComponentCommand* last (int number) const
+    {
+        const auto found = std::find_if (commands.rbegin(), commands.rend(), [&] (const auto& command) { return command.getFunctionNo() == number; });
+        return found != commands.rend() ? &*found : nullptr;
+    }
+};
+
+int countRegistrations (const char* kind)
+{
+    int count = 0;
+    const auto status = library_test::parsed (library_test::control ("status").output);
+    if (auto* labels = status["registrations"][kind].getDynamicObject())
+        for (const auto& [label, number] : labels->getProperties())
+            count += static_cast<int> (number);
+    return count;
+}
+}
+
+class StockPanels : public testing::Test
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        const auto folder = juce::File::getCurrentWorkingDirectory();
+        for (const auto* name : { "Page", "CommodityProperty", "system" })
+            juce::File (DATA_FOLDER).getChildFile (name).copyDirectoryTo (folder.getChildFile (name));
+        dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+        CLookAndFeelMgr::getInstance();
+        CustomMgr::getInstance()->load();
+
+        auto& factory = *PanelFactory::getInstance();
+        registerShellPanels (factory);
+        registerStockPanels (factory);
+        for (const auto* chart : { "MinuteView", "KChart", "WebBrowser", "MultiStockChart", "LiteQuotationComponent" })
+            factory.add (chart, [] (const PanelContext& context) { return std::make_unique<Chart> (context); });
+    }
+    static void TearDownTestSuite() { dvx_fini(); }
+
+    Stock_Detail& openPage (const juce::String& code, const juce::var& extend = {}, const juce::StringArray& list = {})
+    {
+        area = nullptr;
+        area = std::make_unique<PageArea>();
+        area->setVisible (true);
+        area->setSize (1280, 630);
+        EXPECT_TRUE (area->showPage ({ .name = "stock_detail.json", .params = { .code = code, .stockList = list }, .extend = extend }));
+        runMessageLoop (30);
+        return dynamic_cast<Stock_Detail&> (*area->getContent().findActiveComponent());
+    }
+    static void switchTo (StockView view, const juce::String& code = {})
+    {
+        openStockDetail (view, code);
+        runMessageLoop (30);
+    }
+    template <typename Panel> Panel* find (juce::Component& within)
+    {
+        for (auto* child : within.getChildren())
+        {
+            if (auto* panel = dynamic_cast<Panel*> (child))
+                return panel;
+            if (auto* panel = find<Panel> (*child))
+                return panel;
+        }
+        return nullptr;
+    }
+
+    Frame frame { PanelContext { .componentName = "MAINCOMPONENT" } };
+    std::unique_ptr<PageArea> area;
+};
+
+TEST_F (StockPanels, ViewsOfTheStockPage)
+{
+    auto& page = openPage ("SZ000001", juce::JSON::parse (R"({"DetailType":3})"), { "SH600000", "SZ000001", "SZ000002" });
+    EXPECT_EQ (page.getDetailType(), StockView::ticks);
+    EXPECT_EQ (page.getStockCode(), "SZ000001");
+    EXPECT_FALSE (page.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey))) << "no view lies behind the first one";
+
+    // A step on a full page reaches the frame, and the next view goes on with it.
+    EXPECT_TRUE (page.keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey)));
+    runMessageLoop (30);
+    EXPECT_EQ (page.getStockCode(), "SZ000002");
+    ASSERT_NE (frame.last (200), nullptr);
+    EXPECT_EQ (frame.last (200)->getText ("Code"), "SZ000002");
+    switchTo (StockView::minute);
+    EXPECT_EQ (page.getStockCode(), "SZ000002");
+    EXPECT_EQ (page.getComponentParams().stockList.size(), 3);
+
+    // The code of a command counts for its load only.
+    switchTo (StockView::kLine, "SH600000");
+    EXPECT_EQ (page.getStockCode(), "SH600000");
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (200).to ("StockDetail").set ("Code", "SH600519"));
+    runMessageLoop (30);
+    switchTo (StockView::priceVolume);
+    EXPECT_EQ (page.getStockCode(), "SH600519");
+
+    EXPECT_TRUE (page.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)));
+    EXPECT_EQ (page.getDetailType(), StockView::kLine);
+    EXPECT_EQ (static_cast<int> (page.getPageState()["DetailType"]), 1);
+}
+
+TEST_F (StockPanels, AVisitorDoesNotSeeManyPeriods)
+{
+    CUserMgr::getInstance()->signOut();
+    ASSERT_TRUE (CUserMgr::getInstance()->isVisitor());
+    auto& page = openPage ("SH600000", juce::JSON::parse (R"({"DetailType":5})"));
+    EXPECT_EQ (page.getDetailType(), StockView::minute);
+    EXPECT_EQ (page.getStockCode(), "SH600000");
+    EXPECT_NE (frame.last (408), nullptr);
+
+    switchTo (StockView::kLine);
+    frame.commands.clear();
+    switchTo (StockView::multiPeriod);
+    EXPECT_EQ (page.getDetailType(), StockView::kLine);
+    EXPECT_NE (frame.last (408), nullptr);
+}
+
+TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
+{
+    auto& page = openPage ("SH600000");
+    EXPECT_EQ (find<AnalysisComponent> (page), nullptr);
+
+    auto& article = openPage ("SH600000", juce::JSON::parse (R"({"ex_URL":"#addr#/live_lesson"})"));
+    auto* panel = find<AnalysisComponent> (article);
+    ASSERT_NE (panel, nullptr);
+    EXPECT_TRUE (panel->isVisible());
+    EXPECT_EQ (findProbe (*panel, "WebBrowser")->settings["url"].toString(), "#addr#/live_lesson");
+    EXPECT_EQ (find<AnalysisComponent> (openPage ("SH600000")), nullptr) << "that wasn't the user's choice";
+}
+
+TEST_F (StockPanels, TheColumnBesideTheChart)
+{
+    auto& page = openPage ("SH600000");
+    auto& column = *find<SingleVarietyInformation> (page);
+    auto& book = *find<CStockInfoFive> (column);
+    EXPECT_TRUE (book.isVisible());
+    EXPECT_EQ (column.tabBar->getNumTabs(), 5);
+    EXPECT_GE (column.getContent()->getHeight(), 200);
+
+    column.tabBar->setCurrentIndex (3);
+    EXPECT_EQ (PanelFactory::kindOf (column.getContent()->getComponentName()), "FinancialView");
+    EXPECT_EQ (column.getContent()->getStockCode(), "SH600000");
+
+    // An index has no company: the tab and its panel go together.
+    column.setStockCode ("SH000001");
+    EXPECT_FALSE (book.isVisible());
+    EXPECT_EQ (column.tabBar->getNumTabs(), 3);
+    EXPECT_EQ (column.tabBar->getCurrentIndex(), 0);
+    EXPECT_EQ (PanelFactory::kindOf (column.getContent()->getComponentName()), "TimeDetailLite");
+
+    // Hidden, it costs nothing; shown again, it has the security chosen meanwhile.
+    column.setVisible (false);
+    runMessageLoop (20);
+    EXPECT_EQ (countRegistrations ("ITick") + countRegistrations ("IFullQuoteStock"), 0);
+    column.setStockCode ("SH600519");
+    EXPECT_EQ (countRegistrations ("ITick"), 0);
+    column.setVisible (true);
+    EXPECT_EQ (column.getContent()->getStockCode(), "SH600519");
+    EXPECT_EQ (countRegistrations ("ITick"), 1);
+}
+
+TEST_F (StockPanels, TradesGoOnAfterALostConnection)
+{
+    struct Count final : DayData::Listener { void onTickDataChanged() override { ++number; } int number = 0; } count;
+    CTick_Data data;
+    data.listener = &count;
+    data.setCode ("SH600000");
+    ASSERT_TRUE (waitUntil ([&] { return data.getTicks().size() > 300 && data.getTicks().front().auction; }));
+
+    library_test::control ("drop 1");
+    const auto before = data.getTicks().size();
+    runMessageLoop (500);
+    EXPECT_GE (data.getTicks().size(), before) << "nothing goes blank";
+    library_test::control ("restore");
+    count.number = 0;
+    ASSERT_TRUE (waitUntil ([&] { return count.number > 1 && data.getTicks().size() >= before; }, 8000));
+    runMessageLoop (200);
+    EXPECT_TRUE (std::ranges::is_sorted (data.getTicks(), std::less_equal<> {}, &v1::Tick::time)) << "none twice";
+
+    int64_t volume = 0;
+    for (const auto& tick : data.getTicks())
+        volume += tick.volume;
+    const auto shown = library_test::parsed (library_test::control ("show SH600000").output);
+    EXPECT_GT (volume, 0);
+    EXPECT_NEAR (static_cast<double> (volume), static_cast<double> (shown["quote"]["volume"]), static_cast<double> (volume) * 0.001) << "none missing";
+}
+
+TEST_F (StockPanels, ShareCapitalIsTheSecuritysOwn)
+{
+    struct Arrival final : CStockInfoData::Listener { void quoteChanged() override { arrived = true; } bool arrived = false; } arrival;
+    CStockInfoData data;
+    data.listener = &arrival;
+    const auto load = [&] (const char* code)
+    {
+        arrival.arrived = false;
+        data.setCode (code, true);
+        EXPECT_TRUE (waitUntil ([&] { return arrival.arrived; }));
+        return data.getDyna();
+    };
+    EXPECT_EQ (load ("SH600000").tradeCount, -1);
+    const auto unpublished = load ("SZ002950");          // no company figures: the quote's own
+    EXPECT_GT (unpublished.totalShares, 1e7);
+    EXPECT_LT (unpublished.totalShares, 1e9);
+    EXPECT_GT (unpublished.tradeCount, 0);
+
+    data.setCode ("XX999999", true);
+    runMessageLoop (50);
+    EXPECT_EQ (data.getDyna().last, 0);
+    EXPECT_EQ (data.getDyna().totalShares, 0);
+}
