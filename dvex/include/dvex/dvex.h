@@ -20,3 +20,4 @@
 #include <dvex/usage.h>
 #include <dvex/yhqx.h>
 #include <dvex/yxhd.h>
+#include <dvex/zxg.h>

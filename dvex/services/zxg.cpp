@@ -1,0 +1,210 @@
+// Cloud watch lists, kept in market/accounts/watchlists.json.
+#include <dvex/zxg.h>
+
+#include <algorithm>
+#include <mutex>
+
+#include "runtime/Files.h"
+#include "services/Command.h"
+#include "services/Service.h"
+
+namespace service
+{
+namespace
+{
+Family changes { "zxg" };
+
+struct Group { std::string name; std::vector<std::string> codes; };
+using Groups = std::vector<Group>;
+
+Groups::iterator find (Groups& groups, const std::string& name)
+{
+    return std::find_if (groups.begin(), groups.end(), [&] (const Group& g) { return g.name == name; });
+}
+
+class Store
+{
+public:
+    Groups read (Library& library, const std::string& userId)
+    {
+        std::lock_guard lock (mutex);
+        load (library);
+        return users[userId];
+    }
+
+    template <typename Apply> auto change (Library& library, const std::string& userId, Apply apply)
+    {
+        std::lock_guard lock (mutex);
+        load (library);
+        auto result = apply (users[userId]);
+        save();
+        return result;
+    }
+
+private:
+    // Read anew for each run of the library: tests start it in other folders.
+    void load (Library& library)
+    {
+        if (loadedFor.lock() == Library::running() && ! loadedFor.expired())
+            return;
+        loadedFor = Library::running();
+        users.clear();
+        const auto content = runtime::readFile (file);
+        const auto root = json::parse (content.value_or ("{}"));
+        if (! root.IsObject())
+            runtime::setAside (file);
+        else
+            for (const auto& user : root.GetObject())
+                if (user.value.IsArray())
+                    for (const auto& entry : user.value.GetArray())
+                        users[user.name.GetString()].push_back ({ json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ',') });
+        makeSamples (library);
+    }
+
+    void makeSamples (Library& library)
+    {
+        const auto account = library.accounts.byName ("demo16");
+        if (! account || users.contains (account->userid))
+            return;
+        Group long200 { "观察", {} };
+        for (const auto& code : library.exchange.listOf ("SH600000"))
+            if (long200.codes.size() < 200)
+                long200.codes.push_back (code);
+        users[account->userid] = { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, std::move (long200) };
+        save();
+    }
+
+    void save()
+    {
+        json::Object root;
+        for (const auto& [userId, groups] : users)
+        {
+            json::Array list;
+            for (const auto& group : groups)
+                list.add (json::Object { { "name", group.name }, { "codes", runtime::joined (group.codes, ",") } });
+            root.add (userId, list);
+        }
+        runtime::makeFolder ("market/accounts", 0700);
+        runtime::writeFile (file, root.text(), 0600);
+    }
+
+    const std::string file = "market/accounts/watchlists.json";
+    std::mutex mutex;
+    std::weak_ptr<Library> loadedFor;
+    std::map<std::string, Groups> users;
+};
+
+Store& store()
+{
+    static Store instance;
+    return instance;
+}
+
+std::string pathOf (const std::string& userId, const std::string& group) { return "/" + userId + "/OptionalStock/" + group; }
+
+// One change of a user's groups. `apply` answers with the code of a refusal, or 0.
+void request (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback, std::function<int (Groups&, const std::string& group)> apply)
+{
+    answer (call, arguments, std::move (callback), [arguments, apply = std::move (apply)] (Library& library)
+    {
+        const auto& userId = arguments[0];
+        const auto group = runtime::decoded (arguments[1]);
+        if (userId.empty())
+            return refusal (401, "请先登录");
+        if (group.empty() || group.find_first_of (" /\\") != std::string::npos)
+            return refusal (400, "板块名称无效");
+        const int refused = store().change (library, userId, [&] (Groups& groups) { return apply (groups, group); });
+        return refused == 0 ? success() : refusal (refused, refused == 409 ? "存在同名板块" : "没有这个板块");
+    });
+}
+
+const Command elsewhere { "elsewhere group", "<name> [codes]", "another device sets a watch list (codes joined by \",\") or deletes it", 1,
+                          [] (Library& library, const Arguments& words) -> json::Value
+{
+    const auto userId = library.accounts.presentUser();
+    if (userId.empty())
+        throw CommandError ("Nobody is signed in");
+    const auto codes = words.size() > 1 ? runtime::split (words[1], ',') : Arguments();
+    const auto event = store().change (library, userId, [&] (Groups& groups)
+    {
+        const auto found = find (groups, words[0]);
+        const bool known = found != groups.end();
+        if (words.size() == 1)
+        {
+            if (! known)
+                throw CommandError ("There is no group " + words[0]);
+            groups.erase (found);
+            return NodeEvent::deleted;
+        }
+        if (known)
+            found->codes = codes;
+        else
+            groups.push_back ({ words[0], codes });
+        return known ? NodeEvent::changed : NodeEvent::created;
+    });
+    changes.push ({ userId }, node (pathOf (userId, words[0]), runtime::joined (codes, ","), event));
+    return json::Object { { "userid", userId }, { "group", words[0] }, { "codes", codes.size() } };
+} };
+}
+}
+
+using namespace service;
+
+void zxg::get (const std::string& userId, JsonCallback callback)
+{
+    answer ("zxg::get", { userId }, std::move (callback), [userId] (Library& library)
+    {
+        json::Object groups;
+        if (! userId.empty())
+            for (const auto& group : store().read (library, userId))
+                groups.add (group.name, runtime::joined (group.codes, ","));
+        return json::Object { { "code", 200 }, { "data", json::embedded (groups) } }.text();
+    });
+}
+
+void zxg::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, plain (std::move (callback))); }
+void zxg::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
+
+void zxg::add (const std::string& userId, const std::string& group, JsonCallback callback)
+{
+    request ("zxg::add", { userId, group }, std::move (callback), [] (Groups& groups, const std::string& name)
+    {
+        if (find (groups, name) == groups.end())
+            groups.push_back ({ name, {} });
+        return 0;
+    });
+}
+
+void zxg::remove (const std::string& userId, const std::string& group, JsonCallback callback)
+{
+    request ("zxg::remove", { userId, group }, std::move (callback), [] (Groups& groups, const std::string& name)
+    {
+        return std::erase_if (groups, [&] (const Group& g) { return g.name == name; }) > 0 ? 0 : 404;
+    });
+}
+
+void zxg::rename (const std::string& userId, const std::string& newGroup, const std::string& oldGroup, JsonCallback callback)
+{
+    request ("zxg::rename", { userId, newGroup, oldGroup }, std::move (callback), [oldName = runtime::decoded (oldGroup)] (Groups& groups, const std::string& name)
+    {
+        const auto found = find (groups, oldName);
+        if (found == groups.end())
+            return 404;
+        if (name != oldName && find (groups, name) != groups.end())
+            return 409;
+        found->name = name;
+        return 0;
+    });
+}
+
+void zxg::replace (const std::string& userId, const std::string& group, const std::vector<std::string>& codes, JsonCallback callback)
+{
+    request ("zxg::replace", { userId, group, runtime::joined (codes, ",") }, std::move (callback), [codes] (Groups& groups, const std::string& name)
+    {
+        if (const auto found = find (groups, name); found != groups.end())
+            found->codes = codes;
+        else
+            groups.push_back ({ name, codes });
+        return 0;
+    });
+}
