@@ -217,6 +217,23 @@ bool CTabBarComponent::addTab (const TabItem& item)
     return true;
 }
 
+void CTabBarComponent::removeTab (int index)
+{
+    if (index < 0 || index >= getNumTabs())
+        return;
+    tabs.erase (tabs.begin() + index);
+    layOutTabs();
+}
+
+void CTabBarComponent::changeTab (int index, const juce::String& id, const juce::String& text)
+{
+    if (index < 0 || index >= getNumTabs() || text.isEmpty())
+        return;
+    tabs[(size_t) index]->item.id = id;
+    tabs[(size_t) index]->item.text = text;
+    setTabText (index, text);
+}
+
 int CTabBarComponent::getNumTabs() const
 {
     return (int) tabs.size();
@@ -401,7 +418,7 @@ int CTabBarComponent::getWidthOfTabs (int from, int to) const
 
 int CTabBarComponent::getRoom() const
 {
-    const int room = getWidth() - (minimizeButton->isVisible() ? minimizeButtonSize : 0);
+    const int room = getWidth() - getExtraWidth() - (minimizeButton->isVisible() ? minimizeButtonSize : 0);
     return getWidthOfTabs (0, getNumTabs()) > room ? juce::jmax (0, room - 2 * scrollButtonWidth) : room;
 }
 
@@ -428,6 +445,8 @@ void CTabBarComponent::layOutTabs()
     auto area = getLocalBounds();
     if (minimizeButton->isVisible())
         minimizeButton->setBounds (area.removeFromRight (minimizeButtonSize));
+    const int end = area.getRight();
+    area.removeFromRight (getExtraWidth());
 
     const bool tooLong = getWidthOfTabs (0, getNumTabs()) > area.getWidth();
     scrollLeft->setVisible (tooLong);
@@ -466,6 +485,8 @@ void CTabBarComponent::layOutTabs()
         tab.button.setBounds (place);
         x += tab.width;
     }
+    x = tooLong ? scrollRight->getRight() : x;
+    placeExtras ({ x, 0, end - x, getHeight() });
     repaint();
 }
 

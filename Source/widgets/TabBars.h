@@ -33,6 +33,8 @@ public:
     virtual void loadTabs (const juce::var& description);
     virtual int  setTabs (const std::vector<TabItem>& items);    // the first tab whose id the user may use, else 0
     bool addTab (const TabItem& item);                           // false: empty or known
+    void removeTab (int index);                                  // reports nothing
+    void changeTab (int index, const juce::String& id, const juce::String& text);
     int  getNumTabs() const;
     int  findTab (const juce::String& id) const;
     juce::Rectangle<int> getTabScreenBounds (int index) const;
@@ -67,6 +69,8 @@ protected:
     virtual void handleMinimizeClick();
     virtual void turnOn (int index);                             // reports nothing
     virtual int  getGapBefore (int /*index*/) const { return 0; }
+    virtual int  getExtraWidth() const { return 0; }             // kept free behind the tabs
+    virtual void placeExtras (juce::Rectangle<int> /*rest*/) {}  // after the tabs were laid out
 
     struct ColourMapping { int buttonId, skinId; };      // of CHvButton, of the skin
     virtual std::vector<ColourMapping> getTabColours() const;

@@ -24,7 +24,7 @@ public:
         virtual void cellDoubleClicked (int /*row*/, int /*columnId*/) {}
         virtual void cellRightClicked (int /*row*/, int /*columnId*/) {}
         virtual void returnKeyPressed (int /*row*/) {}
-        virtual void backgroundClicked() {}
+        virtual void backgroundClicked (const juce::MouseEvent& /*event*/) {}   // below the last row
         virtual void visibleRangeChanged (int /*first*/, int /*end*/) {}          // end: behind the last one
         virtual void rowMoved (int /*from*/, int /*to*/) {}                       // to: in the list without the row
         virtual void sortOrderChanged (int /*columnId*/, bool /*forwards*/) {}    // header clicked; forwards means descending

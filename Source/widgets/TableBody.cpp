@@ -134,7 +134,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
     if (row < 0)
     {
         if (table.listener != nullptr)
-            table.listener->backgroundClicked();
+            table.listener->backgroundClicked (event);
         return;
     }
 

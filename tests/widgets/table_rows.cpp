@@ -49,7 +49,7 @@ struct TableFixture : testing::Test, CTableView::Listener
     void cellClicked (int row, int column) override         { note ("click", row, column); }
     void cellRightClicked (int row, int column) override    { note ("menu", row, column); }
     void returnKeyPressed (int row) override                { note ("return", row, 0); }
-    void backgroundClicked() override                       { note ("background", 0, 0); }
+    void backgroundClicked (const juce::MouseEvent&) override { note ("background", 0, 0); }
     void visibleRangeChanged (int first, int end) override  { note ("range", first, end); }
     void rowMoved (int from, int to) override               { note ("moved", from, to); }
     void sortOrderChanged (int column, bool down) override  { note ("sort", column, down); }
