@@ -1,0 +1,9 @@
+// What the loaded library offers.
+#pragma once
+
+extern "C"
+{
+// The text in a picture, to be freed with free(); null: unreadable, cancelled, or without language data. `failure` then says which.
+enum RecognitionFailure { recognitionOk = 0, pictureUnreadable, languageMissing, recognitionCancelled };
+char* recognizePicture (const char* picture, const char* languageFolder, bool (*isCancelled) (void*), void* context, int* failure);
+}

@@ -1,0 +1,12 @@
+// Reads workbooks of Excel 97 to 2003 (.xls).
+#pragma once
+
+#include <juce_core/juce_core.h>
+
+namespace platform
+{
+enum class WorkbookResult { done, locked, damaged };     // locked: the file can't be opened
+
+// The cells of all sheets, one a line, row by row. Numbers without their decimals.
+WorkbookResult readWorkbook (const juce::File& file, juce::String& text);
+}
