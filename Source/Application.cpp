@@ -25,6 +25,7 @@
 #include "constants/Product.h"
 #include "constants/Servers.h"
 #include "formula/FormulaStore.h"
+#include "mystock/Panels.h"
 #include "platform/crash_record/CrashRecord.h"
 #include "platform/paths/Paths.h"
 #include "shell/AudioPlay.h"
@@ -204,6 +205,7 @@ void TarnwickApplication::shutdown()
     sleepWatch = nullptr;
     resourceCheck = nullptr;
 
+    closeWatchLists();
     CBuriedPointMgr::deleteInstance();
     CK_HistoryDataMgr::deleteInstance();
     CAudioPlay::deleteInstance();

@@ -2,6 +2,7 @@
 
 #include "RankList/Panels.h"
 #include "minute/Panels.h"
+#include "mystock/Panels.h"
 #include "shell/framework/ShellPanels.h"
 #include "stock/Panels.h"
 
@@ -11,4 +12,5 @@ void registerPanels (PanelFactory& factory)
     registerRankListPanels (factory);
     registerMinutePanels (factory);
     registerStockPanels (factory);
+    registerMyStockPanels (factory);
 }

@@ -3,7 +3,6 @@
 #include "constants/FunctionKeys.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -18,14 +17,10 @@ StatusArea::StatusArea()
     editor.setBorder ({});
     editor.setIndents (4, 0);
     editor.setFont (makeYaHeiFont (14.0f));
-    editor.setSelectAllWhenFocused (true);
-    editor.onReturnKey = [this] { choose(); };
-    editor.onEscapeKey = [this]
-    {
-        editor.setText ({}, false);
-        editor.giveAwayKeyboardFocus();
-    };
-    editor.onFocusLost = [this] { editor.setText ({}, false); };
+    editor.setKeyboardSpirit (&searchList);
+    editor.listener = this;
+    searchList.listener = this;
+    MyEditor::statusSearchEditor = &editor;
     addAndMakeVisible (editor);
     lookAndFeelChanged();
     startTimer (1000);
@@ -46,37 +41,33 @@ void StatusArea::lookAndFeelChanged()
 bool StatusArea::offerKey (const juce::KeyPress& key)
 {
     const auto character = key.getTextCharacter();
-    if (editor.hasKeyboardFocus (true) || character >= 128 || ! juce::CharacterFunctions::isLetterOrDigit (character))
+    if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || character >= 128 || ! juce::CharacterFunctions::isLetterOrDigit (character))
         return false;
-    editor.setText (juce::String::charToString (character), false);
-    editor.setSelectAllWhenFocused (false);
     editor.grabKeyboardFocus();
-    editor.setSelectAllWhenFocused (true);
+    editor.setText (juce::String::charToString (character));
     editor.moveCaretToEnd();
     return true;
 }
 
-void StatusArea::choose()
-{
-    std::optional<v1::ObjInfo> found;
-    v1::QZdata_SpiritChange (editor.getText().toStdString(), 1, [&] (const std::vector<v1::ObjInfo>& rows)
-    {
-        if (! rows.empty())
-            found = rows.front();
-    }, 63);
+void StatusArea::placePopup() { searchList.place (editor, { 300, 270 }, true); }
 
-    if (! found)
-    {
-        showBubbleOver (*getTopLevelComponent(), "没有找到相关内容"_s);
-        return;
-    }
-    editor.setText ({}, false);
-    editor.giveAwayKeyboardFocus();
-    open (*found);
+bool StatusArea::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
+{
+    placePopup();
+    return searchList.handleKey (key, text);
 }
 
-void StatusArea::open (const v1::ObjInfo& found) const
+void StatusArea::editorClicked()
 {
+    constexpr int allButFunctions = 15;
+    placePopup();
+    searchList.loadHistory (allButFunctions);
+}
+
+void StatusArea::onItemChosen (const v1::ObjInfo& found, const juce::String&)
+{
+    editor.showText ({});
+    editor.giveFocusBack();
     const auto code = juce::String::fromUTF8 (found.code.c_str());
     if (found.kind == FunctionKeyKind)
         CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::runFunctionKey).to ("MAINCOMPONENT").from ("KEYBOARDSPIRIT").set ("FunctionKey", code));

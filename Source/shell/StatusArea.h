@@ -3,11 +3,10 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-#include <dvex/lookups.h>
+#include "mystock/KeyboardSpirit.h"
+#include "mystock/SearchEditor.h"
 
-#include "widgets/TextEditors.h"
-
-class StatusArea final : public juce::Component, private juce::Timer
+class StatusArea final : public juce::Component, private juce::Timer, private MyEditor::Listener, private keyboardspirit::Listener
 {
 public:
     StatusArea();
@@ -22,10 +21,13 @@ public:
 
 private:
     void timerCallback() override;
-    void choose();
-    void open (const v1::ObjInfo& found) const;
+    bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) override;
+    void editorClicked() override;
+    void placePopup() override;
+    void onItemChosen (const v1::ObjInfo& item, const juce::String& typedText) override;
 
-    CCustomTextEditor editor;
+    keyboardspirit searchList { {} };
+    MyEditor editor { true };
     juce::Rectangle<int> clockArea;
     int seconds = 0;
 };

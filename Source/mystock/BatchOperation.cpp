@@ -1,0 +1,182 @@
+#include "mystock/BatchOperation.h"
+
+#include <dvex/lookups.h>
+
+#include "mystock/ChooseGroup.h"
+#include "mystock/MyStockManager.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+
+JUCE_IMPLEMENT_SINGLETON (BatchOperationPanel)
+
+namespace
+{
+constexpr juce::uint32 textColour = 0xff333333, boxColour = 0xffa0a7b9, tickedColour = 0xff2289e7, tickColour = 0xfffafafa;
+constexpr int boxSize = 15, codeX = 25, nameX = 105, rowHeight = 24, buttonColumn = 120;
+}
+
+BatchOperationPanel::BatchOperationPanel()
+{
+    const auto all = [] (int) { return true; };
+    const struct { juce::String text; int y; std::function<void()> action; } commands[] {
+        { "从板块中删除"_s, 30, [this] { removeTicked(); } },
+        { "加入板块"_s, 70, [this] { addTicked(); } },
+        { "选中本屏"_s, 200, [this] { tickVisibleRows(); } },
+        { "全选中"_s, 240, [this, all] { tick (all); } },
+        { "全不选"_s, 280, [this, all] { tick (std::not_fn (all)); } },
+        { "反 选"_s, 320, [this] { tick ([this] (int row) { return ! rows[(size_t) row].ticked; }); } } };
+
+    setSize (360, 370);
+    for (const auto& command : commands)
+    {
+        auto& button = *buttons.emplace_back (std::make_unique<CHvButton> (command.text));
+        button.setFont (makeYaHeiFont (16.0f));
+        button.onClick = command.action;
+        button.setBounds (getWidth() - 110, command.y, 100, 30);
+        addAndMakeVisible (button);
+    }
+    list.setModel (this);
+    list.setRowHeight (rowHeight);
+    list.setColour (juce::ListBox::backgroundColourId, juce::Colours::white);
+    list.setColour (juce::ListBox::outlineColourId, {});
+    list.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xff9c9fa9));
+    addAndMakeVisible (list);
+}
+
+BatchOperationPanel::~BatchOperationPanel() { clearSingletonInstance(); }
+
+void BatchOperationPanel::setStocks (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& fromGroup)
+{
+    group = fromGroup;
+    rows.clear();
+    for (const auto& code : codes)
+    {
+        v1::ObjInfo info;
+        v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
+        rows.push_back ({ code, juce::String::fromUTF8 (info.name.c_str()) });
+    }
+    for (const int row : selected)
+        if (juce::isPositiveAndBelow (row, (int) rows.size()))
+            rows[(size_t) row].ticked = true;
+    list.updateContent();
+    list.scrollToEnsureRowIsOnscreen (selected.empty() ? 0 : selected.front());
+    updateTitle();
+}
+
+void BatchOperationPanel::showPanel (bool showRemove)
+{
+    buttons.front()->setVisible (showRemove);
+    addsAfterwards = false;
+    runComponentInDialog (*this, getTitle());
+    if (! addsAfterwards)
+        return;
+    auto* chooser = ChooseBlockPanel::getInstance();
+    chooser->addCodes (getTickedCodes());
+    chooser->showPanel (! showRemove);                   // from another list they may go to the default group too
+}
+
+juce::String BatchOperationPanel::getTitle() const
+{
+    const auto ticked = std::count_if (rows.begin(), rows.end(), [] (const Row& row) { return row.ticked; });
+    return "代码批量操作["_s + juce::String (ticked) + "/" + juce::String (rows.size()) + "]";
+}
+
+void BatchOperationPanel::updateTitle()
+{
+    if (auto* window = findParentComponentOfClass<juce::DocumentWindow>())
+        window->setName (getTitle());
+    list.repaint();
+}
+
+juce::StringArray BatchOperationPanel::getTickedCodes() const
+{
+    juce::StringArray codes;
+    for (const auto& row : rows)
+        if (row.ticked)
+            codes.add (row.code);
+    return codes;
+}
+
+void BatchOperationPanel::tick (const std::function<bool (int)>& wanted)
+{
+    for (int i = 0; i < getNumRows(); ++i)
+        rows[(size_t) i].ticked = wanted (i);
+    updateTitle();
+}
+
+void BatchOperationPanel::tickVisibleRows()
+{
+    const int first = juce::jmax (0, list.getRowContainingPosition (0, 1)), count = list.getHeight() / rowHeight + 1;
+    tick ([=] (int row) { return row >= first && row < first + count; });
+}
+
+void BatchOperationPanel::removeTicked()
+{
+    const auto codes = getTickedCodes();
+    if (codes.isEmpty())
+        return;
+    const auto result = CMyStockMgr::getInstance()->removeStocks (codes, group);
+    if (result == WatchListResult::signInNeeded)
+        requestLoginDialog ("自选股"_s);
+    if (result != WatchListResult::done)                 // nothing went
+        return;
+    std::erase_if (rows, [] (const Row& row) { return row.ticked; });
+    list.updateContent();
+    updateTitle();
+}
+
+void BatchOperationPanel::addTicked()
+{
+    addsAfterwards = true;
+    endDialog (*this, dialogOk);
+}
+
+//======================================================================================================================
+void BatchOperationPanel::listBoxItemClicked (int row, const juce::MouseEvent&)
+{
+    if (juce::isPositiveAndBelow (row, getNumRows()))
+        rows[(size_t) row].ticked = ! rows[(size_t) row].ticked;
+    updateTitle();
+}
+
+void BatchOperationPanel::paintListBoxItem (int index, juce::Graphics& g, int width, int height, bool)
+{
+    if (! juce::isPositiveAndBelow (index, getNumRows()))
+        return;
+    const auto& row = rows[(size_t) index];
+    const auto box = juce::Rectangle<int> (5, (height - boxSize) / 2, boxSize, boxSize).toFloat();
+    if (row.ticked)
+    {
+        g.setColour (juce::Colour (tickedColour));
+        g.fillRoundedRectangle (box, 3.0f);
+        juce::Path tickPath;
+        tickPath.startNewSubPath (box.getX() + 3.5f, box.getY() + 7.5f);
+        tickPath.lineTo (box.getX() + 6.5f, box.getY() + 10.5f);
+        tickPath.lineTo (box.getX() + 11.5f, box.getY() + 4.5f);
+        g.setColour (juce::Colour (tickColour));
+        g.strokePath (tickPath, juce::PathStrokeType (1.5f));
+    }
+    else
+    {
+        g.setColour (juce::Colour (boxColour));
+        g.drawRoundedRectangle (box.reduced (0.5f), 3.0f, 1.0f);
+    }
+    g.setColour (juce::Colour (textColour));
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText (row.code.substring (2), codeX, 0, nameX - codeX, height, juce::Justification::centredLeft, true);
+    g.drawText (row.name, nameX, 0, width - nameX, height, juce::Justification::centredLeft, true);
+}
+
+void BatchOperationPanel::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    g.setColour (juce::Colour (textColour));
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText ("代码"_s, codeX + list.getX(), 0, 80, 30, juce::Justification::centredLeft);
+    g.drawText ("名称"_s, nameX + list.getX(), 0, 120, 30, juce::Justification::centredLeft);
+    g.setColour (juce::Colours::grey);
+    g.fillRect (getWidth() - buttonColumn, 0, 1, getHeight());
+}
+
+void BatchOperationPanel::resized() { list.setBounds (5, 30, getWidth() - buttonColumn - 10, getHeight() - 35); }

@@ -1,0 +1,44 @@
+// 代码批量操作: ticks many codes of a list and removes them from their group or puts them into another.
+#pragma once
+
+#include <set>
+
+#include "shell/framework/WatchLists.h"
+#include "widgets/Buttons.h"
+
+class BatchOperationPanel : public juce::Component, private juce::ListBoxModel
+{
+public:
+    BatchOperationPanel();
+    ~BatchOperationPanel() override;
+
+    void setStocks (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& group);     // positions within the codes
+    void showPanel (bool showRemove);
+
+    juce::String getTitle() const;                       // "代码批量操作[3/25]"
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+    JUCE_DECLARE_SINGLETON (BatchOperationPanel, true)
+
+private:
+    struct Row { juce::String code, name; bool ticked = false; };
+
+    int  getNumRows() override { return (int) rows.size(); }
+    void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
+    void listBoxItemClicked (int row, const juce::MouseEvent&) override;
+
+    juce::StringArray getTickedCodes() const;
+    void tick (const std::function<bool (int row)>& wanted);
+    void tickVisibleRows();
+    void removeTicked();
+    void addTicked();
+    void updateTitle();
+
+    std::vector<Row> rows;
+    GroupName group;
+    juce::ListBox list;
+    std::vector<std::unique_ptr<CHvButton>> buttons;
+    bool addsAfterwards = false;                         // the chooser opens once this dialog is closed
+};

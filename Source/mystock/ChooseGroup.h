@@ -1,0 +1,52 @@
+// 选择板块: makes, renames and deletes watch-list groups and lets the user choose one. Nothing changes before 确 定.
+#pragma once
+
+#include "shell/framework/WatchLists.h"
+#include "widgets/Buttons.h"
+
+class ChooseBlockPanel : public juce::Component, private juce::TextEditor::Listener
+{
+public:
+    ChooseBlockPanel();
+    ~ChooseBlockPanel() override;
+
+    bool showPanel (bool includeDefault);                // true: 确 定
+    GroupName getSelectedGroupName() const;
+    void addCodes (const juce::StringArray& codes);      // go to the chosen group on 确 定; forgotten otherwise
+
+    void refresh (bool includeDefault);                  // the groups as they are now
+
+    // What the buttons do
+    void startNewGroup();
+    void startRenaming();
+    void deleteSelected();
+    void apply();
+    void enterName (const juce::String& name);           // into the row being named
+
+    void mouseDown (const juce::MouseEvent&) override;
+    void mouseDoubleClick (const juce::MouseEvent&) override;
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+    JUCE_DECLARE_SINGLETON (ChooseBlockPanel, true)
+
+private:
+    struct Row { juce::String formerName, name; };       // no former name: new
+
+    int  findRow (const juce::String& name) const;
+    void select (int row);
+    void editName (int row);
+    juce::Rectangle<int> getRowBounds (int row) const;
+    void finishEditing();
+    void applyGroups();
+    void textEditorReturnKeyPressed (juce::TextEditor&) override { finishEditing(); }
+    void textEditorEscapeKeyPressed (juce::TextEditor&) override;
+    void textEditorFocusLost (juce::TextEditor&) override        { finishEditing(); }
+
+    std::vector<Row> rows;
+    juce::StringArray deleted, queuedCodes;
+    juce::String selectedName;                           // the mark follows the name
+    int editedRow = -1;
+    juce::TextEditor editor;
+    CHvButton newButton, renameButton, deleteButton, okButton, cancelButton;
+};

@@ -1,0 +1,107 @@
+#include "mystock/GroupNames.h"
+
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int longestName = 4, tipGround = (int) 0xa1010c00, tipText = (int) 0xa000000f;
+constexpr juce::uint32 outline = 0xffa9b0c4, focusedOutline = 0xff1f76c4, textColour = 0xff333333;
+}
+
+juce::String CInputMyStockBlockFilter::filterNewText (juce::TextEditor& editor, const juce::String& newText)
+{
+    const int room = longestName - (editor.getTotalNumChars() - editor.getHighlightedRegion().getLength());
+    return newText.substring (0, juce::jmax (0, room)).removeCharacters (" /\\");
+}
+
+void CInputMyStockBlockTip::paint (juce::Graphics& g)
+{
+    g.setColour (findColour (tipGround));
+    g.fillRoundedRectangle (getLocalBounds().toFloat(), 2.0f);
+    g.setColour (findColour (tipText));
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText ("最多为4个汉字"_s, getLocalBounds(), juce::Justification::centred, true);
+}
+
+//======================================================================================================================
+void makePlainCancelButton (CHvButton& button)
+{
+    button.setColour (0x0a000010, juce::Colour (0xff999999));
+    button.setColour (0x0a000011, juce::Colour (0xff999999).darker (0.4f));
+    button.setColour (0x0a000012, juce::Colour (0xff999999).darker (0.4f));
+}
+
+CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::function<bool (const juce::String&)> isTaken)
+    : isNameTaken (std::move (isTaken)), okButton ("确 定"_s), cancelButton ("取 消"_s)
+{
+    makePlainCancelButton (cancelButton);
+    for (auto* button : { &okButton, &cancelButton })
+    {
+        button->setFont (makeYaHeiFont (16.0f));
+        addAndMakeVisible (button);
+    }
+    okButton.onClick = [this] { confirm(); };
+    cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };
+
+    editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
+    editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
+    editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
+    editor.setColour (juce::TextEditor::outlineColourId, juce::Colour (outline));
+    editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (focusedOutline));
+    editor.setFont (makeYaHeiFont (16.0f));
+    editor.setJustification (juce::Justification::centredLeft);
+    editor.setText (oldName, false);
+    editor.setInputFilter (new CInputMyStockBlockFilter, true);          // the editor owns it
+    editor.addKeyListener (this);
+    addAndMakeVisible (editor);
+    setSize (360, 175);
+}
+
+void CRenameMyStockBlock::parentHierarchyChanged()
+{
+    if (isShowing())
+    {
+        editor.grabKeyboardFocus();
+        editor.selectAll();
+    }
+}
+
+void CRenameMyStockBlock::confirm()
+{
+    if (getText().isNotEmpty() && isNameTaken && isNameTaken (getText()))
+        tip.showTip (&editor, "存在同名板块！"_s);
+    else if (getText().isEmpty())
+        tip.showTip (&editor, "板块名称为空！"_s);
+    else
+        endDialog (*this, dialogOk);
+}
+
+bool CRenameMyStockBlock::keyPressed (const juce::KeyPress& key, juce::Component*)
+{
+    if (key.getKeyCode() != juce::KeyPress::returnKey)
+        return false;
+    confirm();
+    return true;
+}
+
+void CRenameMyStockBlock::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    g.setColour (juce::Colour (textColour));
+    g.setFont (makeYaHeiFont (18.0f));
+    g.drawText ("请输入新板块名称："_s, 40, 25, getWidth() - 80, 30, juce::Justification::centredLeft, true);
+}
+
+void CRenameMyStockBlock::resized()
+{
+    editor.setBounds (40, 65, getWidth() - 80, 30);
+    cancelButton.setBounds (getWidth() - 80, getHeight() - 40, 70, 30);
+    okButton.setBounds (getWidth() - 160, getHeight() - 40, 70, 30);
+}
+
+juce::String askForGroupName (const juce::String& oldName, std::function<bool (const juce::String&)> isTaken)
+{
+    CRenameMyStockBlock content (oldName, std::move (isTaken));
+    return runComponentInDialog (content, "板块改名"_s) == dialogOk ? content.getText() : juce::String();
+}

@@ -1,0 +1,59 @@
+// The tabs of the page 自选股: the fixed ones of its layout, one for each group that the user made, "+" and 添加自选股. They
+// follow the groups by themselves; the list tells them which group is on show.
+#pragma once
+
+#include "mystock/GroupNames.h"
+#include "widgets/TabBars.h"
+
+class CMyStockTabBarComponent : public CTabBarButtonWithPopupMenu, private juce::TextEditor::Listener
+{
+public:
+    CMyStockTabBarComponent (TabBarListener* listener, bool withAddButton);
+    ~CMyStockTabBarComponent() override;
+
+    void loadTabs (const juce::var& description) override;
+    void reloadGroupTabs();
+    void markGroup (const GroupName& group);             // it is on show; reports nothing
+
+    void lookAndFeelChanged() override;
+    void resized() override;
+
+protected:
+    void report (int index) override;
+    void handleTabClick (int index) override;
+    int  getExtraWidth() const override;
+    void placeExtras (juce::Rectangle<int> rest) override;
+
+private:
+    class AddGroupButton;
+    class AddStockButton;
+    struct RightClicks : juce::MouseListener             // on tabs
+    {
+        explicit RightClicks (CMyStockTabBarComponent& bar) : owner (bar) {}
+        void mouseUp (const juce::MouseEvent&) override;
+        CMyStockTabBarComponent& owner;
+    };
+
+    int  findGroupTab (const GroupName& group) const;
+    bool isGroupTab (int index) const;
+    void groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName);
+    void createGroup();
+    void showGroupTabMenu (int index);
+    bool isNameTaken (const juce::String& name, const juce::String& except) const;
+
+    // Typing a new group's name into its tab
+    void startNaming (const GroupName& group);
+    void finishNaming();
+    void placeNameEditor();
+    void textEditorReturnKeyPressed (juce::TextEditor&) override { finishNaming(); }
+    void textEditorEscapeKeyPressed (juce::TextEditor&) override;
+    void textEditorFocusLost (juce::TextEditor&) override        { finishNaming(); }
+
+    std::unique_ptr<juce::Button> addGroupButton, addStockButton;
+    juce::TextEditor nameEditor;
+    CInputMyStockBlockTip nameTip;
+    GroupName namedGroup;                                // whose name is being typed
+    RightClicks rightClicks { *this };
+    CallbackHandle changes;
+    int userCallback;
+};

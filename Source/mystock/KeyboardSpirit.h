@@ -1,0 +1,78 @@
+// The drop-down list of a search field: matches while something is typed, today's picks before. It never takes the keyboard
+// focus; the field hands its keys on.
+#pragma once
+
+#include <dvex/lookups.h>
+#include <juce_gui_basics/juce_gui_basics.h>
+
+struct SpiritOptions
+{
+    int  historyKind = 1;                                // 1 status bar, 2 add dialog, 3 search bar, 4 stock chooser
+    bool showCategory = true;
+    int  categoryMask = 63;                              // as for v1::QZdata_SpiritChange
+    juce::Colour background {}, text {};                 // transparent: the skin's
+    bool clickableHistory = false;
+    int  rowLimit = -1;
+};
+
+class keyboardspirit : public juce::Component, private juce::ListBoxModel
+{
+public:
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+        virtual void onItemChosen (const v1::ObjInfo& item, const juce::String& typedText) = 0;
+        virtual void onNothingChosen (const juce::String& /*typedText*/) {}      // Return without a match
+        virtual void onTextCommitted (const juce::String& /*text*/) {}
+    };
+
+    explicit keyboardspirit (const SpiritOptions& options);
+    ~keyboardspirit() override;
+
+    virtual bool handleKey (const juce::KeyPress& key, const juce::String& text);        // with the whole text after it; true: used
+    void loadHistory (int kindMask);                     // and shows it
+    void search (const juce::String& text);
+
+    // Beside its field: within the parent, or as a window of its own that stays on the screen.
+    void place (const juce::Component& field, juce::Point<int> size, bool above);
+    void setTitleShown (bool shown);
+
+    bool isHistoryShown() const { return historyShown; }
+    int  getNumRows() override;
+    int  getSelectedRow() const { return list.getSelectedRow(); }
+    const v1::ObjInfo& getRow (int row) const { return rows[(size_t) row]; }
+
+    Listener* listener = nullptr;
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+    void lookAndFeelChanged() override;
+    void mouseDoubleClick (const juce::MouseEvent&) override;
+
+protected:
+    void setHelpText (const juce::String& text);
+
+private:
+    void setRows (const std::vector<v1::ObjInfo>& newRows, int selected);
+    void pick (const juce::String& text);
+    juce::Colour getGround() const;
+    juce::Colour getTextColour() const;
+    void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
+    void listBoxItemClicked (int row, const juce::MouseEvent&) override;
+    juce::MouseCursor getMouseCursorForRow (int row) override;
+
+    const SpiritOptions options;
+    std::vector<v1::ObjInfo> rows;
+    juce::String typedText, searchedText, helpText;
+    bool titleShown = true, historyShown = false;
+    juce::ListBox list;
+};
+
+// For pages: Return in the closed list searches.
+class CFundKeyboardspirit : public keyboardspirit
+{
+public:
+    explicit CFundKeyboardspirit (const SpiritOptions& options);
+    bool handleKey (const juce::KeyPress& key, const juce::String& text) override;
+};

@@ -1,0 +1,229 @@
+#include "mystock/MyStockList.h"
+
+#include "QZ_Common/PopupMenu.h"
+#include "QZ_Common/UsageRecords.h"
+#include "QZ_Common/UserManager.h"
+#include "mystock/BatchOperation.h"
+#include "mystock/GroupTabs.h"
+#include "mystock/MyStockManager.h"
+#include "shell/framework/PageCommands.h"
+
+namespace
+{
+constexpr int watchListGroup = 1;                        // type of linkage
+constexpr int headerHeight = 26;
+
+std::vector<std::string> toLibrary (const juce::StringArray& codes)
+{
+    std::vector<std::string> result;
+    for (const auto& code : codes)
+        result.push_back (code.toStdString());
+    return result;
+}
+}
+
+MyStockComponent::MyStockComponent (const PanelContext& context) : CQuotationViewWithResult (context), isPrimary (context.primary)
+{
+    placeholder.onAdd = [this] { addStock(); };
+    addChildComponent (placeholder);
+    changes = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
+    {
+        groupChanged (change, group, previousName);
+    });
+}
+
+void MyStockComponent::applyLayoutParams (const juce::var& settings)
+{
+    CQuotationViewWithResult::applyLayoutParams (settings);
+    isLite = settings["isLite"];
+    setSortField (settings.getProperty ("sortTitleId", 0));
+    if (! static_cast<bool> (settings.getProperty ("showNumber", true)))
+        getTable().getView().setColumnVisible (1, false);
+
+    getTable().getView().setRowDragEnabled (model->getBlock().sortField == 0);
+
+    const auto group = settings["SourceLinkage"].toString();
+    if (isPrimary)
+        showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : group));
+}
+
+void MyStockComponent::showGroup (const GroupName& group)
+{
+    if (group.text.isEmpty())
+        return;
+    auto* manager = CMyStockMgr::getInstance();
+    const auto name = manager->hasGroup (group) ? group : GroupName (getMyStockGroupName());
+    if (auto* tabs = findGroupTabs())
+        tabs->markGroup (name);
+    if (name.text.equalsIgnoreCase (shownGroup.text))    // opening a page says it twice
+        return showCodes();
+
+    shownGroup = name;
+    const auto codes = manager->getGroupStocks (shownGroup);
+    setResultStocks (toLibrary (codes));
+    if (codes.isEmpty())
+        announceStock ({});                              // linked panels have nothing to show
+    updatePlaceholder();
+}
+
+void MyStockComponent::showCodes()
+{
+    const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
+    const bool wasEmpty = model->getNumRows() == 0;
+    if (wasEmpty)
+        setResultStocks (toLibrary (codes));
+    else
+    {
+        model->setStockList (toLibrary (codes));
+        if (const int column = findSortColumn(); column > 0)
+            CQuotationViewWithResult::sortByColumn (column, model->getBlock().descending);
+        if (codes.isEmpty())
+            announceStock ({});
+    }
+    updatePlaceholder();
+}
+
+// The tabs of the page around this list, which name the group on show.
+CMyStockTabBarComponent* MyStockComponent::findGroupTabs() const
+{
+    const auto* page = findParentComponentOfClass<BaseComponent>();
+    return page != nullptr ? dynamic_cast<CMyStockTabBarComponent*> (page->tabBar.get()) : nullptr;
+}
+
+void MyStockComponent::updatePlaceholder()
+{
+    placeholder.setVisible (CMyStockMgr::getInstance()->getGroupStocks (shownGroup).isEmpty());
+    resized();
+}
+
+void MyStockComponent::groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName)
+{
+    const bool shown = previousName.text.equalsIgnoreCase (shownGroup.text);
+    if (change == WatchListChange::deleted && shown)
+        showGroup (GroupName (getMyStockGroupName()));
+    else if (change == WatchListChange::changed && shown)
+    {
+        shownGroup = group;
+        showCodes();
+    }
+}
+
+//======================================================================================================================
+void MyStockComponent::onLoginChanged()
+{
+    CQuotationViewWithResult::onLoginChanged();
+    showGroup (GroupName (shownGroup.text.isEmpty() ? getMyStockGroupName() : shownGroup.text));
+}
+
+void MyStockComponent::reloadData()
+{
+    CQuotationViewWithResult::reloadData();
+    showCodes();
+}
+
+void MyStockComponent::handleMessage (const juce::Message& message)
+{
+    CQuotationViewWithResult::handleMessage (message);
+    if (commandValid && lastCommand.getFunctionNo() == 404)
+        showGroup (GroupName (lastCommand.getText ("GroupName")));
+    else if (commandValid && lastCommand.getFunctionNo() == 407)
+        addStock();
+}
+
+void MyStockComponent::addStock()
+{
+    if (CUserMgr::getInstance()->isVisitor())
+        requestLoginDialog ("自选股"_s);
+    else if (const auto& show = getWatchLists().showAddStockDialog)
+        show (GroupName (shownGroup));
+}
+
+//======================================================================================================================
+ComponentParams MyStockComponent::makeGroupParams (const juce::String& code) const
+{
+    ComponentParams result { .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = watchListGroup };
+    for (const auto& row : model->getAllRows())
+        result.stockList.add (juce::String::fromUTF8 (row.code.c_str()));
+    return result;
+}
+
+const ComponentParams& MyStockComponent::getComponentParams()
+{
+    params = makeGroupParams (getStockCode());
+    return params;
+}
+
+void MyStockComponent::announceStock (const juce::String& code)
+{
+    if (rowSelectedHook)
+        rowSelectedHook (code, {});
+    else
+        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = watchListGroup });
+}
+
+void MyStockComponent::openStock (const juce::String& code)
+{
+    const auto name = juce::String::fromUTF8 (model->getSecurity (code.toStdString()).name.c_str());
+    QZBuriedMgr::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
+    openStockMinute ({ .sender = getComponentName(), .params = makeGroupParams (code), .openSource = { getGroupName() } });
+}
+
+// The panel lists the group in its own order, however this list is sorted.
+void MyStockComponent::openBatchOperation()
+{
+    const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
+    std::vector<int> selected;
+    for (const auto& code : getSelectedCodes())
+        if (const int place = codes.indexOf (code, true); place >= 0)
+            selected.push_back (place);
+    auto* panel = BatchOperationPanel::getInstance();
+    panel->setStocks (codes, selected, shownGroup);
+    panel->showPanel (true);
+}
+
+//======================================================================================================================
+void MyStockComponent::sortByColumn (int columnId, bool forwards)
+{
+    CQuotationViewWithResult::sortByColumn (columnId, forwards);
+    getTable().getView().setRowDragEnabled (model->getBlock().sortField == 0);
+}
+
+void MyStockComponent::rowMoved (int from, int to)
+{
+    auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
+    if (model->getBlock().sortField != 0 || from == to || ! juce::isPositiveAndBelow (from, codes.size()) || ! juce::isPositiveAndBelow (to, codes.size()))
+        return;
+    codes.move (from, to);
+    CMyStockMgr::getInstance()->setGroupStocks (codes, shownGroup);
+}
+
+void MyStockComponent::backgroundClicked (const juce::MouseEvent& event)
+{
+    if (event.mods.isPopupMenu())
+        showBackgroundMenu();
+    else if (isLite && event.getNumberOfClicks() == 2)
+        openMyStockPage ({ .sender = getComponentName(), .params = makeGroupParams ({}) });
+}
+
+void MyStockComponent::showBackgroundMenu()
+{
+    enum { batchOperation = 1, manageGroups = 2 };
+    CBuryPopupMenu menu (this);
+    menu.addItem (batchOperation, "代码批量操作"_s);
+    menu.addItem (manageGroups, "管理自选组合"_s);
+    const SafePointer<MyStockComponent> alive (this);
+    const int chosen = menu.show();
+    if (alive == nullptr)
+        return;
+    if (chosen == batchOperation)
+        openBatchOperation();
+    else if (chosen == manageGroups && getWatchLists().manageGroups)
+        getWatchLists().manageGroups();
+}
+
+void MyStockComponent::resized()
+{
+    CQuotationViewWithResult::resized();
+    const auto area = getTable().getBounds().withTrimmedTop (headerHeight);
+    placeholder.setBounds (area.withSizeKeepingCentre (placeholder.getWidth(), placeholder.getHeight()));
+}

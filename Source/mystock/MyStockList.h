@@ -1,0 +1,49 @@
+// The list of one watch-list group, in the user's order: he drags rows, adds and removes securities here.
+#pragma once
+
+#include "RankList/QuotationView.h"
+
+class CMyStockTabBarComponent;
+
+class MyStockComponent : public CQuotationViewWithResult             // "MyStockList"
+{
+public:
+    explicit MyStockComponent (const PanelContext& context);
+
+    void showGroup (const GroupName& group);                         // an unknown one: the default group
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void onLoginChanged() override;
+    void reloadData() override;
+    juce::String getStockCode() const override { return getSelectedCodes()[0]; }
+    const ComponentParams& getComponentParams() override;
+    juce::var getPageState() const override { return {}; }
+    void handleMessage (const juce::Message& message) override;
+    void resized() override;
+
+    void openStock (const juce::String& code) override;
+    void openBatchOperation() override;
+    bool isMyStockView() const override { return true; }
+    GroupName getMyStockGroup() const override { return shownGroup; }
+    void sortByColumn (int columnId, bool forwards) override;
+
+protected:
+    void announceStock (const juce::String& code) override;
+    void backgroundClicked (const juce::MouseEvent& event) override;
+    void rowMoved (int from, int to) override;
+
+private:
+    ComponentParams makeGroupParams (const juce::String& code) const;
+    void groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName);
+    void showCodes();                                                // after a change: the selection and the order on screen stay
+    void updatePlaceholder();
+    void addStock();
+    void showBackgroundMenu();
+    CMyStockTabBarComponent* findGroupTabs() const;
+
+    GroupName shownGroup;
+    const bool isPrimary;                                            // false: shows nothing until a command says what
+    bool isLite = false;
+    CAddMyStockComponent placeholder;
+    CallbackHandle changes;
+};

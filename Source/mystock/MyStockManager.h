@@ -1,0 +1,64 @@
+// The watch lists of the current user: up to ten groups of 200 codes each, in his order. The one place where they change;
+// it keeps a copy on this machine and the server's copy the same.
+#pragma once
+
+#include "mystock/MyStockGroup.h"
+
+class CloudGroups;
+
+class CMyStockMgr
+{
+public:
+    CMyStockMgr();
+    ~CMyStockMgr();
+
+    WatchListResult addStock (const juce::String& code, const GroupName& group);            // at the top
+    WatchListResult addStocks (const juce::StringArray& codes, const GroupName& group);     // at the top, in this order; all or none
+    WatchListResult removeStock (const juce::String& code, const GroupName& group);
+    WatchListResult removeStocks (const juce::StringArray& codes, const GroupName& group);
+    WatchListResult setGroupStocks (const juce::StringArray& codes, const GroupName& group);
+
+    bool isMyStock (const juce::String& code) const;     // in any group
+    bool isInGroup (const juce::String& code, const GroupName& group) const;
+    juce::String getAdjacentStock (const juce::String& code, const GroupName& group, int step) const;    // wraps at both ends
+
+    const std::vector<MyStockGroup>& getGroups() const { return groups; }
+    juce::StringArray getGroupStocks (const GroupName& group) const;
+    juce::String getGroupCodes (const GroupName& group) const;                              // joined by ","
+    bool hasGroup (const GroupName& group) const { return find (group) != nullptr; }
+
+    std::optional<GroupName> createGroup();              // with a free name; none: 10 exist, or the user may not
+    WatchListResult createGroup (const GroupName& name);
+    WatchListResult deleteGroup (const GroupName& group);
+    WatchListResult renameGroup (const GroupName& oldName, const GroupName& newName);
+    WatchListResult checkGroupName (const GroupName& name) const;
+    juce::String proposeGroupName (const juce::StringArray& taken = {});                    // "新建组2"
+    WatchListResult checkUserRight() const;              // signInNeeded: visitor or nobody
+
+    void reload();                                       // for the current user
+
+    int addCallback (std::function<void (WatchListChange change, const GroupName& group, const GroupName& previousName)> onChanged);
+    void removeCallback (int id);
+    bool isChangedElsewhere() const { return changedElsewhere; }                            // what the callbacks are told now
+
+    static constexpr int maxGroups = 10, maxStocks = 200;
+
+    JUCE_DECLARE_SINGLETON (CMyStockMgr, true)
+
+private:
+    const MyStockGroup* find (const GroupName& name) const;
+    MyStockGroup* find (const GroupName& name);
+    WatchListResult changeCodes (const GroupName& group, const std::function<WatchListResult (juce::StringArray& codes)>& change);
+    void tell (WatchListChange change, const GroupName& group, const GroupName& previousName);
+    void applyServerGroups (const std::vector<MyStockGroup>& newGroups);
+    void saveLocalCopy();
+
+    std::vector<MyStockGroup> groups;                    // the default group comes first
+    std::unique_ptr<CloudGroups> cloud;                  // null: nobody, or a visitor
+    std::string localKey;                                // whose copy this is
+    int lastNumber = 1;                                  // of the proposed names
+    bool changedElsewhere = false;
+    int endCallback, loadCallback;
+
+    JUCE_DECLARE_NON_COPYABLE (CMyStockMgr)
+};

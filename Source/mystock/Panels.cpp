@@ -1,0 +1,55 @@
+#include "mystock/Panels.h"
+
+#include "mystock/BatchOperation.h"
+#include "mystock/ChooseGroup.h"
+#include "mystock/GroupTabs.h"
+#include "mystock/MyStockList.h"
+#include "mystock/MyStockManager.h"
+#include "mystock/SearchHistory.h"
+
+void registerMyStockPanels (PanelFactory& factory)
+{
+    connectWatchLists();
+    factory.add ("MyStockList", [] (const PanelContext& context) { return std::make_unique<MyStockComponent> (context); });
+}
+
+void connectWatchLists()
+{
+    auto& lists = getWatchLists();
+    const auto manager = [] { return CMyStockMgr::getInstance(); };
+    lists.getGroups = [manager]
+    {
+        std::vector<GroupName> names;
+        for (const auto& group : manager()->getGroups())
+            names.push_back (group.name);
+        return names;
+    };
+    lists.getGroupStocks = [manager] (const GroupName& group) { return manager()->getGroupStocks (group); };
+    lists.isMyStock = [manager] (const juce::String& code) { return manager()->isMyStock (code); };
+    lists.isInGroup = [manager] (const juce::String& code, const GroupName& group) { return manager()->isInGroup (code, group); };
+    lists.addStocks = [manager] (const juce::StringArray& codes, const GroupName& group)
+    {
+        return codes.size() == 1 ? manager()->addStock (codes[0], group) : manager()->addStocks (codes, group);
+    };
+    lists.removeStocks = [manager] (const juce::StringArray& codes, const GroupName& group) { return manager()->removeStocks (codes, group); };
+
+    lists.manageGroups = [] { ChooseBlockPanel::getInstance()->showPanel (false); };
+    lists.openBatchOperation = [] (const juce::StringArray& codes, const std::vector<int>& selected)
+    {
+        auto* panel = BatchOperationPanel::getInstance();
+        panel->setStocks (codes, selected, GroupName());
+        panel->showPanel (false);
+    };
+    lists.makeTabBar = [] (TabBarListener* listener, bool withAddButton)
+    {
+        return std::make_unique<CMyStockTabBarComponent> (listener, withAddButton);
+    };
+}
+
+void closeWatchLists()
+{
+    BatchOperationPanel::deleteInstance();
+    ChooseBlockPanel::deleteInstance();
+    KeyboardSpiritHistory::deleteInstance();
+    CMyStockMgr::deleteInstance();
+}

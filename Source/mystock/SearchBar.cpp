@@ -1,0 +1,89 @@
+#include "mystock/SearchBar.h"
+
+#include "widgets/Bubble.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int fieldWidth = 212, listHeight = 207, sharesAndSectors = 3;
+}
+
+CSearchBar::CSearchBar() : list ({ .historyKind = 3, .categoryMask = 25, .clickableHistory = true, .rowLimit = 10 }), resetButton ("重置"_s)
+{
+    list.listener = this;
+    editor.listener = this;
+    editor.setKeyboardSpirit (&list);
+    editor.setBorder ({});
+    editor.setIndents (6, 0);
+    addAndMakeVisible (editor);
+
+    resetButton.setFont (makeYaHeiFont (17.0f));
+    resetButton.onClick = [this]
+    {
+        editor.showText ({});
+        if (onReset)
+            onReset();
+    };
+    addAndMakeVisible (resetButton);
+    setWantsKeyboardFocus (true);
+    CSearchBar::lookAndFeelChanged();
+}
+
+void CSearchBar::lookAndFeelChanged()
+{
+    const auto text = findColour ((int) 0xa1010404);
+    editor.setColour (juce::TextEditor::backgroundColourId, findColour ((int) 0xa1010403));
+    editor.setColour (juce::TextEditor::outlineColourId, findColour ((int) 0xa000000d));
+    editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (0xff169dff));
+    editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (0xff169dff));
+    editor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
+    editor.setColour (juce::TextEditor::textColourId, text);
+    editor.setColour (juce::CaretComponent::caretColourId, text);
+    editor.applyColourToAllText (text);
+    editor.setTextToShowWhenEmpty ("输入代码、名称或简拼"_s, text.withMultipliedAlpha (0.6f));
+}
+
+void CSearchBar::resized()
+{
+    auto area = getLocalBounds().reduced (8, juce::jmin (15, juce::jmax (0, (getHeight() - 24) / 2)));
+    editor.setBounds (area.removeFromLeft (fieldWidth));
+    area.removeFromLeft (7);
+    resetButton.setBounds (area.removeFromLeft (44));
+}
+
+void CSearchBar::placePopup() { list.place (editor, { editor.getWidth(), listHeight }, false); }
+
+bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
+{
+    placePopup();
+    return list.handleKey (key, text);
+}
+
+void CSearchBar::editorClicked()
+{
+    placePopup();
+    list.loadHistory (sharesAndSectors);
+}
+
+void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& typedText)
+{
+    editor.clearOnFocusLost = false;
+    const bool typedCode = typedText.containsOnly ("shSH0123456789");
+    editor.showText (juce::String::fromUTF8 (typedCode ? item.shortCode.c_str() : item.name.c_str()));
+    if (onStockChosen)
+        onStockChosen (item);
+}
+
+void CSearchBar::onNothingChosen (const juce::String& typedText)
+{
+    editor.clearOnFocusLost = typedText.isEmpty();
+    if (typedText.isNotEmpty())
+    {
+        showBubbleOver (*this, "暂无搜索结果"_s);
+        editor.showText (typedText);
+    }
+    else if (onCleared)
+        onCleared();
+}
+
+void CSearchBar::onTextCommitted (const juce::String& text) { editor.showText (text); }

@@ -1,0 +1,31 @@
+// A search field with the button 重置, above the lists of pages.
+#pragma once
+
+#include "mystock/KeyboardSpirit.h"
+#include "mystock/SearchEditor.h"
+#include "widgets/Buttons.h"
+
+class CSearchBar : public juce::Component, private MyEditor::Listener, private keyboardspirit::Listener
+{
+public:
+    CSearchBar();
+
+    std::function<void (const v1::ObjInfo& item)> onStockChosen;
+    std::function<void()> onCleared;                     // an empty text was confirmed
+    std::function<void()> onReset;
+
+    void resized() override;
+    void lookAndFeelChanged() override;
+
+private:
+    bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) override;
+    void editorClicked() override;
+    void placePopup() override;
+    void onItemChosen (const v1::ObjInfo& item, const juce::String& typedText) override;
+    void onNothingChosen (const juce::String& typedText) override;
+    void onTextCommitted (const juce::String& text) override;
+
+    CFundKeyboardspirit list;
+    CFundEditor editor;
+    CHvButton resetButton;
+};

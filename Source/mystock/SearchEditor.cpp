@@ -1,0 +1,166 @@
+#include "mystock/SearchEditor.h"
+
+#include "QZ_Common/Images.h"
+#include "mystock/KeyboardSpirit.h"
+
+MyEditor* MyEditor::statusSearchEditor = nullptr;
+
+class MyEditor::Whereabouts : private juce::ComponentMovementWatcher
+{
+public:
+    explicit Whereabouts (MyEditor& editor) : ComponentMovementWatcher (&editor), owner (editor) {}
+
+private:
+    using ComponentMovementWatcher::componentMovedOrResized;
+    using ComponentMovementWatcher::componentVisibilityChanged;
+    void componentMovedOrResized (bool, bool) override { owner.hideList(); }
+    void componentPeerChanged() override               { owner.hideList(); }
+    void componentVisibilityChanged() override
+    {
+        if (! owner.isShowing())
+            owner.hideList();
+    }
+
+    MyEditor& owner;
+};
+
+MyEditor::MyEditor (bool clear) : clearOnFocusLost (clear), whereabouts (std::make_unique<Whereabouts> (*this))
+{
+    icon.setImagePlacement (juce::RectanglePlacement::centred);
+    icon.setInterceptsMouseClicks (false, false);
+    addAndMakeVisible (icon);
+    addListener (this);
+    setEscapeAndReturnKeysConsumed (false);
+    lookAndFeelChanged();
+}
+
+MyEditor::~MyEditor()
+{
+    whereabouts = nullptr;
+    if (statusSearchEditor == this)
+        statusSearchEditor = nullptr;
+}
+
+void MyEditor::setKeyboardSpirit (keyboardspirit* newList) { list = newList; }
+
+void MyEditor::hideList()
+{
+    if (list != nullptr)
+        list->setVisible (false);
+}
+
+void MyEditor::showText (const juce::String& text)
+{
+    toldText = text;
+    setText (text, false);
+}
+
+void MyEditor::giveFocusBack()
+{
+    auto* bar = getParentComponent();
+    if (auto* page = bar != nullptr ? bar->getParentComponent() : nullptr; page != nullptr && page->isShowing())
+        page->grabKeyboardFocus();
+    else
+        giveAwayKeyboardFocus();
+}
+
+//======================================================================================================================
+bool MyEditor::keyPressed (const juce::KeyPress& key)
+{
+    using Key = juce::KeyPress;
+    const int code = key.getKeyCode();
+    const bool plain = ! key.getModifiers().isAnyModifierKeyDown();
+    const bool ends = code == Key::returnKey || code == Key::escapeKey;
+    const bool moves = code == Key::upKey || code == Key::downKey;
+    if (! plain || ! (ends || moves))
+        return CCustomTextEditor::keyPressed (key);      // new text is told by textEditorTextChanged
+
+    const SafePointer<MyEditor> alive (this);
+    const auto text = getText();
+    if (ends)
+        showText ({});
+    const bool used = listener != nullptr && listener->editorKeyPressed (key, text);
+    if (alive == nullptr)
+        return true;
+    if (ends && isEmpty() && ! keepFocusWhenEmpty && hasKeyboardFocus (true) && (list == nullptr || ! list->isVisible()))
+        giveFocusBack();
+    return used || ends;
+}
+
+void MyEditor::textEditorTextChanged (juce::TextEditor&)
+{
+    const auto text = getText().removeCharacters ("' ");                 // input methods separate syllables
+    if (text == toldText || listener == nullptr)
+        return;
+    toldText = text;
+    const SafePointer<MyEditor> alive (this);
+    listener->editorKeyPressed (text.isEmpty() ? juce::KeyPress (juce::KeyPress::backspaceKey) : juce::KeyPress ((int) text.getLastCharacter()), text);
+    if (alive != nullptr && text.isEmpty() && ! keepFocusWhenEmpty && hasKeyboardFocus (true))
+        giveFocusBack();
+}
+
+void MyEditor::mouseUp (const juce::MouseEvent& event)
+{
+    CCustomTextEditor::mouseUp (event);
+    if (isEmpty() && listener != nullptr && ! event.mods.isPopupMenu())
+        listener->editorClicked();
+}
+
+void MyEditor::focusGained (FocusChangeType cause)
+{
+    CCustomTextEditor::focusGained (cause);
+    if (getText().isNotEmpty() && listener != nullptr && cause == focusChangedByMouseClick)
+        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), getText());      // its matches again
+}
+
+void MyEditor::focusLost (FocusChangeType cause)
+{
+    if (clearOnFocusLost)
+        showText ({});
+    hideList();
+    CCustomTextEditor::focusLost (cause);
+}
+
+void MyEditor::resized()
+{
+    CCustomTextEditor::resized();
+    icon.setBounds (getWidth() - 21, 3, 15, juce::jmax (0, getHeight() - 6));
+}
+
+void MyEditor::lookAndFeelChanged()
+{
+    CCustomTextEditor::lookAndFeelChanged();
+    icon.setImage (loadImageFile ("keyspirit_search"));
+}
+
+//======================================================================================================================
+namespace
+{
+void letStatusFieldTakeKeys (bool take)
+{
+    if (MyEditor::statusSearchEditor != nullptr)
+        MyEditor::statusSearchEditor->grabFocusOnKey = take;
+}
+}
+
+CFundEditor::~CFundEditor() { letStatusFieldTakeKeys (true); }
+
+void CFundEditor::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    MyEditor::mouseDoubleClick (event);
+    moveCaretToEnd();
+}
+
+void CFundEditor::focusGained (FocusChangeType cause)
+{
+    letStatusFieldTakeKeys (false);
+    MyEditor::focusGained (cause);
+    if (auto* shown = getList(); shown != nullptr && shown->isVisible() && listener != nullptr)
+        listener->placePopup();
+}
+
+void CFundEditor::focusLost (FocusChangeType cause)
+{
+    MyEditor::focusLost (cause);
+    letStatusFieldTakeKeys (true);
+}

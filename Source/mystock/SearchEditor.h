@@ -1,0 +1,65 @@
+// The search field: a code, a name or its initials. It shows and hides its list, and tells its owner each new text once.
+#pragma once
+
+#include "widgets/TextEditors.h"
+
+class keyboardspirit;
+
+class MyEditor : public CCustomTextEditor, private juce::TextEditor::Listener
+{
+public:
+    class Listener
+    {
+    public:
+        virtual ~Listener() = default;
+        virtual bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) = 0;   // also once for each new text
+        virtual void editorClicked() {}                  // while empty
+        virtual void placePopup() {}
+    };
+
+    explicit MyEditor (bool clearOnFocusLost);
+    ~MyEditor() override;
+
+    void setKeyboardSpirit (keyboardspirit* list);       // shows and hides it
+    void showText (const juce::String& text);            // searches nothing
+    void giveFocusBack();                                // to the page around the bar that holds the field
+
+    bool clearOnFocusLost;
+    bool keepFocusWhenEmpty = false;
+    bool grabFocusOnKey = true;                          // takes keys typed anywhere in the window
+    static MyEditor* statusSearchEditor;                 // the status bar's; null before it exists
+    Listener* listener = nullptr;
+
+    bool keyPressed (const juce::KeyPress&) override;
+    void mouseUp (const juce::MouseEvent&) override;
+    void focusGained (FocusChangeType) override;
+    void focusLost (FocusChangeType) override;
+    void resized() override;
+    void lookAndFeelChanged() override;
+
+protected:
+    keyboardspirit* getList() const { return list; }
+
+private:
+    class Whereabouts;                                   // hides the list when the field moves or goes
+
+    void textEditorTextChanged (juce::TextEditor&) override;
+    void hideList();
+
+    keyboardspirit* list = nullptr;
+    juce::String toldText;
+    juce::ImageComponent icon;
+    std::unique_ptr<Whereabouts> whereabouts;
+};
+
+// For pages: while it has the focus, the status bar's field leaves typed keys to it.
+class CFundEditor : public MyEditor
+{
+public:
+    CFundEditor() : MyEditor (true) {}
+    ~CFundEditor() override;
+
+    void mouseDoubleClick (const juce::MouseEvent&) override;
+    void focusGained (FocusChangeType) override;
+    void focusLost (FocusChangeType) override;
+};
