@@ -121,12 +121,12 @@ void MyStockComponent::reloadData()
     showCodes();
 }
 
-void MyStockComponent::handleMessage (const juce::Message& message)
+void MyStockComponent::commandArrived (const ComponentCommand& command)
 {
-    CQuotationViewWithResult::handleMessage (message);
-    if (commandValid && lastCommand.getFunctionNo() == 404)
-        showGroup (GroupName (lastCommand.getText ("GroupName")));
-    else if (commandValid && lastCommand.getFunctionNo() == 407)
+    CQuotationViewWithResult::commandArrived (command);
+    if (command.getFunctionNo() == HubCommand::showGroup)
+        showGroup (GroupName (command.getText ("GroupName")));
+    else if (command.getFunctionNo() == HubCommand::addStocks)
         addStock();
 }
 

@@ -18,7 +18,7 @@ public:
     juce::String getStockCode() const override { return getSelectedCodes()[0]; }
     const ComponentParams& getComponentParams() override;
     juce::var getPageState() const override { return {}; }
-    void handleMessage (const juce::Message& message) override;
+    void commandArrived (const ComponentCommand& command) override;
     void resized() override;
 
     void openStock (const juce::String& code) override;

@@ -281,11 +281,8 @@ juce::String CTabBarComponent::getCurrentTabName() const
     return current >= 0 ? getTab (current).id : juce::String();
 }
 
-juce::String CTabBarComponent::getCurrentTabText() const
-{
-    const int current = getCurrentIndex();
-    return current >= 0 ? tabs[(size_t) current]->button.getButtonText() : juce::String();
-}
+juce::String CTabBarComponent::getTabText (int index) const { return index >= 0 ? tabs[(size_t) index]->button.getButtonText() : juce::String(); }
+juce::String CTabBarComponent::getCurrentTabText() const    { return getTabText (getCurrentIndex()); }
 
 TabEvent CTabBarComponent::makeEvent (int index)
 {
@@ -535,8 +532,9 @@ void CTabBarButtonWithPopupMenu::handleMinimizeClick()
 
 void CTabBarButtonWithPopupMenu::renameTab (const juce::String& oldText, const juce::String& newText)
 {
-    if (getCurrentTabText() == oldText)
-        renameCurrentTab (newText);
+    for (int i = 0; i < getNumTabs(); ++i)
+        if (getTabText (i) == oldText)
+            return setTabText (i, newText);
 }
 
 //==============================================================================

@@ -79,6 +79,7 @@ protected:
 
     TabEvent makeEvent (int index);
     const TabItem& getTab (int index) const;
+    juce::String getTabText (int index) const;                   // as shown
     bool isTabOn (int index) const;
     void setTabOn (int index, bool on);
     juce::Rectangle<int> getTabBounds (int index) const;         // empty when scrolled away

@@ -10,6 +10,30 @@
 CombineComponent::CombineComponent (const PanelContext& context)
     : BaseComponent (context), ownContext (context), myStockGroup (getMyStockGroupName())
 {
+    groupChanges = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
+    {
+        if (previousName.text == myStockGroup && change != WatchListChange::created)
+            renameGroup (change == WatchListChange::deleted ? getMyStockGroupName() : group.text);
+    });
+}
+
+// The tab names the group on show.
+void CombineComponent::renameGroup (const juce::String& newName)
+{
+    if (auto* bar = dynamic_cast<CTabBarButtonWithPopupMenu*> (tabBar.get()))
+        bar->renameTab (myStockGroup, newName);
+    myStockGroup = newName;
+}
+
+void CombineComponent::onLoginChanged()
+{
+    if (const auto& getGroups = getWatchLists().getGroups)
+    {
+        const auto groups = getGroups();
+        if (std::none_of (groups.begin(), groups.end(), [this] (const GroupName& group) { return group.text == myStockGroup; }))
+            renameGroup (getMyStockGroupName());
+    }
+    BaseComponent::onLoginChanged();
 }
 
 //======================================================================================================================
@@ -226,9 +250,9 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
             if (contents[i]["ContentName"] == (recentFirst ? "RecentBrowseList" : "MyStockList"))
                 first = i;
 
-    showContentAt (first, true);
     if (typeLinkage != -1)
-        selectTab (first);
+        selectTab (first);                                                       // the list marks the tab of its group then
+    showContentAt (first, true);
 }
 
 void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)

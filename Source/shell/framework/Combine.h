@@ -3,6 +3,7 @@
 #pragma once
 
 #include "shell/framework/InnerPanel.h"
+#include "shell/framework/WatchLists.h"
 
 class CombineComponent : public BaseComponent
 {
@@ -13,6 +14,7 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void commandArrived (const ComponentCommand& command) override;
+    void onLoginChanged() override;
     juce::String getStockCode() const override;
     juce::String getStockName() const override;
     const ComponentParams& getComponentParams() override;
@@ -44,12 +46,14 @@ private:
     bool showContent (const juce::String& name, const juce::var& settings, bool primary);
     CombineComponent* getNestedCombination() const;
     void toggleMinimized();
+    void renameGroup (const juce::String& newName);
 
     const PanelContext ownContext;
     InnerPanel content { *this };
     std::map<int, juce::var> associations;                                       // by kind of security
     SecurityKind securityKind = SecurityKind::none;
     juce::String myStockGroup;                                                   // the one that the watch list shows
+    CallbackHandle groupChanges;
 };
 
 // The one that page files name: it may have a tab for each watch-list group, and opens on the list that the page asks for.
