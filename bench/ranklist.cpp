@@ -1,83 +1,11 @@
 // 5,000 securities sorted live by change, 30 rows on show: what the list costs the program in a minute.
 //
 //   bench_ranklist [seconds]
-#include <ctime>
-#include <fstream>
-
 #include <dvex/lifecycle.h>
 
 #include "QZ_Common/LookAndFeelManager.h"
 #include "RankList/StockLists.h"
-
-namespace
-{
-double getSeconds (clockid_t clock)
-{
-    timespec time {};
-    clock_gettime (clock, &time);
-    return static_cast<double> (time.tv_sec) + static_cast<double> (time.tv_nsec) * 1e-9;
-}
-
-double getMemory()                                       // MB that the process holds
-{
-    std::ifstream file ("/proc/self/statm");
-    long size = 0, resident = 0;
-    file >> size >> resident;
-    return static_cast<double> (resident * sysconf (_SC_PAGESIZE)) / 1e6;
-}
-
-// A window without a screen: what is to be repainted is painted with the next frame, as a window does it.
-class Screen : private juce::Timer
-{
-public:
-    explicit Screen (juce::Component& content) : panel (content), picture (juce::Image::RGB, content.getWidth(), content.getHeight(), true)
-    {
-        panel.setCachedComponentImage (new Region (dirty));
-        startTimer (16);
-    }
-    ~Screen() override { panel.setCachedComponentImage (nullptr); }
-
-    struct Figures
-    {
-        double longestFrame = 0, longestWork = 0;        // work: all of the thread between two frames
-        double paintTime = 0;
-        int numFrames = 0;
-    };
-    Figures figures;
-
-private:
-    // Collects what the panel wants repainted.
-    struct Region : juce::CachedComponentImage
-    {
-        explicit Region (juce::RectangleList<int>& list) : areas (list) {}
-        void paint (juce::Graphics&) override {}
-        bool invalidateAll() override { areas = juce::Rectangle<int> (10000, 10000); return true; }
-        bool invalidate (const juce::Rectangle<int>& area) override { areas.add (area); return true; }
-        void releaseResources() override {}
-        juce::RectangleList<int>& areas;
-    };
-
-    void timerCallback() override
-    {
-        const double start = getSeconds (CLOCK_THREAD_CPUTIME_ID);
-        figures.longestWork = std::max (figures.longestWork, start - std::exchange (lastFrame, start));
-        if (dirty.isEmpty())
-            return;
-        juce::Graphics g (picture);
-        g.reduceClipRegion (std::exchange (dirty, {}));
-        panel.paintEntireComponent (g, true);
-        const double frame = getSeconds (CLOCK_THREAD_CPUTIME_ID) - start;
-        figures.longestFrame = std::max (figures.longestFrame, frame);
-        figures.paintTime += frame;
-        ++figures.numFrames;
-    }
-
-    juce::Component& panel;
-    juce::Image picture;
-    juce::RectangleList<int> dirty;
-    double lastFrame = getSeconds (CLOCK_THREAD_CPUTIME_ID);
-};
-}
+#include "bench/Screen.h"
 
 constexpr int warmUp = 10000;                            // ms: first order, quotes and fonts
 

@@ -35,11 +35,11 @@ void Min_Data::show (const Choice& newChoice)
     if (sameLiveDay)
         loadMissing();
     else
-        subscribe();
+        startAgain();
     changed();
 }
 
-void Min_Data::subscribe()
+void Min_Data::startAgain()
 {
     live = nullptr;
     forget();
@@ -52,7 +52,21 @@ void Min_Data::subscribe()
     if (choice.date != 0)
         request (choice.date);
     else
+        subscribe();
+}
+
+void Min_Data::subscribe()
+{
+    if (active && choice.date == 0 && ! info.code.empty())
         live = std::make_unique<LiveObject<IMinStock>> (info.code, [this] (const auto& chart) { liveArrived (chart); });
+}
+
+void Min_Data::setActive (bool isActive)
+{
+    if (std::exchange (active, isActive) == isActive)
+        return;
+    live = nullptr;
+    subscribe();
 }
 
 void Min_Data::forget()
@@ -70,7 +84,7 @@ void Min_Data::forget()
 void Min_Data::reload()
 {
     if (live != nullptr && ! live->isKnown())
-        subscribe();
+        startAgain();
     loadMissing();
 }
 

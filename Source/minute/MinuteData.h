@@ -28,6 +28,7 @@ public:
     void setCodeForDate (const juce::String& code, int yyyymmdd);                // that day alone
     void setDays (int count);                                                    // 1 to 5, up to the live day; others are ignored
     void reload();                                                               // the connection is back
+    void setActive (bool isActive);                                              // a hidden chart costs nothing and keeps its days
 
     juce::String getCode() const { return choice.code; }
     juce::String getName() const { return juce::String::fromUTF8 (info.name.c_str()); }
@@ -59,6 +60,7 @@ private:
     };
 
     void show (const Choice& newChoice);
+    void startAgain();
     void subscribe();
     void forget();
     void liveArrived (const norvek::GluedMinChart& chart);
@@ -72,6 +74,7 @@ private:
     Choice choice;
     v1::ObjInfo info;
     std::unique_ptr<LiveObject<IMinStock>> live;
+    bool active = true;
     int requestNumber = 0;
     RequestNumber requests;                                                      // one number for all requests of a choice
     Renewal retry { [this] { loadMissing(); } };

@@ -154,6 +154,12 @@ void MinuteView::layoutPanes (juce::Rectangle<int> area)
         pane->setBounds (pane == subPanes.back() ? area : area.removeFromTop ((int) (below * unit)));
 }
 
+void MinuteView::visibilityChanged()
+{
+    data.setActive (isVisible());
+    pricePane.setOverlaysActive (isVisible());
+}
+
 void MinuteView::lookAndFeelChanged()
 {
     noDataLabel.setColour (juce::Label::backgroundColourId, juce::Colours::black);
@@ -182,6 +188,7 @@ void MinuteView::securityChanged()
     const bool isAnother = std::exchange (params.code, data.getCode()) != data.getCode();
     legend.setTitle (data.getName());
     matchVolumeIndicator();
+    showIndexTab();
     if (! isAnother)
         return;
 
@@ -387,12 +394,12 @@ void MinuteView::commandArrived (const ComponentCommand& command)
             params.sourceLinkage = command.getText ("SourceLinkage");
             if (command.get ("StockList").isArray())
                 params.stockList = command.getTexts ("StockList");
-            if (const auto formula = command.get ("extend")["Formula"].toString(); formula.isNotEmpty())
-                showIndicator (formula);
             if (const auto time = command.getInt64 ("Time"); time > 0 && code.isNotEmpty())
                 showHistoryDay (code, getBeijingDate (time));
             else
                 setStockCode (code);
+            if (const auto formula = command.get ("extend")["Formula"].toString(); formula.isNotEmpty())
+                showIndicator (formula);                 // of the new security: not every one has them all
             break;
         case HubCommand::showFormula:
             if (isMainModule)

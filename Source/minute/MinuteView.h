@@ -12,7 +12,7 @@
 #include "shell/framework/WatchLists.h"
 #include "widgets/SubTabBar.h"
 
-class MinuteView final : public BaseComponent, private Min_Data::Listener, private CrossStar::Listener, private M_Title_Button::Listener,
+class MinuteView final : public BaseComponent, public Min_Data::Listener, public CrossStar::Listener, private M_Title_Button::Listener,
                          private BtnContent::listener
 {
 public:
@@ -48,6 +48,7 @@ public:
     void tabChanged (const TabEvent& tab) override;
 
     void resized() override;
+    void visibilityChanged() override;
     void lookAndFeelChanged() override;
     bool keyPressed (const juce::KeyPress& key) override;
     void mouseMove (const juce::MouseEvent&) override;
@@ -68,6 +69,7 @@ private:
 
     // Security
     void securityChanged();
+    void showIndexTab();
     void matchVolumeIndicator();                                                 // an index has no volume to show, but an amount
     void refreshMyStock();
     void refreshRights();

@@ -101,6 +101,16 @@ void MinuteView::tabChanged (const TabEvent& tab)
     }
 }
 
+// None of the tabs is on while a list's security is shown.
+void MinuteView::showIndexTab()
+{
+    if (tabBar == nullptr)
+        return;
+    tabBar->selectTabByName (tabBar->getCurrentTabName(), false);
+    if (std::ranges::any_of (indexTabs, [this] (const char* code) { return getStockCode() == code; }))
+        tabBar->selectTabByName (getStockCode().substring (2));
+}
+
 //======================================================================================================================
 void MinuteView::mouseMove (const juce::MouseEvent& event)
 {

@@ -11,6 +11,7 @@ public:
 
     void setDays (int days) { data.setDays (days); }
     void reload() { data.reload(); }
+    void setActive (bool isActive) { data.setActive (isActive); }
     juce::String getCode() const { return data.getCode(); }
     juce::String getName() const { return data.getName(); }
     int getColourId() const { return colourId; }

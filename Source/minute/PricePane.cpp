@@ -180,6 +180,12 @@ void MainBlock::reloadOverlays()
         overlay->reload();
 }
 
+void MainBlock::setOverlaysActive (bool areActive)
+{
+    for (auto& overlay : overlays)
+        overlay->setActive (areActive);
+}
+
 std::vector<LegendEntry> MainBlock::buildLegend (int64_t time) const
 {
     auto entries = priceLegend (time);

@@ -49,6 +49,7 @@ public:
     juce::StringArray getOverlayNames() const;
     void setOverlayDays (int days);
     void reloadOverlays();
+    void setOverlaysActive (bool areActive);
 
     std::vector<LegendEntry> buildLegend (int64_t time) const;                   // -1: the latest
     void showValuesAt (juce::Point<int> position);       // at both axes

@@ -1,0 +1,81 @@
+// What painting and calculating costs, without a screen.
+#pragma once
+
+#include <ctime>
+#include <fstream>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+#include <unistd.h>
+
+inline double getSeconds (clockid_t clock)
+{
+    timespec time {};
+    clock_gettime (clock, &time);
+    return static_cast<double> (time.tv_sec) + static_cast<double> (time.tv_nsec) * 1e-9;
+}
+
+inline double getMemory()                                       // MB that the process holds
+{
+    std::ifstream file ("/proc/self/statm");
+    long size = 0, resident = 0;
+    file >> size >> resident;
+    return static_cast<double> (resident * sysconf (_SC_PAGESIZE)) / 1e6;
+}
+
+// A window without a screen: what is to be repainted is painted with the next frame, as a window does it.
+class Screen : private juce::Timer
+{
+public:
+    explicit Screen (juce::Component& content) : panel (content), picture (juce::Image::RGB, content.getWidth(), content.getHeight(), true)
+    {
+        panel.setCachedComponentImage (new Region (dirty));
+        startTimer (16);
+    }
+    ~Screen() override { panel.setCachedComponentImage (nullptr); }
+
+    struct Figures
+    {
+        double longestFrame = 0, longestWork = 0;        // work: all of the thread between two frames
+        double paintTime = 0;
+        int numFrames = 0;
+    };
+    Figures figures;
+
+    void paintFrame()                                    // what was marked since the last one
+    {
+        if (dirty.isEmpty())
+            return;
+        const double start = getSeconds (CLOCK_THREAD_CPUTIME_ID);
+        juce::Graphics g (picture);
+        g.reduceClipRegion (std::exchange (dirty, {}));
+        panel.paintEntireComponent (g, true);
+        const double frame = getSeconds (CLOCK_THREAD_CPUTIME_ID) - start;
+        figures.longestFrame = std::max (figures.longestFrame, frame);
+        figures.paintTime += frame;
+        ++figures.numFrames;
+    }
+
+private:
+    // Collects what the panel wants repainted.
+    struct Region : juce::CachedComponentImage
+    {
+        explicit Region (juce::RectangleList<int>& list) : areas (list) {}
+        void paint (juce::Graphics&) override {}
+        bool invalidateAll() override { areas = juce::Rectangle<int> (10000, 10000); return true; }
+        bool invalidate (const juce::Rectangle<int>& area) override { areas.add (area); return true; }
+        void releaseResources() override {}
+        juce::RectangleList<int>& areas;
+    };
+
+    void timerCallback() override
+    {
+        const double start = getSeconds (CLOCK_THREAD_CPUTIME_ID);
+        figures.longestWork = std::max (figures.longestWork, start - std::exchange (lastFrame, start));
+        paintFrame();
+    }
+
+    juce::Component& panel;
+    juce::Image picture;
+    juce::RectangleList<int> dirty;
+    double lastFrame = getSeconds (CLOCK_THREAD_CPUTIME_ID);
+};
