@@ -10,11 +10,7 @@
 
 namespace
 {
-void runFor (int milliseconds)
-{
-    juce::Timer::callAfterDelay (milliseconds, [] { juce::MessageManager::getInstance()->stopDispatchLoop(); });
-    juce::MessageManager::getInstance()->runDispatchLoop();              // waits for messages, as the program does
-}
+constexpr int warmUp = 5000;                             // ms
 
 // Mean of many, in ms.
 template <typename Work> double measure (Work work)
@@ -37,7 +33,7 @@ void measureLargeChart()
     chart.addOverlay ("SZ300480");
     chart.setDays (5);
     Screen screen (chart);
-    runFor (3000);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil (3000);
 
     std::printf ("%d days, %d more securities\n", chart.getNumShownDays(), chart.getPricePane().getNumOverlays());
     std::printf ("new minute          %6.2f ms\n", measure ([&] (int)
@@ -73,10 +69,15 @@ void measureSmallCharts (int seconds)
         charts.back()->setStockCode (codes[i % 8]);
     }
     Screen screen (page);
-    runFor (5000);
-    screen.figures = {};
-    const double memory = getMemory(), used = getSeconds (CLOCK_THREAD_CPUTIME_ID);
-    runFor (seconds * 1000);
+    double memory = 0, used = 0;
+    juce::Timer::callAfterDelay (warmUp, [&]
+    {
+        screen.figures = {};
+        memory = getMemory();
+        used = getSeconds (CLOCK_THREAD_CPUTIME_ID);
+    });
+    juce::Timer::callAfterDelay (warmUp + seconds * 1000, [] { juce::MessageManager::getInstance()->stopDispatchLoop(); });
+    juce::MessageManager::getInstance()->runDispatchLoop();              // waits for messages, as the program does
     std::printf ("16 small charts     %6.2f %% of a core (painting %.2f %%), memory %.1f MB, at the end %.1f MB\n",
                  (getSeconds (CLOCK_THREAD_CPUTIME_ID) - used) / seconds * 100, screen.figures.paintTime / seconds * 100, memory, getMemory());
 }

@@ -1,6 +1,7 @@
 // The title row of the minute chart: name and figures at the left, buttons at the right.
 #pragma once
 
+#include "constants/Literals.h"
 #include "minute/ValueRanges.h"
 #include "widgets/Buttons.h"
 
