@@ -3,8 +3,8 @@
 
   kline.py FOLDER [--candles]
 
-FOLDER holds bench_kline. Needs chromium, and lightweight-charts: NODE_MODULES names the folder that has it (default:
-./node_modules, after "npm install lightweight-charts"). --candles: without indicators.
+FOLDER holds bench_kline and bench_indicators. Needs chromium, and lightweight-charts: NODE_MODULES names the folder that has
+it (default: ./node_modules, after "npm install lightweight-charts"). --candles: without indicators.
 """
 import http.server
 import os
@@ -70,7 +70,7 @@ def measure_browser(panes):
 
     server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler)
     threading.Thread(target=server.serve_forever, daemon=True).start()
-    with tempfile.TemporaryDirectory() as profile:
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as profile:
         browser = subprocess.Popen(["chromium", "--headless", "--no-sandbox", "--disable-gpu", "--disable-gpu-vsync", "--disable-frame-rate-limit",
                                     "--window-size=1400,900", f"--user-data-dir={profile}", f"http://127.0.0.1:{server.server_port}/"],
                                    stderr=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
@@ -81,5 +81,5 @@ def measure_browser(panes):
 
 
 panes = "--candles" not in sys.argv
-subprocess.run(["xvfb-run", "-a", str(Path(sys.argv[1]).resolve() / "bench_kline")] + ([] if panes else ["--candles"]), check=True)
+subprocess.run(["xvfb-run", "-a", str(Path(sys.argv[1]).resolve() / ("bench_indicators" if panes else "bench_kline"))], check=True)
 print(f"the same in a browser                median {measure_browser(panes)} ms")

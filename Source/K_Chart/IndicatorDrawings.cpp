@@ -285,7 +285,7 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     const int from = area.getX() + place (draw.series[1].getValue (canvas.first), area.getWidth());
     const int to = area.getX() + place (draw.series[2].getValue (canvas.first), area.getWidth());
     const int y = area.getBottom() - place (draw.numbers[0], area.getHeight());
-    g.fillRect ((float) std::min (from, to), (float) y - draw.thickness / 2, (float) std::abs (to - from), draw.thickness);
+    g.fillRect ((float) std::min (from, to), (float) y - std::floor (draw.thickness / 2), (float) std::abs (to - from), draw.thickness);
 }
 
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)

@@ -89,6 +89,7 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
         return;
 
     setBufferedToImage (true);
+    setOpaque (true);                                    // so that nothing is drawn behind it
     view->titleBand = false;
     axis = std::make_unique<CY_BasicCoordinate> (*data);
     axis->titleBand = false;
@@ -363,6 +364,12 @@ void CFormulaBlock::lookAndFeelChanged()
         return;
     loadCloseImages();
     repaint();
+}
+
+void CFormulaBlock::paint (juce::Graphics& g)
+{
+    if (! overlay)
+        g.fillAll (findColour (skin::window::background));
 }
 
 void CFormulaBlock::paintOverChildren (juce::Graphics& g)

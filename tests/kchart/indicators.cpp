@@ -208,14 +208,24 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     };
 
     // Thousandths of the pane
-    const auto plane = findColumns (paint ("PLANELINEEX(1,0,500,500),COLORRED;").first, 201 - 1).size() + findColumns (paint ("PLANELINEEX(1,0,500,500),COLORRED;").first, 201).size();
-    EXPECT_GE (plane, 499u);
+    const auto plane = findColumns (paint ("PLANELINEEX(1,0,500,500),COLORRED;").first, 201);      // 200 above the bottom
+    ASSERT_EQ (plane.size(), 500u);
+    EXPECT_EQ (plane.front(), 1);
 
     // A narrow stick is one pixel in the middle of its slot, wherever its ends are
     const auto [sticks, slots] = paint ("A:CLOSE,COLORBLACK;STICKLINE(ISLASTBAR,HHV(HIGH,80),LLV(LOW,80),0.5,0),COLORRED;");
     const int centre = (int) slots.getCentre (79);
     EXPECT_GT (sticks.getPixelAt (centre, 200).getAlpha(), 0);
     EXPECT_EQ (sticks.getPixelAt (centre + 1, 150).getAlpha() + sticks.getPixelAt (centre - 1, 150).getAlpha(), 0);
+
+    // A buy signal: an arrow that ends at the low, in the colour of its kind
+    const auto signal = paint ("ENTERLONG:ISLASTBAR;", 2).first;
+    CK_View<CK_Data> candles (bars);
+    candles.titleBand = false;
+    candles.setBounds ({ 0, 0, 1000, 406 });
+    const int low = (int) candles.getBars().back().lowPoint.y;
+    EXPECT_EQ (signal.getPixelAt (centre, std::min (low + 5, 400)), juce::Colours::red);
+    EXPECT_EQ (signal.getPixelAt (centre, low - 3).getAlpha(), 0);
 }
 
 TEST (IndicatorTexts, valuesInTitles)

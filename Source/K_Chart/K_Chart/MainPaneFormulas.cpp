@@ -34,6 +34,11 @@ void CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
         made->setScaleType (view->scaleType);
         addAndMakeVisible (*made);
         indicator = indicators.emplace_back (std::move (made)).get();
+        indicator->getData().changed.add ([this, indicator] (int)    // more figures came
+        {
+            if (listener != nullptr)
+                listener->mainFormulaShown (indicator->getData());
+        });
         resized();
     }
     repaint();
