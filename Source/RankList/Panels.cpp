@@ -1,6 +1,7 @@
 #include "RankList/Panels.h"
 
 #include "RankList/Rankings.h"
+#include "RankList/RelationBlock.h"
 #include "RankList/ResultList.h"
 #include "RankList/StockLists.h"
 #include "RankList/TopLists.h"
@@ -14,6 +15,7 @@ void registerRankListPanels (PanelFactory& factory)
     factory.add<CStarStockComponent> ("StarStock");
     factory.add<CQuotationViewComponent> ("QuotationView");
     factory.add<CRecentBrowseComponent> ("RecentBrowseList");
+    factory.add<CRelationBlockComponent> ("RelationBlock");
     factory.add<RankList::CRankListComponent> ("RankList");
     factory.add<BlockTopListComponnet> ("BlockTopList");
     factory.add<BlockTopDoubleComponnet> ("BlockTopDoubleList");

@@ -1,0 +1,70 @@
+#include "RankList/RelationBlock.h"
+
+#include <dvex/lookups.h>
+
+#include "RankList/GroupedLists.h"
+
+void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    makeList (blocks, "_blocks", "所属板块"_s, 6, settings);
+    makeList (members, "_members", "所属板块个股"_s, 7, settings);
+
+    listIn (blocks).rowSelectedHook = [this] (const juce::String& sector, const juce::String&) { listIn (members).setBlock (sector, code, -1); };
+    speakFor (*this, listIn (members), [] {});
+    loadRelatedBlocks();
+    resized();
+}
+
+void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label, int tableType, const juce::var& settings)
+{
+    auto own = settings.isObject() ? settings.clone() : juce::var (new juce::DynamicObject);
+    own.getDynamicObject()->removeProperty ("TabBar");
+    own.getDynamicObject()->setProperty ("labelText", label);
+    own.getDynamicObject()->setProperty ("QuotationViewType", tableType);
+    if (&place == &blocks)
+        own.getDynamicObject()->setProperty ("sortTitleId", 0);                  // as the library gives them
+    place.followsCommands = false;
+    place.show ({ .componentName = getComponentName() + suffix, .groupName = getGroupName() }, own,
+                [] (const PanelContext& context) { return std::make_unique<CQuotationViewBase> (context); });
+}
+
+void CRelationBlockComponent::commandArrived (const ComponentCommand& command)
+{
+    const auto chosen = command.getFunctionNo() == HubCommand::stockChosen ? command.getText ("Code") : juce::String();
+    if (chosen.isNotEmpty())
+    {
+        code = chosen;
+        loadRelatedBlocks();
+    }
+}
+
+void CRelationBlockComponent::reloadData()
+{
+    BaseComponent::reloadData();
+    loadRelatedBlocks();
+}
+
+void CRelationBlockComponent::loadRelatedBlocks()
+{
+    if (! blocks || code.isEmpty())
+        return;
+    std::vector<v1::stBlock> found;
+    v1::QZdata_getRelationBlockWithObj (code.toStdString(), found);
+    std::vector<v1::Minimal> rows;
+    for (const auto& block : found)
+        rows.push_back ({ block.code, block.name });
+
+    listIn (members).setBlock ({});                      // until a sector is marked; it stays empty without one
+    listIn (blocks).showRows (rows);
+}
+
+bool CRelationBlockComponent::keyPressed (const juce::KeyPress& key) { return members && listIn (members).keyPressed (key); }
+
+void CRelationBlockComponent::resized()
+{
+    auto area = getLocalBounds();
+    const auto left = area.removeFromLeft (static_cast<int> (static_cast<float> (getWidth()) * 0.39f));
+    blocks.setBounds (left.withTrimmedRight (1));
+    members.setBounds (area);
+}

@@ -1,0 +1,26 @@
+// The sectors that a share belongs to, and the members of the one chosen there, with the share marked among them.
+#pragma once
+
+#include "RankList/QuotationView.h"
+#include "shell/framework/InnerPanel.h"
+
+class CRelationBlockComponent final : public BaseComponent
+{
+public:
+    explicit CRelationBlockComponent (const PanelContext& context) : BaseComponent (context) {}
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void commandArrived (const ComponentCommand& command) override;
+    void reloadData() override;
+    juce::String getStockCode() const override { return code; }
+    bool keyPressed (const juce::KeyPress& key) override;
+    void resized() override;
+
+private:
+    void makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label, int tableType, const juce::var& settings);
+    void loadRelatedBlocks();
+    CQuotationViewBase& listIn (const InnerPanel& place) const { return *static_cast<CQuotationViewBase*> (place.get()); }
+
+    juce::String code;
+    InnerPanel blocks { *this }, members { *this };
+};
