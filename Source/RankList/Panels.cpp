@@ -1,5 +1,6 @@
 #include "RankList/Panels.h"
 
+#include "RankList/MultiStock.h"
 #include "RankList/Rankings.h"
 #include "RankList/RelationBlock.h"
 #include "RankList/ResultList.h"
@@ -15,6 +16,7 @@ void registerRankListPanels (PanelFactory& factory)
     factory.add<CStarStockComponent> ("StarStock");
     factory.add<CQuotationViewComponent> ("QuotationView");
     factory.add<CRecentBrowseComponent> ("RecentBrowseList");
+    factory.add<MultiStockComponent> ("MultiStockChart");
     factory.add<CRelationBlockComponent> ("RelationBlock");
     factory.add<RankList::CRankListComponent> ("RankList");
     factory.add<BlockTopListComponnet> ("BlockTopList");

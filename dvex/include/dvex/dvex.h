@@ -11,6 +11,7 @@
 #include <dvex/account.h>
 #include <dvex/assistance.h>
 #include <dvex/calendar.h>
+#include <dvex/hisdyna.h>
 #include <dvex/http.h>
 #include <dvex/ldqk.h>
 #include <dvex/pzgx.h>

@@ -1,0 +1,303 @@
+#include "RankList/MultiStock.h"
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/PopupMenu.h"
+#include "constants/ConstantText.h"
+#include "shell/framework/PageCommands.h"
+#include "shell/framework/WatchLists.h"
+#include "widgets/SkinColourIds.h"
+#include "widgets/TabBars.h"
+
+namespace
+{
+constexpr ConstantText periodNames[] { "分时图", "1分钟", "5分钟", "15分钟", "30分钟", "小时", "日", "周", "月" };
+constexpr int fourPeriods[] { -1, 2, 4, 5 };             // minute chart, 15 minutes, hour, day
+}
+
+MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseComponent (context) { setWantsKeyboardFocus (true); }
+
+void MultiStockComponent::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    isMainModule = true;
+    tabBar = nullptr;
+    if (const auto& description = settings["GroupTabBar"]; description.isObject())
+        setTabBar (std::make_unique<CGroupTabBarComponent> (this), description);
+
+    isOneSecurity = static_cast<int> (settings["typeMultiStock"]) == 1;
+    cellCount = juce::jlimit (1, 16, static_cast<int> (settings.getProperty ("componentCount", 4)));
+    periodId = settings["componentName"] == "MinuteView" ? 1 : 7;
+
+    cellSettings = settings.clone();
+    for (const auto* own : { "mainModule", "GroupTabBar", "TabBar", "ArchiveName" })
+        cellSettings.getDynamicObject()->removeProperty (own);
+    rebuildCells();
+}
+
+//======================================================================================================================
+// Cells
+
+int MultiStockComponent::getColumns() const { return juce::roundToInt (std::floor (std::sqrt (static_cast<double> (cellCount)))); }
+
+int MultiStockComponent::periodOfCell (size_t index) const
+{
+    if (! isOneSecurity)
+        return periodId - 2;
+    return cellCount == 4 ? fourPeriods[index] : static_cast<int> (index) - 1;
+}
+
+void MultiStockComponent::rebuildCells()
+{
+    selectedCell = selectedCell < cellCount ? selectedCell : 0;
+    cells.clear();
+    cells.resize (static_cast<size_t> (cellCount));
+    for (size_t i = 0; i < cells.size(); ++i)
+    {
+        const int period = periodOfCell (i);
+        const auto settings = cellSettings.clone();
+        if (period >= 0)
+            settings.getDynamicObject()->setProperty ("Period", period);
+
+        auto& chart = cells[i].chart = std::make_unique<InnerPanel> (*this);
+        chart->followsCommands = false;
+        if (chart->show ({ .componentName = (period < 0 ? "MinuteView_cell" : "KChart_cell") + juce::String (i + 1), .groupName = getGroupName(), .primary = false }, settings))
+            chart->get()->addMouseListener (this, true);
+    }
+    resized();
+    repaint();
+}
+
+void MultiStockComponent::showCell (size_t index, const juce::String& code)
+{
+    auto& cell = cells[index];
+    cell.code = code;
+    if (! *cell.chart)
+        return;
+    cell.chart->get()->setVisible (code.isNotEmpty());   // beyond the end of the list
+    if (code.isNotEmpty())
+        cell.chart->get()->setStockCode (code);
+}
+
+void MultiStockComponent::showPage (int first)
+{
+    firstRow = juce::jlimit (0, juce::jmax (0, codeList.size() - cellCount), first);
+    for (size_t i = 0; i < cells.size(); ++i)
+        showCell (i, codeList[firstRow + static_cast<int> (i)]);
+}
+
+// Near the end of the list its last full page is shown, and the security marked in it.
+void MultiStockComponent::showFrom (const juce::String& code)
+{
+    if (code.isEmpty())
+        return;
+    if (isOneSecurity)
+    {
+        for (size_t i = 0; i < cells.size(); ++i)
+            showCell (i, code);
+        return;
+    }
+
+    const int row = codeList.indexOf (code);
+    showPage (juce::jmax (0, row));
+    if (row < 0)
+        showCell (0, code);
+    select (row < 0 ? 0 : row - firstRow);
+}
+
+bool MultiStockComponent::nextPage()
+{
+    if (isOneSecurity || firstRow + cellCount >= codeList.size())
+        return false;
+    showPage (firstRow + cellCount);
+    return true;
+}
+
+bool MultiStockComponent::previousPage()
+{
+    if (isOneSecurity || firstRow == 0)
+        return false;
+    showPage (firstRow - cellCount);
+    return true;
+}
+
+void MultiStockComponent::select (int index)
+{
+    if (std::exchange (selectedCell, index) != index)
+        repaint();
+}
+
+//======================================================================================================================
+// What others are told
+
+void MultiStockComponent::commandArrived (const ComponentCommand& command)
+{
+    const auto code = command.getFunctionNo() == HubCommand::stockChosen ? command.getText ("Code") : juce::String();
+    if (code.isEmpty())
+        return;
+
+    params.typeLinkage = command.getInt ("TypeLinkage");
+    params.sourceLinkage = command.getText ("SourceLinkage");
+    if (command.get ("StockList").isArray())
+        codeList = command.getTexts ("StockList");
+    if (codeList.isEmpty())
+    {
+        std::vector<std::string> codes;
+        v1::QZdata_GetObjList (code.toStdString(), codes);
+        for (const auto& other : codes)
+            codeList.add (juce::String (other));
+    }
+
+    showFrom (code);
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+}
+
+juce::String MultiStockComponent::getStockCode() const
+{
+    return juce::isPositiveAndBelow (selectedCell, static_cast<int> (cells.size())) ? cells[static_cast<size_t> (selectedCell)].code : juce::String();
+}
+
+juce::String MultiStockComponent::getStockName() const
+{
+    return isOneSecurity && ! cells.empty() && *cells[0].chart ? cells[0].chart->get()->getStockName() : juce::String();
+}
+
+const ComponentParams& MultiStockComponent::getComponentParams()
+{
+    params.code = getStockCode();
+    params.stockList = codeList;
+    return params;
+}
+
+//======================================================================================================================
+// Tab bar
+
+void MultiStockComponent::tabChanged (const TabEvent& tab)
+{
+    if (tab.id == "stock")
+        chooseStock();
+    else if (tab.id == "period")
+        showPeriodMenu (tab);
+    else if (const int count = tab.id == "4_graph" ? 4 : tab.id == "9_graph" ? 9 : 0; count > 0 && count != cellCount)
+    {
+        const auto first = cells.empty() ? juce::String() : cells[0].code;
+        cellCount = count;
+        rebuildCells();
+        showFrom (first);
+    }
+}
+
+void MultiStockComponent::chooseStock()
+{
+    if (! getWatchLists().showStockSelectDialog)
+        return;
+    const SafePointer self (this);
+    const auto chosen = getWatchLists().showStockSelectDialog().code;
+    if (self == nullptr || chosen.isEmpty())
+        return;
+    if (isOneSecurity)
+        showFrom (chosen);
+    else
+        showCell (static_cast<size_t> (selectedCell), chosen);
+}
+
+void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
+{
+    CBuryPopupMenu menu (this);
+    for (int id = 1; id <= static_cast<int> (std::size (periodNames)); ++id)
+        menu.addItem (id, periodNames[id - 1], true, id == periodId);
+    menu.showAsync (juce::PopupMenu::Options().withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index)),
+                    [self = SafePointer (this)] (int id)
+                    {
+                        if (self != nullptr && id > 0)
+                            self->selectPeriod (id);
+                    });
+}
+
+void MultiStockComponent::selectPeriod (int id)
+{
+    if (isOneSecurity || std::exchange (periodId, id) == id)
+        return;
+    const int chosen = selectedCell;
+    juce::StringArray codes;
+    for (const auto& cell : cells)
+        codes.add (cell.code);
+    rebuildCells();
+    for (size_t i = 0; i < cells.size(); ++i)
+        showCell (i, codes[static_cast<int> (i)]);
+    select (chosen);
+}
+
+//======================================================================================================================
+// Mouse and keys
+
+void MultiStockComponent::mouseDown (const juce::MouseEvent& event)
+{
+    const auto position = event.getEventRelativeTo (this).getPosition();
+    for (size_t i = 0; i < cells.size(); ++i)
+        if (cells[i].place.contains (position) && cells[i].code.isNotEmpty())
+            select (static_cast<int> (i));
+    BaseComponent::mouseDown (event);
+}
+
+void MultiStockComponent::mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails& wheel)
+{
+    if (wheel.deltaY < 0)
+        nextPage();
+    else if (wheel.deltaY > 0)
+        previousPage();
+}
+
+bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
+{
+    using Key = juce::KeyPress;
+    if (key.getModifiers().isAnyModifierKeyDown())
+        return false;
+
+    const int columns = getColumns(), last = columns * columns - 1;
+    const int code = key.getKeyCode();
+    if (code == Key::pageDownKey)
+        nextPage();
+    else if (code == Key::pageUpKey)
+        previousPage();
+    else if (code == Key::leftKey)
+        select (juce::jmax (0, selectedCell - 1));
+    else if (code == Key::rightKey)
+        select (juce::jmin (last, selectedCell + 1));
+    else if (code == Key::upKey)                 // from the top of a column to the bottom of the one before
+        select (selectedCell >= columns ? selectedCell - columns : selectedCell == 0 ? 0 : last - columns + selectedCell);
+    else if (code == Key::downKey)
+        select (selectedCell + columns <= last ? selectedCell + columns : selectedCell == last ? last : selectedCell % columns + 1);
+    else if (code == Key::returnKey && isOneSecurity)
+        openStockDetail (StockView::minute);
+    else if (code == Key::returnKey)
+        openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });
+    else
+        return false;
+    return true;
+}
+
+//======================================================================================================================
+void MultiStockComponent::resized()
+{
+    auto area = placeTabBar().reduced (1);
+    const int columns = getColumns();
+    const int width = (area.getWidth() - columns + 1) / columns, height = (area.getHeight() - columns + 1) / columns;
+    for (size_t i = 0; i < cells.size(); ++i)
+    {
+        const int column = static_cast<int> (i) % columns, row = static_cast<int> (i) / columns;
+        const int x = area.getX() + column * (width + 1), y = area.getY() + row * (height + 1);
+        cells[i].place = { x, y, column == columns - 1 ? area.getRight() - x : width, row == columns - 1 ? area.getBottom() - y : height };
+        cells[i].chart->setBounds (cells[i].place);
+    }
+}
+
+void MultiStockComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::stockGrid::gaps));
+    if (juce::isPositiveAndBelow (selectedCell, static_cast<int> (cells.size())))
+    {
+        g.setColour (findColour (skin::stockGrid::chosenFrame));
+        g.drawRect (cells[static_cast<size_t> (selectedCell)].place.expanded (1));
+    }
+}

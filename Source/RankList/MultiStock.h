@@ -1,0 +1,52 @@
+// Small charts side by side: those of a list, page by page, or one security in several periods.
+#pragma once
+
+#include "shell/framework/InnerPanel.h"
+
+class MultiStockComponent final : public BaseComponent
+{
+public:
+    explicit MultiStockComponent (const PanelContext& context);
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void commandArrived (const ComponentCommand& command) override;
+    juce::String getStockCode() const override;
+    juce::String getStockName() const override;
+    const ComponentParams& getComponentParams() override;
+    void tabChanged (const TabEvent& tab) override;
+
+    bool nextPage();
+    bool previousPage();
+
+    void mouseDown (const juce::MouseEvent& event) override;                     // over the cells too; so does the next
+    void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
+    bool keyPressed (const juce::KeyPress& key) override;
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    struct Cell
+    {
+        std::unique_ptr<InnerPanel> chart;
+        juce::String code;
+        juce::Rectangle<int> place;
+    };
+
+    void rebuildCells();
+    void showFrom (const juce::String& code);
+    void showCell (size_t index, const juce::String& code);
+    void showPage (int first);
+    void select (int index);
+    void chooseStock();
+    void showPeriodMenu (const TabEvent& tab);
+    void selectPeriod (int id);
+    int  periodOfCell (size_t index) const;              // -1: a minute chart
+    int  getColumns() const;
+
+    std::vector<Cell> cells;
+    juce::var cellSettings;
+    juce::StringArray codeList;
+    int cellCount = 4, selectedCell = 0, firstRow = 0;   // firstRow: of the list, in the first cell
+    int periodId = 1;                                    // entry of the period menu: 1 is the minute chart
+    bool isOneSecurity = false;
+};
