@@ -37,7 +37,7 @@ void MainContentComponent::onStockChosen()
         openStockMinute ({ .sender = "MainComponent", .params = { .code = code } });
         return;
     }
-    if (CComponentMgr::getInstance()->broadcast (lastCommand))
+    if (CComponentMgr::getInstance()->broadcast (lastCommand) && code.isNotEmpty())
         pages.setShownCode (code);
 
     // The panels get the command on the next turn, and the tab shows the name that they know then.

@@ -200,6 +200,8 @@ std::optional<CellValue> getQuoteValue (const juce::String& columnKey, const v1:
     if (rule == nullptr)
         return std::nullopt;
     const double value = rule->value (quote);
+    if (std::isnan (value))
+        return std::nullopt;
     const auto text = format (rule->form, value, decimals);
     return text.isNotEmpty() ? std::optional (CellValue { text, getTone (rule->colouring, value, text, quote) }) : std::nullopt;
 }

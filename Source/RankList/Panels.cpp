@@ -1,5 +1,6 @@
 #include "RankList/Panels.h"
 
+#include "RankList/HistoryLists.h"
 #include "RankList/MultiStock.h"
 #include "RankList/Rankings.h"
 #include "RankList/RelationBlock.h"

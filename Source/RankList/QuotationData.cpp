@@ -6,6 +6,7 @@
 
 #include "QZ_Common/PinYinTable.h"
 #include "RankList/ColumnTitles.h"
+#include "RankList/PastQuotes.h"
 #include "constants/Columns.h"
 
 namespace ns_quote
@@ -97,7 +98,7 @@ void CQuotationData::setRange (int start, int count)
 void CQuotationData::setStockList (const std::vector<std::string>& codes)
 {
     order = nullptr;
-    isBlock = awaitsQuotes = false;
+    isBlock = awaitsQuotes = isPast = false;
     setRows (makeRows (codes));
 }
 
@@ -109,6 +110,22 @@ void CQuotationData::setStockListSorted (const std::vector<std::string>& codes, 
     sortRows (field, descending);
 }
 
+void CQuotationData::showPast (const std::vector<PastQuote>& records)
+{
+    reset();
+    isPast = true;
+    std::vector<std::string> codes;
+    for (const auto& record : records)
+    {
+        const auto& code = record.quote.dyna.code;
+        codes.push_back (code);
+        quotes[code] = record.quote;
+        financials[code] = record.financial;
+    }
+    rows = makeRows (codes);
+    sortRows (block.sortField, block.descending);
+}
+
 void CQuotationData::sortRows (int field, bool descending)
 {
     block.sortField = field;
@@ -116,7 +133,7 @@ void CQuotationData::sortRows (int field, bool descending)
 
     auto sorted = rows;
     orderRows (sorted, field, descending);
-    awaitsQuotes = ! isBlock && isLibraryField (field);
+    awaitsQuotes = ! isBlock && ! isPast && isLibraryField (field);
     setRows (std::move (sorted));
 }
 
@@ -152,7 +169,7 @@ void CQuotationData::removeRow (const std::string& code)
 void CQuotationData::reset()
 {
     order = nullptr;
-    isBlock = awaitsQuotes = false;
+    isBlock = awaitsQuotes = isPast = false;
     numExpected = windowStart = 0;
     rows.clear();
     windowRows.clear();
@@ -303,7 +320,7 @@ void CQuotationData::updateSubscriptions()
             });
     };
 
-    if (! active)
+    if (! active || isPast)
         subscriptions.clear();
     else if (awaitsQuotes)
         for (const auto& row : rows)
@@ -315,7 +332,7 @@ void CQuotationData::updateSubscriptions()
             subscribe (row.first);
     }
 
-    if ((columnCategories & financialColumn) != 0)
+    if ((columnCategories & financialColumn) != 0 && ! isPast)
         fetchFinancials();
 }
 

@@ -18,6 +18,7 @@ namespace quote_data
 struct stUserDefineItem { int tag = 0; std::vector<juce::String> texts {}; };    // tag 1: a flag column
 struct stFullQuote { v1::Dyna dyna {}; v1::FundFlow flow {}; };
 }
+struct PastQuote;
 
 // Sort fields are those of the library; 0 keeps the given order, -2 sorts by code, -3 by the initials of the name.
 struct BlockRequest
@@ -54,6 +55,7 @@ public:
     virtual void setRange (int start, int count);                                // rows on show
     void setStockList (const std::vector<std::string>& codes);                   // exactly these, in this order
     void setStockListSorted (const std::vector<std::string>& codes, int field, bool descending);
+    void showPast (const std::vector<PastQuote>& records);                       // of a day that is over: nothing is subscribed
     void sortRows (int field, bool descending);                                  // without a request
     void removeRow (const std::string& code);
     void reset();
@@ -102,6 +104,7 @@ private:
     int numExpected = 0;                                                         // members, until the first answer
     int windowStart = 0, windowCount = 0;
     bool active = true;
+    bool isPast = false;
     bool awaitsQuotes = false;                                                   // a given list is sorted once all its quotes are here
 
     std::vector<v1::Minimal> rows;

@@ -1,4 +1,4 @@
-// The lists of the market: shares of a board or sector, indices, sectors and the members of the chosen one.
+// The lists of the market: shares of a board or sector, and indices.
 #pragma once
 
 #include "RankList/QuotationView.h"
@@ -31,25 +31,4 @@ public:
 
 protected:
     void showLinkedStock (const juce::String& code, const juce::String& sourceLinkage) override;
-};
-
-class CBlockListComponent : public CQuotationViewBase    // "BlockList": sectors
-{
-public:
-    explicit CBlockListComponent (const PanelContext& context);
-
-    void applyLayoutParams (const juce::var& settings) override;
-    void commandArrived (const ComponentCommand& command) override;
-};
-
-class CStarStockComponent : public CQuotationViewBase    // "StarStock": members of the sector that another panel chose
-{
-public:
-    explicit CStarStockComponent (const PanelContext& context);
-
-    void applyLayoutParams (const juce::var& settings) override;
-    void commandArrived (const ComponentCommand& command) override;
-
-private:
-    void showMembers (const juce::String& code);
 };

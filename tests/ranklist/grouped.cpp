@@ -3,6 +3,7 @@
 
 #include <dvex/lookups.h>
 
+#include "RankList/HistoryLists.h"
 #include "RankList/Rankings.h"
 #include "RankList/TopLists.h"
 
@@ -61,4 +62,44 @@ TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
     EXPECT_TRUE (lists[0]->getSelectedCodes().isEmpty()) << "only one row is marked";
     runMessageLoop (20);
     EXPECT_EQ (announced()[announced().size() - 1], wanted);
+}
+
+TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
+{
+    const auto calls = []
+    {
+        int count = 0;
+        for (const auto& call : *library_test::parsed (library_test::control ("status").output)["calls"].getArray())
+            count += call["call"].toString() == "hisdyna::getDynaWithBlockId";
+        return count;
+    };
+    const auto tell = [] (BaseComponent& list, const char* time) { list.handleMessage (CallsMessage (ComponentCommand (412).set ("Time", time).toJson())); };
+
+    auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":6,"sortTitleId":199})");
+    ASSERT_TRUE (waitUntil ([&] { return textAt (*list, 0, "ZhangFu%").isNotEmpty(); }));
+
+    // 7 May arrives late, and is followed by the 8th: only that one is ever shown.
+    library_test::control ("next hisdyna::getDynaWithBlockId delay=400");
+    tell (*list, "1715011200");
+    tell (*list, "1715097600");
+    ASSERT_TRUE (waitUntil ([&] { return textAt (*list, 0, "ZhangFu%").isNotEmpty(); }));
+    EXPECT_EQ (countQuotes(), 0) << "nothing live on a past day";
+    const auto first = codeAt (*list, 0), value = textAt (*list, 0, "ZhangFu%");
+    runMessageLoop (600);
+    EXPECT_EQ (codeAt (*list, 0), first);
+    EXPECT_EQ (textAt (*list, 0, "ZhangFu%"), value);
+    EXPECT_EQ (calls(), 2);
+    list->sortByColumn (2, true);
+    runMessageLoop (50);
+    EXPECT_EQ (calls(), 2) << "sorting needs no request";
+
+    // A day without trading has no rows; the members are emptied with the sectors.
+    const int told = announced().size();
+    tell (*list, "1715443200");
+    ASSERT_TRUE (waitUntil ([&] { return announced().size() > told; }));
+    EXPECT_EQ (list->getModel().getNumRows(), 0);
+    EXPECT_EQ (announced()[announced().size() - 1], "");
+
+    tell (*list, "0");
+    EXPECT_TRUE (waitUntil ([&] { return countQuotes() > 0; }));
 }

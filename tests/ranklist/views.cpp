@@ -1,6 +1,7 @@
 // Lists on a page: rows, selection, columns and what the linked panels are told.
 #include "Lists.h"
 
+#include "RankList/HistoryLists.h"
 #include "RankList/RecentBrowse.h"
 #include "RankList/ResultList.h"
 #include "RankList/SectorMenu.h"

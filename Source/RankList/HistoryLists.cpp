@@ -1,0 +1,132 @@
+#include "RankList/HistoryLists.h"
+
+#include <dvex/hisdyna.h>
+
+#include "RankList/Blocks.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
+
+CQuotationWithHistory::CQuotationWithHistory (const PanelContext& context) : CQuotationViewBase (context) { showsNoData = true; }
+
+void CQuotationWithHistory::setDay (int64_t time)
+{
+    if (std::exchange (day, time) != time)
+        request.next();                                  // what is on its way is of the other day
+}
+
+void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
+{
+    request.next();
+    if (day == 0)
+        return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
+
+    auto next = model->getBlock();
+    next.blockId = findBlockId (blockId).toStdString();
+    CQuotationViewBase::setBlock ({}, codeToSelect, rowToSelect);                // empty until the answer is here
+    model->prepare (next);
+    askForDay();
+}
+
+void CQuotationWithHistory::reloadData()
+{
+    CQuotationViewBase::reloadData();
+    if (day != 0 && ! isAnswered)
+        askForDay();
+}
+
+void CQuotationWithHistory::askForDay()
+{
+    isAnswered = false;
+    if (model->getBlock().blockId.empty())
+        return;
+    const auto date = juce::Time (day * 1000).formatted ("%Y-%m-%d").toStdString();
+    requestHistory (model->getBlock().blockId, date, toMessageThread (*this, [number = request.next()] (CQuotationWithHistory& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+    {
+        if (self.request.isLatest (number))
+            self.showDay (json, status);
+    }));
+}
+
+void CQuotationWithHistory::showDay (const std::string& json, dvex::getter_indicator status)
+{
+    const auto quotes = status != dvex::getter_indicator::failed ? readPastQuotes (json) : std::nullopt;
+    isAnswered = quotes.has_value();
+    if (! isAnswered)
+    {
+        if (isShowing())
+            showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
+        return;
+    }
+    model->showPast (*quotes);
+    updateVisibleRows();
+    historyShown();
+}
+
+void CQuotationWithHistory::announceStock (const juce::String& code)
+{
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String::fromUTF8 (model->getBlock().blockId.c_str()), .time = day });
+}
+
+//======================================================================================================================
+void CBlockListComponent::applyLayoutParams (const juce::var& settings)
+{
+    CQuotationViewBase::applyLayoutParams (settings);
+    startBlock();
+}
+
+void CBlockListComponent::commandArrived (const ComponentCommand& command)
+{
+    if (command.getFunctionNo() == HubCommand::changeDay)
+    {
+        const auto chosen = selectedCode;                // stays chosen, and its members follow to the other day
+        setDay (command.getInt64 ("Time"));
+        setBlock (juce::String::fromUTF8 (model->getBlock().blockId.c_str()), chosen);
+        if (day == 0 && chosen.isNotEmpty())
+            announceStock (chosen);
+    }
+    else if (const auto sector = command.getText ("BlockPath"); command.getFunctionNo() == HubCommand::selectSector && sector.isNotEmpty())
+        selectStock (sector);
+}
+
+void CBlockListComponent::requestHistory (const std::string& blockId, const std::string& date, Answer answer)
+{
+    hisdyna::getDynaWithBlockId (blockId, date, 199, std::move (answer));
+}
+
+// Without a row the linked panels are emptied.
+void CBlockListComponent::historyShown()
+{
+    if (model->getNumRows() == 0 || selectedCode.isNotEmpty())
+        announceStock (model->getNumRows() == 0 ? juce::String() : selectedCode);
+}
+
+//======================================================================================================================
+void CStarStockComponent::applyLayoutParams (const juce::var& settings)
+{
+    CQuotationViewBase::applyLayoutParams (settings);
+    if (! model->getBlock().blockId.empty())
+        restartBlock();
+}
+
+void CStarStockComponent::commandArrived (const ComponentCommand& command)
+{
+    if (command.getFunctionNo() == HubCommand::stockChosen)
+    {
+        setDay (command.getInt64 ("Time"));
+        showMembers (command.getText ("Code"));
+    }
+    else if (command.getFunctionNo() == HubCommand::selectSector)
+        showMembers (command.getText ("BlockPath"));
+}
+
+void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, Answer answer)
+{
+    constexpr unsigned first = 1, all = 10000;
+    hisdyna::getStockDynaWithBlockId (blockId, date, 199, std::move (answer), first, all);
+}
+
+void CStarStockComponent::showMembers (const juce::String& code)
+{
+    if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
+        setBlock (code);
+}

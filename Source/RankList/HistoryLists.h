@@ -1,0 +1,59 @@
+// Lists that show the present day live, or any past one: the sectors, and the members of the one chosen there.
+#pragma once
+
+#include "RankList/PastQuotes.h"
+#include "RankList/QuotationView.h"
+
+class CQuotationWithHistory : public CQuotationViewBase
+{
+public:
+    explicit CQuotationWithHistory (const PanelContext& context);
+
+    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;
+    void reloadData() override;
+
+protected:
+    using Answer = std::function<void (const std::string& json, const std::string&, dvex::getter_indicator status)>;
+    virtual void requestHistory (const std::string& blockId, const std::string& date, Answer answer) = 0;
+    virtual void historyShown() {}                       // the rows of a past day are there
+
+    void setDay (int64_t time);                          // 0: live. The block is shown by setBlock
+    void announceStock (const juce::String& code) override;                      // with the day
+
+    int64_t day = 0;
+
+private:
+    void askForDay();
+    void showDay (const std::string& json, dvex::getter_indicator status);
+
+    RequestNumber request;
+    bool isAnswered = false;
+};
+
+class CBlockListComponent final : public CQuotationWithHistory                   // "BlockList": sectors
+{
+public:
+    using CQuotationWithHistory::CQuotationWithHistory;
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void commandArrived (const ComponentCommand& command) override;
+
+protected:
+    void requestHistory (const std::string& blockId, const std::string& date, Answer answer) override;
+    void historyShown() override;
+};
+
+class CStarStockComponent final : public CQuotationWithHistory                   // "StarStock": members of the sector that another panel chose
+{
+public:
+    using CQuotationWithHistory::CQuotationWithHistory;
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void commandArrived (const ComponentCommand& command) override;
+
+protected:
+    void requestHistory (const std::string& blockId, const std::string& date, Answer answer) override;
+
+private:
+    void showMembers (const juce::String& code);
+};

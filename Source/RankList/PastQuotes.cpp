@@ -1,0 +1,64 @@
+#include "RankList/PastQuotes.h"
+
+#include <cmath>
+
+#include "QZ_Common/Json.h"
+
+namespace
+{
+struct Field { const char* key; double v1::Dyna::* value; };
+
+constexpr Field fields[]
+{
+    { "k", &v1::Dyna::last }, { "h", &v1::Dyna::open }, { "i", &v1::Dyna::high }, { "j", &v1::Dyna::low }, { "e", &v1::Dyna::previousClose },
+    { "z", &v1::Dyna::averagePrice }, { "g", &v1::Dyna::amount }, { "x", &v1::Dyna::change }, { "y", &v1::Dyna::changePercent },
+    { "aa", &v1::Dyna::amplitude }, { "ak", &v1::Dyna::turnover }, { "af", &v1::Dyna::volumeRatio }, { "v", &v1::Dyna::inner },
+    { "w", &v1::Dyna::outer }, { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown }, { "al", &v1::Dyna::pe }, { "am", &v1::Dyna::pb },
+    { "an", &v1::Dyna::circulatingValue }, { "ao", &v1::Dyna::totalValue }, { "ag", &v1::Dyna::change3Days }, { "ah", &v1::Dyna::change5Days },
+    { "ab", &v1::Dyna::reserved },
+};
+
+// What no answer about a past day has.
+constexpr double v1::Dyna::* missing[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
+
+PastQuote readRow (const juce::var& row)
+{
+    PastQuote result;
+    auto& quote = result.quote.dyna;
+    const auto values = readNested (row, "object"), company = readNested (row, "financialData");
+
+    quote.code = result.quote.flow.code = readText (row, "stockCode").toStdString();
+    quote.name = readText (values, "b").toStdString();
+    quote.leadingStock = readText (values, "aq").toStdString();
+    for (const auto& [key, value] : fields)
+        quote.*value = readDouble (values, key, std::nan (""));
+    for (const auto value : missing)
+        quote.*value = std::nan ("");
+    quote.volume = static_cast<int64_t> (readDouble (values, "f"));
+    quote.lastVolume = readInt64 (values, "u");
+    quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, "ai")));
+    quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, "aj")));
+    result.quote.flow.mainNet = readInt64 (row, "hugeNetData");
+    quote.mainNet = static_cast<double> (result.quote.flow.mainNet);
+
+    auto supplement = std::make_shared<dvex::FinSupplement>();
+    supplement->primeOperationIncome = readDouble (company, "primeOperationIncome", dvex::unknown);
+    result.financial = std::make_shared<v1::Financial>();
+    result.financial->code = quote.code;
+    result.financial->basicEps = readDouble (company, "basicEps", dvex::unknown);
+    result.financial->supplement (std::move (supplement));
+    return result;
+}
+}
+
+std::optional<std::vector<PastQuote>> readPastQuotes (const std::string& json)
+{
+    const auto answer = parseJson (json);
+    if (readInt (answer, "code") != 200 || ! answer["object"].isArray())
+        return std::nullopt;
+    std::vector<PastQuote> quotes;
+    for (const auto& row : readElements (answer, "object"))
+        if (readText (row, "stockCode").isNotEmpty())
+            quotes.push_back (readRow (row));
+    return quotes;
+}

@@ -1,0 +1,17 @@
+// Quotes of a past trading day, as the library answers them.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "RankList/QuotationData.h"
+
+struct PastQuote
+{
+    quote_data::stFullQuote quote {};                    // NaN: the answer has no such value
+    std::shared_ptr<v1::Financial> financial {};         // of that day
+};
+
+std::optional<std::vector<PastQuote>> readPastQuotes (const std::string& json);  // none: it was a failure
