@@ -69,7 +69,8 @@ TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
     const auto calls = []
     {
         int count = 0;
-        for (const auto& call : *library_test::parsed (library_test::control ("status").output)["calls"].getArray())
+        const auto status = library_test::parsed (library_test::control ("status").output);
+        for (const auto& call : *status["calls"].getArray())
             count += call["call"].toString() == "hisdyna::getDynaWithBlockId";
         return count;
     };
