@@ -14,6 +14,7 @@
 #include <dvex/hisdyna.h>
 #include <dvex/http.h>
 #include <dvex/ldqk.h>
+#include <dvex/news.h>
 #include <dvex/pzgx.h>
 #include <dvex/series.h>
 #include <dvex/sso.h>

@@ -1,0 +1,18 @@
+// What was written about one security.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <list>
+#include <map>
+#include <string>
+#include <utility>
+
+namespace v1
+{
+// (title, link) by the time of their day bar in MILLISECONDS. A link with "10/xw/" is news, any other an announcement.
+using NewsOfDays   = std::map<uint64_t, std::list<std::pair<std::string, std::string>>>;
+using NewsCallback = std::function<void (const std::string& code, const NewsOfDays&)>;
+
+void QZdata_getNews (const std::string& code, NewsCallback callback);         // one answer; failed or none: an empty map
+}
