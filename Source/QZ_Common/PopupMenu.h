@@ -16,6 +16,7 @@ public:
     void addSeparator() { menu.addSeparator(); }
     void addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu);
     void clear();
+    bool isEmpty() const { return texts.empty(); }
 
     int show();                                          // at the mouse; 0 nothing chosen
     void showAsync (const juce::PopupMenu::Options& options, std::function<void (int id)> onChosen);

@@ -1,5 +1,6 @@
 #include "shell/Panels.h"
 
+#include "K_Chart/Panels.h"
 #include "RankList/Panels.h"
 #include "minute/Panels.h"
 #include "mystock/Panels.h"
@@ -13,4 +14,5 @@ void registerPanels (PanelFactory& factory)
     registerMinutePanels (factory);
     registerStockPanels (factory);
     registerMyStockPanels (factory);
+    registerKChartPanels (factory);
 }

@@ -51,6 +51,7 @@ public:
     juce::Rectangle<int> getChartArea() const;           // without the axis
 
     CK_Data& getData() { return *data; }
+    const CK_Data& getData() const { return *data; }
     CK_View<CK_Data>& getView() { return *view; }
     CY_BasicCoordinate& getPriceAxis() { return *axis; }
     ChartPoints getPoints() const { return { *data, *view }; }                   // places on screen as bars and prices

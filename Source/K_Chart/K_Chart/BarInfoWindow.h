@@ -1,0 +1,36 @@
+// The small window with every figure of the bar under the cross-hair. The user can drag it within the chart.
+#pragma once
+
+#include <dvex/records.h>
+#include <juce_gui_basics/juce_gui_basics.h>
+
+class CK_Data;
+
+struct BarFigure { juce::String title {}, text {}; int colourId = 0; };
+
+// The window's rows below the time: an index has no turnover, only STAR shares trade after hours.
+std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isFirst);
+juce::String describeBarTime (int64_t time, int period);                         // "2023/01/05,四", "14:35,四"
+
+class CQZ_ReticleView final : public juce::Component
+{
+public:
+    explicit CQZ_ReticleView (const CK_Data& series);
+
+    void update();                                       // after the cross-hair, the bar or the security changed
+
+    void paint (juce::Graphics&) override;
+    void lookAndFeelChanged() override;
+    void mouseDown (const juce::MouseEvent&) override;
+    void mouseDrag (const juce::MouseEvent&) override;
+
+private:
+    void fitSize();
+
+    const CK_Data& series;
+    juce::String time, code;
+    std::vector<BarFigure> figures;
+    juce::Font font;
+    juce::ComponentBoundsConstrainer constrainer;
+    juce::ComponentDragger dragger;
+};

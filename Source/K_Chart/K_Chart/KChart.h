@@ -1,0 +1,123 @@
+// The K-line chart: candles, up to eight indicators below them, and everything a user does with them. The small form (isLite)
+// follows lists and has neither title buttons nor a memory; with mainIndexFunction it shows the indices.
+#pragma once
+
+#include "K_Chart/K_Chart/BarInfoWindow.h"
+#include "K_Chart/K_Chart/CrossHair.h"
+#include "K_Chart/K_Chart/MainPane.h"
+#include "K_Chart/K_Chart/MinuteDialog.h"
+#include "K_Chart/K_Chart/NewsMarks.h"
+#include "K_Chart/K_Chart/PaneLayout.h"
+#include "K_Chart/K_Chart/RangeSelection.h"
+#include "K_Chart/K_Chart/TimeAxis.h"
+#include "K_Chart/K_Chart/TitleButtons.h"
+#include "shell/framework/BaseComponent.h"
+#include "shell/framework/WatchLists.h"
+
+class CTabBarWithBorderLine;
+
+class QZ_KChart final : public BaseComponent,
+                        private CK_MainBlock::Listener,
+                        private CQZ_Reticle_XVernier::Listener,
+                        private Title_Buttons::Listener
+{
+public:
+    explicit QZ_KChart (const PanelContext& context);
+    ~QZ_KChart() override;
+
+    // What is shown
+    void setStockCode (const juce::String& code) override;
+    juce::String getStockCode() const override { return getData().getCode(); }
+    juce::String getStockName() const override { return getData().getName(); }
+    void selectPeriod (int period);                      // by the user: with tabs and usage records
+    void setPeriod (int period);                         // by the program
+    void setAdjustMode (int mode);
+    void setPaneCount (int panesBelow);
+
+    CK_MainBlock& getPricePane() { return pricePane; }
+    const CK_Data& getData() const { return pricePane.getData(); }
+    const PaneLayout& getPaneLayout() const { return paneLayout; }
+    const InfoLandMine* getNewsMarks() const { return newsMarks.get(); }         // null in small charts
+
+    // The cross-hair with the window of the bar's figures
+    void showCrossHair (int slot = -1);                  // on that bar; -1: at the mouse
+    void hideCrossHair();
+    void moveCrossHair (int bars);                       // at the edge the chart scrolls by so many
+    bool isCrossHairOn() const { return crossHair.isVisible(); }
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void restoreArchive (const juce::var& defaults) override;
+    void saveArchive() override;
+    void onLoginChanged() override;
+    void reloadData() override;
+    void commandArrived (const ComponentCommand& command) override;
+    void handleCommandMessage (int id) override;
+    void tabChanged (const TabEvent& tab) override;
+    int getCollapsedHeight() const override;
+
+    void resized() override;
+    void paint (juce::Graphics&) override;
+    void paintOverChildren (juce::Graphics&) override;
+    bool keyPressed (const juce::KeyPress& key) override;
+    void mouseMove (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override;
+    void mouseDown (const juce::MouseEvent&) override;
+    void mouseDrag (const juce::MouseEvent&) override;
+    void mouseUp (const juce::MouseEvent&) override;
+    void mouseDoubleClick (const juce::MouseEvent&) override;
+    void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
+
+private:
+    // Parts
+    void mainFormulaShown (CFormula_Data& data) override;
+    void onReticleMoved (juce::Point<float>& position) override;
+    void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
+    void buttonMenuChosen (int menuId) override { menuItemChosen (menuId); }
+    void chartButtonClicked (ChartButton button) override;
+    void indexChosen (const juce::String& code) override { setStockCode (code); }
+
+    void layoutPanes();
+    void barsChanged (int event);
+    void periodChanged();
+    void tellOthers();                                   // panels linked to the chart follow it
+    void selectStock (const ComponentCommand& command);
+    void stepSecurity (int step);
+
+    // Cross-hair
+    void placeCrossHair();                               // on the bar that it stands on
+    void showCursorLabels (juce::Point<float> position); // in the page's coordinates
+    void hideCursorLabels();
+    void openMinutes (int slot);
+    bool isOnPricePane (juce::Point<int> position) const { return pricePane.getBounds().contains (position); }
+
+    // Watch lists and menus
+    bool isInMyStock() const;
+    void refreshMyStock();
+    bool changeGroup (const GroupName& group, bool add);
+    void addWatchListMenus (CBuryPopupMenu& menu);
+    void buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> position);
+    void showContextMenu (juce::Point<int> position);
+    void menuItemChosen (int id);
+    void openStyleDialog();
+    bool arrowKeyPressed (const juce::KeyPress& key);
+    bool controlKeyPressed (const juce::KeyPress& key);
+
+    CK_MainBlock pricePane;
+    std::unique_ptr<CX_Coordinate> timeAxis;
+    CQZ_Reticle_XVernier crossHair;
+    std::unique_ptr<CQZ_ReticleView> barWindow;
+    std::unique_ptr<AreaOperator> range;
+    std::unique_ptr<InfoLandMine> newsMarks;             // not in small charts
+    std::unique_ptr<Title_Buttons> titleButtons;
+    std::unique_ptr<CTabBarWithBorderLine> periodTabs;
+    MinuteDlgManager minuteDialog;
+
+    PaneLayout paneLayout;
+    juce::Range<int> paneArea;                           // from the title rows to the time axis
+    bool isLite = true, hasIndexList = false, isReady = false;
+    int draggedBorder = 0;
+    bool crossHairAtMouse = true;                        // else the keys set it on a bar's close
+    std::vector<GroupName> menuGroups;                   // of the last context menu
+    juce::Point<int> lastMouse;
+    CallbackHandle watchListsChanged;
+};

@@ -1,0 +1,20 @@
+// The minutes of a past day, opened from its bar. One window; it moves on to the next day asked for and closes with its
+// security.
+#pragma once
+
+#include "shell/framework/BaseComponent.h"
+
+class MinuteDlgManager final
+{
+public:
+    MinuteDlgManager();
+    ~MinuteDlgManager();
+
+    void show (const juce::String& code, int64_t time);  // the day of that time
+    void close();
+    bool isOpen() const { return window != nullptr; }
+
+private:
+    class Window;
+    std::unique_ptr<Window> window;
+};

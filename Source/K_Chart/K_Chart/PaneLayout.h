@@ -1,0 +1,29 @@
+// The heights of the panes of a chart: the price pane on top, below it up to eight indicators. Borders that the user dragged
+// and an enlarged pane stay as they are, whatever the size of the chart, until a pane comes or goes.
+#pragma once
+
+#include <vector>
+
+#include <juce_core/juce_core.h>
+
+class PaneLayout final
+{
+public:
+    static constexpr int maxPanes = 8, borderHeight = 2;
+
+    void setCount (int panesBelow);                      // another number: heights by default
+    int getCount() const { return (int) shares.size() - 1; }
+
+    // From the top; the price pane first. Between two panes lies a border to drag.
+    std::vector<juce::Range<int>> getPanes (juce::Range<int> area) const;
+    int findBorder (juce::Range<int> area, int y) const;                         // above that pane, 1 ...; 0 none
+    void dragBorder (juce::Range<int> area, int border, int y);
+
+    // One of two or more panes below takes nearly all of their height; again: back. 1 ...
+    void toggleEnlarged (int pane);
+    int getEnlarged() const { return enlarged; }         // 0 none
+
+private:
+    std::vector<double> shares { 1.0 };                  // of the height, the price pane's first
+    int enlarged = 0;
+};

@@ -1,0 +1,41 @@
+// Figures over a run of bars, and the dialog that shows them. Its arrows ask the owner to move either end by one bar.
+#pragma once
+
+#include <vector>
+
+#include <dvex/records.h>
+#include <juce_gui_basics/juce_gui_basics.h>
+
+struct RangeFigures
+{
+    double start = -DBL_MAX, end = -DBL_MAX, highest = -DBL_MAX, lowest = -DBL_MAX, average = -DBL_MAX, previousClose = -DBL_MAX;
+    double amount = 0, hands = 0;
+    int flat = 0, falling = 0, rising = 0;
+    int withFlows = 0, inflowBars = 0, outflowBars = 0;                          // bars whose money flows are known
+    double inflow = 0, outflow = 0;
+};
+
+// The average is that of the trades, in the prices that the bars stand at: adjusted prices aren't those that were paid.
+RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& security);
+
+enum class RangeMove { startEarlier, startLater, endEarlier, endLater };
+
+class QZ_KStatistics final : public juce::Component
+{
+public:
+    QZ_KStatistics();
+
+    void show (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& security);        // without bars nothing changes
+    std::function<void (RangeMove move)> onMove;
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+private:
+    struct Entry { juce::String title, text; juce::Colour colour; };
+
+    juce::String startDate, endDate, count;
+    std::vector<Entry> entries;                          // two a row
+    std::vector<std::unique_ptr<juce::Button>> arrows;   // in the order of RangeMove
+    juce::Font font;
+};

@@ -1,0 +1,8 @@
+#include "K_Chart/Panels.h"
+
+#include "K_Chart/K_Chart/KChart.h"
+
+void registerKChartPanels (PanelFactory& factory)
+{
+    factory.add ("KChart", [] (const PanelContext& context) { return std::make_unique<QZ_KChart> (context); });
+}

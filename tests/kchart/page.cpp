@@ -1,0 +1,166 @@
+// The chart as a panel, and the figures it shows.
+#include "Market.h"
+
+#include "K_Chart/K_Chart/BarPeriods.h"
+#include "K_Chart/K_Chart/KChart.h"
+#include "QZ_Common/CustomArchive.h"
+
+TEST (PaneLayoutTest, keepsWhatTheUserDraggedUntilAPaneComesOrGoes)
+{
+    const juce::Range<int> area (60, 1060);
+    PaneLayout layout;
+    EXPECT_EQ (layout.getPanes (area).front(), area);
+
+    layout.setCount (1);                                 // 7 to 3
+    EXPECT_EQ (layout.getPanes (area)[0], juce::Range<int> (60, 760));
+    EXPECT_EQ (layout.getPanes (area)[1], juce::Range<int> (762, 1060));
+
+    ASSERT_EQ (layout.findBorder (area, 761), 1);
+    layout.dragBorder (area, 1, 560);
+    EXPECT_EQ (layout.getPanes ({ 60, 2060 })[0].getEnd(), 1060);                // half, at any size
+    layout.dragBorder (area, 1, 2000);
+    EXPECT_EQ (layout.getPanes (area)[1].getEnd(), 1060);
+    EXPECT_GE (layout.getPanes (area)[1].getLength(), 18);
+
+    layout.setCount (3);
+    const auto before = layout.getPanes (area);
+    layout.toggleEnlarged (2);
+    const auto enlarged = layout.getPanes (area);
+    EXPECT_EQ (enlarged[0], before[0]);
+    EXPECT_EQ (enlarged[1].getLength(), 18);
+    EXPECT_GT (enlarged[2].getLength(), 500);
+    EXPECT_EQ (enlarged[3].getEnd(), area.getEnd());
+    layout.toggleEnlarged (2);
+    EXPECT_EQ (layout.getPanes (area), before);
+}
+
+TEST (BarFigures, showSizesShortAndMissingValuesAsDashes)
+{
+    v1::HisQuote bar;
+    bar.time = 1672848000;                               // Thursday, 5 January 2023
+    bar.open = bar.low = 10.0;
+    bar.close = bar.high = 11.0;
+    bar.previousClose = 10.0;
+    bar.volume = 123456789;
+    bar.amount = 2.5e12;
+    v1::ObjInfo share { .code = "SH688100", .type = 9 }, index { .code = "SH000001", .type = 0 };
+
+    const auto textOf = [] (const std::vector<BarFigure>& figures, const juce::String& title)
+    {
+        const auto found = std::find_if (figures.begin(), figures.end(), [&] (const BarFigure& figure) { return figure.title == title; });
+        return found != figures.end() ? found->text : juce::String ("no row");
+    };
+    const auto figures = describeBar (bar, share, false);
+    EXPECT_EQ (textOf (figures, "成交量"_s), "123.5万"_s);
+    EXPECT_EQ (textOf (figures, "成交额"_s), "2.50万亿"_s);
+    EXPECT_EQ (textOf (figures, "涨  幅"_s), "10.00%");
+    EXPECT_EQ (figures.size(), 12u);
+    EXPECT_EQ (describeBar (bar, index, false).size(), 9u);
+    EXPECT_EQ (describeBarTime (bar.time, dayBars), "2023/01/05,四"_s);
+
+    bar.previousClose = 0.0;
+    EXPECT_EQ (textOf (describeBar (bar, share, false), "涨  幅"_s), "--");
+    EXPECT_EQ (textOf (describeBar (bar, share, false), "振  幅"_s), "--");
+}
+
+class KChartTest : public ChartTest
+{
+protected:
+    std::unique_ptr<QZ_KChart> open (const char* settings, const char* code = "SH600000")
+    {
+        auto chart = std::make_unique<QZ_KChart> (PanelContext { .componentName = "KChart_test" });
+        chart->setVisible (true);
+        chart->setSize (1000, 700);
+        chart->applyLayoutParams (juce::JSON::parse (settings));
+        chart->setStockCode (code);
+        EXPECT_TRUE (waitUntil ([&] { return chart->getData().size() > 0; }));
+        return chart;
+    }
+
+    static constexpr const char* pageSettings = R"({"Period":5,"recoverRight":1})";
+};
+
+// Adjusted prices aren't those that were paid, so amount by volume would lie far outside the bars.
+TEST_F (KChartTest, averageOfARangeLiesWithinItsPrices)
+{
+    const auto chart = open (pageSettings);
+    const auto& bars = chart->getData().getBars();
+    const auto range = computeRange ({ bars.begin() + 100, bars.begin() + 120 }, chart->getData().getSecurity());
+    EXPECT_GT (range.average, range.lowest);
+    EXPECT_LT (range.average, range.highest);
+    EXPECT_EQ (range.rising + range.falling + range.flat, 20);
+    EXPECT_EQ (range.inflowBars + range.outflowBars, range.withFlows);
+}
+
+TEST_F (KChartTest, isTheNextDayAsItWasLeft)
+{
+    constexpr const char* remembering = R"({"ArchiveName":"k_test","Period":5,"recoverRight":1})";
+    {
+        const auto chart = open (remembering);
+        chart->selectPeriod (weekBars);
+        chart->setAdjustMode (notAdjusted);
+        chart->selectPeriod (99);                        // no such period
+        const auto saved = CustomMgr::getInstance()->getValue ("k_test");        // before the chart goes
+        EXPECT_EQ ((int) saved["Period"], weekBars);
+    }
+    const auto chart = open (remembering);
+    EXPECT_EQ (chart->getData().getPeriod(), weekBars);
+    EXPECT_EQ (chart->getData().getAdjustMode(), notAdjusted);
+}
+
+TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
+{
+    const auto chart = open (pageSettings);
+    const auto& data = chart->getData();
+    const auto timeUnderCrossHair = [&] { return data.getBarTime (data.getFirstIndex() + data.getAnchorOffset()); };
+
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey));
+    ASSERT_TRUE (chart->isCrossHairOn());
+    EXPECT_EQ (timeUnderCrossHair(), data.lastBar().time);
+
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey, juce::ModifierKeys::ctrlModifier, 0));
+    const auto time = timeUnderCrossHair();
+    EXPECT_EQ (data.indexOfTime (time), data.size() - 11);
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::upKey));
+    EXPECT_EQ (timeUnderCrossHair(), time);
+
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::homeKey));
+    const int first = data.getFirstIndex();
+    const auto firstTime = data.getBarTime (first);
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey));
+    EXPECT_LT (timeUnderCrossHair(), firstTime);
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
+    EXPECT_FALSE (chart->isCrossHairOn());
+    EXPECT_EQ (data.getAnchorOffset(), -1);
+}
+
+TEST_F (KChartTest, flamesStandOverDaysOnShowOnly)
+{
+    const auto chart = open (pageSettings);
+    const auto* marks = chart->getNewsMarks();
+    ASSERT_TRUE (waitUntil ([&] { return marks->getNumMarks() > 0; }));
+    const auto check = [&]
+    {
+        for (const auto time : marks->getMarkedTimes())
+        {
+            const int index = chart->getData().indexOfTime (time);
+            EXPECT_GE (index, chart->getData().getFirstIndex());
+            EXPECT_LE (index, chart->getData().getLastIndex());
+        }
+    };
+    check();
+    const auto newest = marks->getMarkedTimes();
+    chart->getPricePane().scrollBars (-100, true);
+    ASSERT_TRUE (waitUntil ([&] { return marks->getNumMarks() > 0; }));
+    EXPECT_NE (marks->getMarkedTimes(), newest);
+    check();
+
+    chart->selectPeriod (weekBars);
+    EXPECT_TRUE (waitUntil ([&] { return chart->getData().size() > 0; }));
+    EXPECT_EQ (marks->getNumMarks(), 0);
+    chart->selectPeriod (dayBars);
+    EXPECT_TRUE (waitUntil ([&] { return marks->getNumMarks() > 0; }));
+    chart->setStockCode ("SH000001");
+    runMessageLoop (100);
+    EXPECT_EQ (marks->getNumMarks(), 0);
+}
