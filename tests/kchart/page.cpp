@@ -164,3 +164,12 @@ TEST_F (KChartTest, flamesStandOverDaysOnShowOnly)
     runMessageLoop (100);
     EXPECT_EQ (marks->getNumMarks(), 0);
 }
+
+TEST (IndicatorMemory, keepsWhatTheUserMayNotSeeAtPresent)
+{
+    const auto isHidden = [] (const juce::String& name) { return name == "资金雷达"_s; };
+    const juce::StringArray mine { "VOL", "资金雷达"_s, "MACD" };
+    EXPECT_EQ (mergeIndicators (mine, { "VOL", "KDJ" }, isHidden), (juce::StringArray { "VOL", "资金雷达"_s, "KDJ" }));
+    EXPECT_EQ (mergeIndicators (mine, {}, isHidden), juce::StringArray ("资金雷达"_s));
+    EXPECT_EQ (mergeIndicators (mine, { "VOL", "资金雷达"_s }, [] (const juce::String&) { return false; }), (juce::StringArray { "VOL", "资金雷达"_s }));
+}

@@ -8,7 +8,7 @@ namespace chartMenu
 {
 enum Id
 {
-    minuteView = 1, companyData = 2, drawLines = 10, candleStyle = 11, overlaySecurity = 15, rangeStatistics = 17, zoomToRange = 18,
+    minuteView = 1, companyData = 2, drawLines = 10, candleStyle = 11, overlaySecurity = 15, rangeStatistics = 17, zoomToRange = 18, moreIndicators = 19,
     adjustModes = 300, paneCounts = 400, periods = 500, indicators = 600, indicatorActions = 700, coordinateTypes = 1200,
     addToGroup = 1300, removeFromGroup = 1400, overlays = 1600
 };

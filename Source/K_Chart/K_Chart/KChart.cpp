@@ -3,18 +3,26 @@
 #include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/K_Chart/HistoryBars.h"
 #include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/RecentBrowse.h"
 #include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/Fonts.h"
-#include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
 namespace
 {
 constexpr int titleRowHeight = 20, timeAxisHeight = 25, newsHeight = 18;
 constexpr int barsOfPage = 100, barsOfSmallChart = 60;
+
+juce::StringArray readTexts (const juce::var& list)
+{
+    juce::StringArray texts;
+    if (const auto* array = list.getArray())
+        for (const auto& text : *array)
+            texts.add (text.toString());
+    return texts;
+}
 }
 
 QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context)
@@ -24,11 +32,14 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context)
     setWantsKeyboardFocus (true);
 
     pricePane.listener = this;
+    pricePane.indicatorListener = this;
+    legend.listener = this;
     pricePane.createChildren();
     pricePane.setPeriod (dayBars);
     pricePane.getData().changed.add ([this] (int event) { barsChanged (event); });
     pricePane.addMouseListener (this, true);
     addAndMakeVisible (pricePane);
+    addAndMakeVisible (legend);
 
     timeAxis = std::make_unique<CX_Coordinate> (pricePane.getData());
     addAndMakeVisible (*timeAxis);
@@ -37,11 +48,15 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context)
     crossHair.listener = this;
     addChildComponent (crossHair);
     addChildComponent (*barWindow);
+    rightsCallback = Function_Mgr::getInstance()->addCallback ([this] { applyIndicators(); });
 }
 
 QZ_KChart::~QZ_KChart()
 {
+    isReady = false;                                     // what is taken down isn't what the user made
     pricePane.removeMouseListener (this);
+    if (auto* rights = Function_Mgr::getInstance())
+        rights->removeCallback (rightsCallback);
     if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && ! isLite)
         usage->leavePage (true);
 }
@@ -75,6 +90,9 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     {
         QZBuriedMgr::getInstance()->enterPage ("K线浏览"_s);
         pricePane.createDrawingLayer();
+        formulaTools = std::make_unique<CK_FormulaTools>();
+        formulaTools->listener = this;
+        addAndMakeVisible (*formulaTools);
         newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getView());
         newsMarks->addMouseListener (this, false);
         addAndMakeVisible (*newsMarks);
@@ -103,7 +121,9 @@ void QZ_KChart::resized()
         if (periodTabs != nullptr)
             periodTabs->setBounds (row);
     }
-    area.removeFromTop (titleRowHeight);
+    legend.setBounds (area.removeFromTop (titleRowHeight));
+    if (formulaTools != nullptr)
+        formulaTools->setBounds (area.removeFromBottom (formulaTools->getPreferredHeight()));
 
     timeAxis->reservedRight = axisWidth;
     timeAxis->setBounds (area.removeFromBottom (timeAxisHeight));
@@ -115,22 +135,16 @@ void QZ_KChart::resized()
 
 void QZ_KChart::layoutPanes()
 {
-    const auto panes = paneLayout.getPanes (paneArea);
-    pricePane.setBounds (0, panes[0].getStart(), getWidth(), panes[0].getLength());
+    paneLayout.setCount ((int) panes.size());
+    const auto places = paneLayout.getPanes (paneArea);
+    pricePane.setBounds (0, places[0].getStart(), getWidth(), places[0].getLength());
+    for (size_t i = 0; i < panes.size(); ++i)
+        panes[i]->setBounds (0, places[i + 1].getStart(), getWidth(), places[i + 1].getLength());
     if (newsMarks != nullptr)
         newsMarks->setBounds (pricePane.getChartArea().withHeight (newsHeight) + pricePane.getPosition());
 }
 
 int QZ_KChart::getCollapsedHeight() const { return tabBar != nullptr ? tabBar->height + 2 : 0; }
-
-void QZ_KChart::paint (juce::Graphics& g)
-{
-    BaseComponent::paint (g);
-    const juce::String period = KlinePeriodNames[pricePane.getData().getPeriod()];
-    g.setFont (makeYaHeiFont (14.0f));
-    g.setColour (findColour (skin::kline::legendCaption));
-    g.drawText (getStockName() + "  " + period, 4, pricePane.getY() - titleRowHeight, getWidth() - 8, titleRowHeight, juce::Justification::centredLeft, true);
-}
 
 void QZ_KChart::paintOverChildren (juce::Graphics& g) { range->paint (g, crossHair.getBounds()); }
 
@@ -150,6 +164,7 @@ void QZ_KChart::setStockCode (const juce::String& code)
     auto& data = pricePane.getData();
     pricePane.setStockPeriod (code, data.getPeriod());
     pricePane.getPriceAxis().wholeNumbers = data.getSecurity().isIndex();
+    legend.setCaption (getStockName());
     if (titleButtons != nullptr)
         titleButtons->showIndex (code);
     if (! isLite)
@@ -187,7 +202,7 @@ void QZ_KChart::periodChanged()
         periodTabs->setCurrentIndex (period + 1);        // reports back what is already shown
     if (titleButtons != nullptr)
         titleButtons->setButtonVisible (ChartButton::adjustMode, period == dayBars);
-    repaint();
+    legend.setSubCaption (KlinePeriodNames[period]);
 }
 
 void QZ_KChart::setAdjustMode (int mode)
@@ -198,13 +213,12 @@ void QZ_KChart::setAdjustMode (int mode)
     saveArchive();
 }
 
-void QZ_KChart::setPaneCount (int) {}
-
-void QZ_KChart::mainFormulaShown (CFormula_Data&) {}
-
 void QZ_KChart::barsChanged (int event)
 {
     pricePane.relayout (event);
+    legend.updateLegend();
+    for (const auto& pane : panes)
+        pane->refresh (event);
     timeAxis->repaint();
     if (newsMarks != nullptr)
         newsMarks->refresh();
@@ -212,13 +226,19 @@ void QZ_KChart::barsChanged (int event)
     range->barsChanged();
 }
 
-void QZ_KChart::onLoginChanged() { refreshMyStock(); }
+void QZ_KChart::onLoginChanged()
+{
+    refreshMyStock();
+    restoreArchive (defaults);
+}
 
 void QZ_KChart::reloadData()
 {
     auto& data = pricePane.getData();
     if (getStockCode().isNotEmpty())
         data.subscribe (data.getBarCount());
+    for (const auto& pane : panes)
+        pane->reloadData();
 }
 
 // ---------------------------------------------------------------------------------------------------------------------
@@ -231,6 +251,19 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
     {
         case HubCommand::stockChosen:  return selectStock (command);
         case HubCommand::changePeriod: return selectPeriod (command.getInt ("shortcut") - firstShortcut);
+        case HubCommand::showFormula:
+            if (const auto name = command.getText ("FormulaKey"); isMainModule && name.isNotEmpty())
+                showFormulaOrGroup (name);
+            return;
+        case HubCommand::formulasChanged:
+            if (const auto group = command.getText ("GroupName"); isMainModule && group.isNotEmpty())
+                return groupChosen (group);
+            return recheckFormulas();
+        case HubCommand::checkFormulas: return recheckFormulas();
+        case HubCommand::commonFormulasChanged:
+            if (formulaTools != nullptr)
+                formulaTools->refreshTabs();
+            return;
         case HubCommand::maximizeChart:
             if (minimizeMode == 0)
                 return;
@@ -248,8 +281,11 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
     params.sourceLinkage = command.getText ("SourceLinkage");
     if (command.get ("StockList").isArray())
         params.stockList = command.getTexts ("StockList");
-    if (const auto extend = command.get ("extend"); extend.hasProperty ("Period"))
+    const auto extend = command.get ("extend");
+    if (extend.hasProperty ("Period"))
         selectPeriod (extend["Period"]);
+    if (const auto formula = extend["Formula"].toString(); formula.isNotEmpty())
+        showFormulaOrGroup (formula);
 
     if (const auto code = command.getText ("Code"); code.isNotEmpty() && code != getStockCode())
     {
@@ -274,7 +310,13 @@ void QZ_KChart::stepSecurity (int step)
     CK_HistoryDataMgr::getInstance()->askAhead ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
 
-void QZ_KChart::handleCommandMessage (int) { repaint(); }
+void QZ_KChart::handleCommandMessage (int)               // the securities over the candles changed
+{
+    std::vector<Title_Legend::Item> items;
+    for (const auto& [name, colourId] : pricePane.getOverlayLegend())
+        items.push_back ({ name, colourId });
+    legend.setItems (items);
+}
 
 void QZ_KChart::tabChanged (const TabEvent& tab)
 {
@@ -293,28 +335,42 @@ void QZ_KChart::saveArchive()
 {
     if (isLite || archiveName.isEmpty() || ! isReady)
         return;
-    const auto& data = pricePane.getData();
     const auto styles = pricePane.getCandleStyles();
-    auto state = CustomMgr::getInstance()->getValue (archiveName);
-    if (! state.isObject())
-        state = juce::JSON::parse ("{}");
+    const auto state = juce::JSON::parse ("{}");
     auto& values = *state.getDynamicObject();
-    values.setProperty ("Period", data.getPeriod());
-    values.setProperty ("recoverRight", data.getAdjustMode());
+    values.setProperty ("Period", getData().getPeriod());
+    values.setProperty ("recoverRight", getData().getAdjustMode());
+    values.setProperty ("FormulaGroup", formulaTools != nullptr ? formulaTools->getSelectedIndex() : 0);
+    values.setProperty ("MainChart", mainIndicators);
+    values.setProperty ("SubChart", subIndicators);
     values.setProperty ("YinKStyle", styles.falling);
     values.setProperty ("YangKStyle", styles.rising);
     CustomMgr::getInstance()->setValue (archiveName, state);
 }
 
-void QZ_KChart::restoreArchive (const juce::var& defaults)
+void QZ_KChart::restoreArchive (const juce::var& newDefaults)
 {
+    defaults = newDefaults;
+    const juce::ScopedValueSetter<bool> restoring (isReady, false);
     auto state = ! isLite && archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (! state.isObject())
         state = defaults;
+
     if (state.hasProperty ("Period"))
         setPeriod (state["Period"]);
     if (state.hasProperty ("recoverRight"))
         pricePane.setAdjustMode (juce::jlimit<int> (notAdjusted, adjustedBackward, state["recoverRight"]));
     if (state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle"))
         pricePane.setCandleStyles ({ state["YinKStyle"], state["YangKStyle"] });
+
+    mainIndicators = readTexts (state["MainChart"]);
+    subIndicators = readTexts (state["SubChart"]);
+    if (isLite)
+    {
+        mainIndicators = { "MA" };
+        subIndicators = hasIndexList ? juce::StringArray() : juce::StringArray { "VOL" };
+    }
+    applyIndicators();
+    if (formulaTools != nullptr)
+        formulaTools->selectTab (state["FormulaGroup"]);
 }

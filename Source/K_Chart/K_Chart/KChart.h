@@ -2,6 +2,8 @@
 // follows lists and has neither title buttons nor a memory; with mainIndexFunction it shows the indices.
 #pragma once
 
+#include "K_Chart/IndicatorPane.h"
+#include "K_Chart/IndicatorTabs.h"
 #include "K_Chart/K_Chart/BarInfoWindow.h"
 #include "K_Chart/K_Chart/CrossHair.h"
 #include "K_Chart/K_Chart/MainPane.h"
@@ -11,15 +13,22 @@
 #include "K_Chart/K_Chart/RangeSelection.h"
 #include "K_Chart/K_Chart/TimeAxis.h"
 #include "K_Chart/K_Chart/TitleButtons.h"
+#include "K_Chart/TitleLegend.h"
 #include "shell/framework/BaseComponent.h"
 #include "shell/framework/WatchLists.h"
 
 class CTabBarWithBorderLine;
 
+// The user's list of indicators: those on show, and in their old places those that he may not see at present.
+juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown, const std::function<bool (const juce::String&)>& isHidden);
+
 class QZ_KChart final : public BaseComponent,
                         private CK_MainBlock::Listener,
                         private CQZ_Reticle_XVernier::Listener,
-                        private Title_Buttons::Listener
+                        private Title_Buttons::Listener,
+                        private Title_Legend::Listener,
+                        private CK_FormulaTools::Listener,
+                        private CFormulaBlock::CListener
 {
 public:
     explicit QZ_KChart (const PanelContext& context);
@@ -33,6 +42,13 @@ public:
     void setPeriod (int period);                         // by the program
     void setAdjustMode (int mode);
     void setPaneCount (int panesBelow);
+
+    // Indicators
+    void showFormulaByName (const juce::String& name);   // in the selected pane, else where it belongs
+    bool showFormula (const std::shared_ptr<CFormula>& formula) override;
+    juce::StringArray getShownFormulaNames() override;   // over the candles first
+    void deactivatePanes();
+    juce::String findValuationPanes() const override;    // range of the first valuation pane; "1年" without one
 
     CK_MainBlock& getPricePane() { return pricePane; }
     const CK_Data& getData() const { return pricePane.getData(); }
@@ -56,7 +72,6 @@ public:
     int getCollapsedHeight() const override;
 
     void resized() override;
-    void paint (juce::Graphics&) override;
     void paintOverChildren (juce::Graphics&) override;
     bool keyPressed (const juce::KeyPress& key) override;
     void mouseMove (const juce::MouseEvent&) override;
@@ -68,13 +83,46 @@ public:
     void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
 
 private:
+    juce::String getComponentName() const override { return BaseComponent::getComponentName(); }
+
     // Parts
     void mainFormulaShown (CFormula_Data& data) override;
+    void mainFormulaRemoved (int formulaType) override;
+    void mainFormulasVisible (bool visible) override { legend.setValuesVisible (visible); }
     void onReticleMoved (juce::Point<float>& position) override;
     void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
     void buttonMenuChosen (int menuId) override { menuItemChosen (menuId); }
     void chartButtonClicked (ChartButton button) override;
     void indexChosen (const juce::String& code) override { setStockCode (code); }
+
+    void titleClicked (int formulaType) override;
+    void learnButtonClicked() override;
+    void formulaChosen (const juce::String& name, bool fromTabBar) override;
+    void groupChosen (const juce::String& group) override;
+    void indicatorChanged (const juce::String& name, bool started) override;
+    void paneSelected (CFormulaBlock& pane) override { selectPane (&pane); }
+    void valuationRangeChosen (const juce::String& chosen) override;
+
+    // Indicators
+    juce::StringArray getMainNames() const;              // over the candles
+    bool canShowFormula (const juce::String& name);      // else asks a visitor to sign in
+    bool addPane (const juce::String& name, const std::shared_ptr<CFormula>& formula = {});
+    void removePane (CFormulaBlock& pane);
+    CFormulaBlock* findSelectedPane() const;
+    void selectPane (CFormulaBlock* selected);           // null: the price pane
+    void placeFormula (const CFormula& formula);
+    void showFormulaOrGroup (const juce::String& name);
+    void recheckFormulas();                              // the store changed
+    void indicatorsChanged();                            // by the user: kept for the next start
+    void applyIndicators();                              // shows those of the user's that his rights allow
+    void refreshParamsButton();
+    static juce::StringArray getMainChoices();
+    static juce::StringArray getSubChoices();
+    juce::String getMenuIndicator() const;
+    void addIndicatorMenus (CBuryPopupMenu& menu, int pane);
+    void switchIndicator (const juce::String& name);
+    void indicatorActionChosen (int action);
+    void editParameters (const juce::StringArray& names);
 
     void layoutPanes();
     void barsChanged (int event);
@@ -88,6 +136,8 @@ private:
     void showCursorLabels (juce::Point<float> position); // in the page's coordinates
     void hideCursorLabels();
     void openMinutes (int slot);
+    int findPane (juce::Point<int> position) const;      // below the candles; -2 none
+    void passMouseMove (const juce::MouseEvent& event);
     bool isOnPricePane (juce::Point<int> position) const { return pricePane.getBounds().contains (position); }
 
     // Watch lists and menus
@@ -110,7 +160,16 @@ private:
     std::unique_ptr<InfoLandMine> newsMarks;             // not in small charts
     std::unique_ptr<Title_Buttons> titleButtons;
     std::unique_ptr<CTabBarWithBorderLine> periodTabs;
+    Title_Legend legend;
+    std::unique_ptr<CK_FormulaTools> formulaTools;       // not in small charts
+    std::vector<std::unique_ptr<CFormulaBlock>> panes;   // below the candles
     MinuteDlgManager minuteDialog;
+
+    juce::StringArray mainIndicators, subIndicators;     // the user's, also those that he may not see at present
+    juce::var defaults;                                  // of a user without an arrangement of his own
+    int menuPane = -1;                                   // whose menu was opened last; -1 the price pane
+    juce::StringArray menuIndicators;                    // its choices
+    int rightsCallback = -1;
 
     PaneLayout paneLayout;
     juce::Range<int> paneArea;                           // from the title rows to the time axis

@@ -1,4 +1,5 @@
 // The chart's menus and what their entries do.
+#include "K_Chart/IndicatorServices.h"
 #include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/K_Chart/CandleStyle.h"
 #include "K_Chart/K_Chart/ChartMenus.h"
@@ -85,7 +86,9 @@ void QZ_KChart::fillButtonMenu (ChartButton button, CBuryPopupMenu& menu)
 
 void QZ_KChart::chartButtonClicked (ChartButton button)
 {
-    if (button == ChartButton::myStock)
+    if (button == ChartButton::indicatorParams)
+        editParameters (getMainNames());
+    else if (button == ChartButton::myStock)
         changeGroup (GroupName (getMyStockGroupName()), ! isInMyStock());
 }
 
@@ -124,6 +127,8 @@ void QZ_KChart::buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> positio
         menu.addSeparator();
         menu.addItem (chartMenu::candleStyle, "K线风格"_s);
     }
+    if (const int pane = isOnPricePane (position) ? -1 : findPane (position); ! isLite && pane >= -1)
+        addIndicatorMenus (menu, pane);
 }
 
 void QZ_KChart::showContextMenu (juce::Point<int> position)
@@ -153,7 +158,13 @@ void QZ_KChart::menuItemChosen (int id)
         case zoomToRange:     return range->zoomToRange();
         default: break;
     }
-    if (isIn (id, adjustModes))
+    if (id == moreIndicators)
+        getIndicatorServices().chooseIndicator (getComponentName());
+    else if (isIn (id, indicators))
+        switchIndicator (menuIndicators[entry]);
+    else if (isIn (id, indicatorActions))
+        indicatorActionChosen (entry);
+    else if (isIn (id, adjustModes))
         setAdjustMode (entry);
     else if (isIn (id, paneCounts))
         setPaneCount (entry);
@@ -174,5 +185,7 @@ void QZ_KChart::openStyleDialog()
     if (alive == nullptr || ! styles)
         return;
     pricePane.setCandleStyles (*styles);
+    for (const auto& pane : panes)
+        pane->setBarStyles (*styles);
     saveArchive();
 }

@@ -96,12 +96,44 @@ void QZ_KChart::showCursorLabels (juce::Point<float> position)
         axis.showCursorValueAt (axis.getLocalPoint (this, position));
     else
         axis.hideCursorValue();
+    legend.updateLegend();
+    for (const auto& pane : panes)
+    {
+        if (! pane->getBounds().contains (position.toInt()))
+            pane->hideVernier();
+        pane->refreshLegend();
+    }
 }
 
 void QZ_KChart::hideCursorLabels()
 {
     timeAxis->hideCursorTime();
     pricePane.getPriceAxis().hideCursorValue();
+    legend.updateLegend();
+    for (const auto& pane : panes)
+    {
+        pane->hideVernier();
+        pane->refreshLegend();
+    }
+}
+
+int QZ_KChart::findPane (juce::Point<int> position) const
+{
+    for (size_t i = 0; i < panes.size(); ++i)
+        if (panes[i]->getBounds().contains (position))
+            return (int) i;
+    return -2;
+}
+
+// The panes let the mouse through, so that range selection and cross-hair work over all of them.
+void QZ_KChart::passMouseMove (const juce::MouseEvent& event)
+{
+    const auto position = event.getEventRelativeTo (this).getPosition();
+    for (const auto& pane : panes)
+        if (pane->getBounds().contains (position))
+            pane->mouseMove (event.getEventRelativeTo (pane.get()));
+        else
+            pane->mouseExit (event.getEventRelativeTo (pane.get()));
 }
 
 void QZ_KChart::openMinutes (int slot)
@@ -120,6 +152,7 @@ void QZ_KChart::mouseMove (const juce::MouseEvent& event)
     if (std::exchange (lastMouse, position) == position)
         return;
 
+    passMouseMove (event);
     const bool onBorder = paneLayout.findBorder (paneArea, position.y) > 0;
     setMouseCursor (onBorder ? juce::MouseCursor::UpDownResizeCursor : juce::MouseCursor::NormalCursor);
     if (! crossHair.getBounds().contains (position))
@@ -144,6 +177,16 @@ void QZ_KChart::mouseDown (const juce::MouseEvent& event)
 {
     BaseComponent::mouseDown (event);
     const auto position = event.getEventRelativeTo (this).position;
+    if (const int pane = findPane (position.toInt()); pane >= 0)
+    {
+        panes[(size_t) pane]->mouseDown (event.getEventRelativeTo (panes[(size_t) pane].get()));
+        selectPane (panes[(size_t) pane].get());
+    }
+    else if (isOnPricePane (position.toInt()))
+    {
+        pricePane.mouseDown (event.getEventRelativeTo (&pricePane));
+        selectPane (nullptr);
+    }
     draggedBorder = event.mods.isLeftButtonDown() ? paneLayout.findBorder (paneArea, (int) position.y) : 0;
     if (draggedBorder == 0 && event.mods.isLeftButtonDown() && crossHair.getBounds().toFloat().contains (position))
         range->beginAt (position);
@@ -194,6 +237,11 @@ void QZ_KChart::mouseDoubleClick (const juce::MouseEvent& event)
         if (getStockCode().isNotEmpty())
             openStockKLine ({ .sender = getComponentName(), .params = params }, makeKChartParams (pricePane.getData().getPeriod(), {}));
         return;
+    }
+    if (const int pane = findPane (position.toInt()); pane >= 0)
+    {
+        paneLayout.toggleEnlarged (pane + 1);
+        return layoutPanes();
     }
     if (! isOnPricePane (position.toInt()))
         return;

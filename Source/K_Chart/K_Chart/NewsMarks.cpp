@@ -10,7 +10,7 @@
 namespace
 {
 constexpr int flamePicture = 4, litFlamePicture = 5;
-constexpr int listWidth = 250, rowHeight = 25;
+constexpr int narrowest = 250, widest = 480, rowHeight = 25;
 constexpr int closeDelay = 200;                          // milliseconds to get from a mark to its list
 }
 
@@ -29,7 +29,10 @@ public:
         rows.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
         addAndMakeVisible (rows);
         setAlwaysOnTop (true);
-        setSize (listWidth, rowHeight * (int) items.size() + 2);
+        int width = narrowest;
+        for (const auto& item : items)
+            width = juce::jlimit (width, widest, getTextWidth (font, item.getText()) + 12);
+        setSize (width, rowHeight * (int) items.size() + 2);
     }
 
     std::function<void (const NewsItem& item)> onChosen;
