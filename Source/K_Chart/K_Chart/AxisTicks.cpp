@@ -1,10 +1,10 @@
 #include "K_Chart/K_Chart/AxisTicks.h"
 
 #include "QZ_Common/Text.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int labelColour = (int) 0xa200020a, upColour = (int) 0xa2000205, downColour = (int) 0xa2000206, flatColour = (int) 0xa2000207;
 constexpr int maximumTicks = 100, percentDecimals = 2;
 constexpr double tickDistance = 32, labelDistance = 16, largest = 100000;
 
@@ -20,16 +20,16 @@ juce::String unitText (double unit)
 AxisTick valueTick (float y, double value, const AxisSettings& settings, double unit)
 {
     if (unit > 1)
-        return { .y = y, .text = value == 0 ? unitText (unit) : formatFixed (std::trunc (value / unit), 0), .colourId = labelColour };
+        return { .y = y, .text = value == 0 ? unitText (unit) : formatFixed (std::trunc (value / unit), 0), .colourId = skin::kline::axisText };
     const int decimals = settings.wholeNumbers ? 0 : settings.decimals;
-    return { .y = y, .text = formatFixed (decimals == 0 ? std::trunc (value) : value, decimals), .colourId = labelColour };
+    return { .y = y, .text = formatFixed (decimals == 0 ? std::trunc (value) : value, decimals), .colourId = skin::kline::axisText };
 }
 
 AxisTick percentTick (float y, double value, double base)
 {
     const double change = std::trunc ((value - base) * 100000);
     return { .y = y, .text = formatFixed (std::abs (value - base) / base * 100, percentDecimals) + "%",
-             .colourId = change > 0 ? upColour : change < 0 ? downColour : flatColour };
+             .colourId = change > 0 ? skin::kline::rise : change < 0 ? skin::kline::fall : skin::kline::flat };
 }
 }
 
@@ -53,6 +53,8 @@ double getUnit (juce::Range<double> range)
 
 juce::Range<double> roundOutwards (juce::Range<double> range)
 {
+    if (range.isEmpty())
+        return range;
     const auto rounded = [] (double value, bool up)
     {
         if (std::abs (value) <= 100)
@@ -122,7 +124,7 @@ std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Recta
         if (settings.type == 2)
             ticks.push_back (percentTick (y, value, settings.percentBase));
         else if (settings.type == 3)
-            ticks.push_back ({ .y = y, .text = formatFixed (curved.getValue (y), percentDecimals), .colourId = labelColour });
+            ticks.push_back ({ .y = y, .text = formatFixed (curved.getValue (y), percentDecimals), .colourId = skin::kline::axisText });
         else if (ticks.empty() || std::abs (ticks.back().y - y) > labelDistance)
             ticks.push_back (valueTick (y, value, settings, unit));
     }

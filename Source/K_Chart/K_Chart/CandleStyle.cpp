@@ -1,10 +1,10 @@
 #include "K_Chart/K_Chart/CandleStyle.h"
 
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int chartGround = (int) 0xa0000002, risingColour = (int) 0xa2000200, fallingColour = (int) 0xa2000201;
 constexpr juce::uint32 ground = 0xfffafafa, textColour = 0xff333333, frameColour = 0xff808080;
 constexpr int border = 15, rowHeight = 30, previewWidth = 160, labelWidth = 50;
 constexpr int numCandles = 7, candleStep = 18, candleWidth = 12, wick = 12;
@@ -21,7 +21,7 @@ KStyleSet::Preview::Preview()
 
 void KStyleSet::Preview::paint (juce::Graphics& g)
 {
-    g.fillAll (findColour (chartGround));
+    g.fillAll (findColour (skin::window::background));
     const auto height = static_cast<float> (getHeight() - 30);
     for (size_t i = 0; i < candles.size(); ++i)
     {
@@ -29,7 +29,7 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
         const bool falling = open < close;               // shares count from the top
         const int x = 6 + static_cast<int> (i) * candleStep;
         const int top = border + static_cast<int> (std::min (open, close) * height), bottom = border + static_cast<int> (std::max (open, close) * height);
-        g.setColour (findColour (falling ? fallingColour : risingColour));
+        g.setColour (findColour (falling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         if ((falling ? styles.falling : styles.rising) == 1)
             g.drawRect (x, top, candleWidth, std::max (bottom - top, 1));
         else

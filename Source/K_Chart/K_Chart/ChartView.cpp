@@ -4,10 +4,10 @@
 #include "K_Chart/K_Chart/Overlay.h"
 #include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int risingColour = (int) 0xa2000200, fallingColour = (int) 0xa2000201, labelColour = (int) 0xa2000202, markColour = (int) 0xa2000220;
 constexpr float labelHeight = 14;
 constexpr int markSize = 4, markEvery = 3;               // bars
 
@@ -84,8 +84,8 @@ template <typename T> void CK_View<T>::paint (juce::Graphics& g)
     if (bars.empty() || ! this->scale.isValid())
         return;
 
-    const auto rising = this->colour (colourOverride != 0 ? colourOverride : risingColour);
-    const auto falling = this->colour (colourOverride != 0 ? colourOverride : fallingColour);
+    const auto rising = this->colour (colourOverride != 0 ? colourOverride : skin::kline::risingCandle);
+    const auto falling = this->colour (colourOverride != 0 ? colourOverride : skin::kline::fallingCandle);
     const float step = this->slots.getStep();
     for (size_t i = 0; i < bars.size();)
     {
@@ -133,7 +133,7 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
 
     const auto font = makeYaHeiFont (labelHeight);
     g.setFont (font);
-    g.setColour (this->colour (labelColour));
+    g.setColour (this->colour (skin::kline::extremeText));
     const auto drawLabel = [&] (juce::Point<float> place, double price, float shift)
     {
         const auto value = formatFixed (price, this->series.getDecimal());
@@ -148,7 +148,7 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
 
 template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
 {
-    g.setColour (this->colour (markColour));
+    g.setColour (this->colour (skin::kline::selectionMarks));
     for (size_t i = 0; i < bars.size(); i += markEvery)
         if (bars[i].time != 0)
             g.fillRect (pixel (bars[i].highPoint.x) - markSize / 2, pixel (bars[i].openPoint.y) - markSize / 2, markSize, markSize);

@@ -2,12 +2,12 @@
 // when the series changed, and paints them.
 #pragma once
 
-#include "K_Chart/K_Chart/ChartScale.h"
+#include "K_Chart/K_Chart/AxisTicks.h"
 #include "K_Chart/K_Chart/ValueRange.h"
 #include "widgets/LookAndFeels.h"
 
 using ColourProvider = std::function<juce::Colour (int colourId)>;               // empty: the skin
-inline juce::Colour askColour (const ColourProvider& provider, int colourId) { return provider ? provider (colourId) : getSkinColour (static_cast<uint32_t> (colourId)); }
+inline juce::Colour askColour (const ColourProvider& provider, int colourId) { return provider ? provider (colourId) : getSkinColour (colourId); }
 
 enum CoordinateType { valueScale = 1, percentScale = 2, logarithmicScale = 3 };
 
@@ -36,7 +36,7 @@ public:
     virtual void relayout()                              // data, range or scale changed
     {
         const auto area = getArea();
-        const auto values = series.getMaxMin();
+        const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
         slots = BarSlots ({ area.getX(), area.getRight() }, series);
         scale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()), invalidValue, invalidValue, scaleType == logarithmicScale };
         if (! values.isEmpty())
@@ -58,6 +58,7 @@ public:
     int scaleType = valueScale;
     bool selected = false;
     bool titleBand = true;                               // leaves room for a title at the top
+    bool roundsRange = false;                            // as the axis beside it
 
 protected:
     T& series;

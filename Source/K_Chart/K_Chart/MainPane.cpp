@@ -2,10 +2,10 @@
 
 #include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/K_Chart/Overlay.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int gridColour = (int) 0xa2000208, activeColour = (int) 0xa2000221;
 constexpr int chartLeft = 1;
 }
 
@@ -16,7 +16,7 @@ public:
 
     void paint (juce::Graphics& g) override
     {
-        g.setColour (askColour (pane.colourProvider, gridColour));
+        g.setColour (askColour (pane.colourProvider, skin::kline::grid));
         for (const auto& tick : pane.axis->getTicks())
             drawGridLine (g, { 0, getWidth() }, static_cast<int> (std::lround (tick.y)));
         if (! pane.hidesCandles())
@@ -218,12 +218,12 @@ void CK_MainBlock::paintOverChildren (juce::Graphics& g)
 {
     if (! colourProvider)
     {
-        g.setColour (askColour (colourProvider, gridColour));
+        g.setColour (askColour (colourProvider, skin::kline::grid));
         g.fillRect (0, 0, getWidth(), 1);
     }
     if (active && axis != nullptr)
     {
-        g.setColour (askColour (colourProvider, activeColour));
+        g.setColour (askColour (colourProvider, skin::kline::activeAxis));
         g.drawRect (axis->getBounds());
     }
 }

@@ -2,10 +2,11 @@
 #include "K_Chart/K_Chart/MainPane.h"
 #include "K_Chart/K_Chart/Overlay.h"
 #include "widgets/Dialogs.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int overlayColours[] = { (int) 0xa2000212, (int) 0xa2000213, (int) 0xa2000214 };
+constexpr int overlayColours[] = { skin::kline::overlay1, skin::kline::overlay2, skin::kline::overlay3 };
 constexpr size_t mostOverlays = std::size (overlayColours);
 constexpr int overlayAdded = 43368, overlayRemoved = 43369;                      // messages to the page
 }

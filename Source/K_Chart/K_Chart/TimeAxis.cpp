@@ -3,12 +3,12 @@
 #include "K_Chart/K_Chart/BarPeriods.h"
 #include "constants/Labels.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr float labelHeight = 14, labelDistance = 96;
 constexpr int tickLength = 1, smallestWidth = 12;
-constexpr int outlineColour = (int) 0xa2000208, tickColour = (int) 0xa2000209, textColour = (int) 0xa200020a;
 
 // A label names the largest unit that changed since the last one; empty: this unit gets none.
 struct LabelFormats { const char *first, *year, *month, *day, *hour, *minute; };
@@ -46,7 +46,7 @@ std::vector<AxisTick> makeTimeTicks (const CGraphBasicData& series, const BarSlo
                                                                            : formats.minute;
         if (*format == 0)
             continue;
-        ticks.push_back ({ .x = x, .text = time.formatted (format), .colourId = textColour });
+        ticks.push_back ({ .x = x, .text = time.formatted (format), .colourId = skin::kline::axisText });
         last = time;
     }
     return ticks;
@@ -89,7 +89,7 @@ void CX_Coordinate::paint (juce::Graphics& g)
     g.setFont (font);
     for (const auto& tick : makeTimeTicks (series, getSlots()))
     {
-        g.setColour (askColour (colourProvider, tickColour));
+        g.setColour (askColour (colourProvider, skin::kline::timeTick));
         g.fillRect (static_cast<int> (tick.x), 0, 1, tickLength);
         g.setColour (askColour (colourProvider, tick.colourId));
         const int width = getTextWidth (font, tick.text);
@@ -99,6 +99,6 @@ void CX_Coordinate::paint (juce::Graphics& g)
 
 void CX_Coordinate::paintOverChildren (juce::Graphics& g)
 {
-    g.setColour (askColour (colourProvider, outlineColour));
+    g.setColour (askColour (colourProvider, skin::kline::grid));
     g.drawRect (getLocalBounds());
 }

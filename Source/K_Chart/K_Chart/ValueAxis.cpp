@@ -29,9 +29,7 @@ AxisSettings CY_BasicCoordinate::getSettings() const
 
 void CY_BasicCoordinate::updateRange()
 {
-    auto range = series.getMaxMin();
-    if (roundsRange && ! range.isEmpty())
-        range = roundOutwards (range);
+    const auto range = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
     const auto area = getDrawingArea (getLocalBounds(), titleBand);
     scale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()) };
     if (! range.isEmpty())
