@@ -65,12 +65,12 @@ TEST_F (BarSeriesTest, zoomingOutWaitsForMissingBarsAndFinishesWithoutMore)
     EXPECT_EQ (bars.getLastIndex() - bars.getFirstIndex() + 1, 550);
     EXPECT_EQ (events.back(), CGraphBasicData::zoomedOut);
 
-    for (int i = 0; i < 4; ++i)
+    EXPECT_TRUE (waitUntil ([&]
     {
         bars.zoomOut();
-        runMessageLoop (100);
-    }
-    EXPECT_EQ (bars.getFirstIndex(), 0);
+        runMessageLoop (20);
+        return bars.getFirstIndex() == 0 && ! bars.hasEarlierBars();
+    }));
     EXPECT_EQ (bars.getLastIndex(), bars.size() - 1);
 }
 
@@ -157,7 +157,7 @@ TEST_F (HistoryBarsTest, twoAskersDontTakeEachOthersBars)
 TEST_F (HistoryBarsTest, theNextChartIsThereAtOnce)
 {
     history.askAhead ({ "SZ000001", "" }, dayBars);
-    runMessageLoop (300);
+    ASSERT_TRUE (waitUntil ([&] { return history.isAhead ({ "SZ000001", dayBars }); }));
     CK_Data bars;
     bars.setCode ("SZ000001");
     EXPECT_TRUE (bars.subscribe (80));

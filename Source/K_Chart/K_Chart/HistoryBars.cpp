@@ -102,6 +102,12 @@ void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
     }
 }
 
+bool CK_HistoryDataMgr::isAhead (const LabelExK& label) const
+{
+    const auto asked = ahead.find ({ label.code, label.period });
+    return asked != ahead.end() && asked->second.answer.message != nullptr;
+}
+
 norvek::GluedK CK_HistoryDataMgr::takeAhead (const LabelExK& label)
 {
     const auto taken = ahead.extract ({ label.code, label.period });

@@ -24,6 +24,7 @@ public:
 
     // While the user steps through a list, the next charts are asked for ahead: (codes, period) of the neighbours.
     void askAhead (const juce::StringArray& codes, int period);
+    bool isAhead (const LabelExK& label) const;          // the answer is there
     norvek::GluedK takeAhead (const LabelExK& label);    // without a message when there is none, or an old one
 
     int addCallback (std::function<void()> onBarsArrived) { return arrived.add (std::move (onBarsArrived)); }
