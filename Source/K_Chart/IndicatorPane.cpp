@@ -164,7 +164,7 @@ void CFormulaBlock::formulaChanged()
     if (! overlay)
     {
         axis->wholeNumbers = isSpecialDataIndicator (*data->getFormula()) > 0;
-        axis->roundsRange = axis->wholeNumbers;
+        axis->roundsRange = view->roundsRange = axis->wholeNumbers;
         learnButton->setVisible (data->getFormula()->isHouseIndicator() && getIndicatorServices().showUsageFilms != nullptr);
         changeButton->setVisible (! lite && getIndicatorServices().chooseIndicator != nullptr);
         setUpRangeButton();
