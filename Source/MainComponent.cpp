@@ -48,14 +48,14 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     mainMenu.setListener (this);
     navigation.setListener (this);
     pages.onPageChanged = [this] { mainMenu.updateBackButton(); };
-    statusArea.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
-    statusArea.onIndicatorChosen = [this] (const juce::String& name) { actions.showIndicator (name); };
+    statusBar.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
+    statusBar.onIndicatorChosen = [this] (const juce::String& name) { actions.showIndicator (name); };
     premarket.onFinished = [this]
     {
         premarket.setVisible (false);
         pages.getContent().reloadData();
     };
-    for (auto* child : std::initializer_list<juce::Component*> { &mainMenu, &navigation, &pageTabs, &pages, &statusArea, &premarket })
+    for (auto* child : std::initializer_list<juce::Component*> { &mainMenu, &navigation, &pageTabs, &pages, &statusBar, &premarket })
         addAndMakeVisible (child);
     premarket.setAlwaysOnTop (true);
 
@@ -110,14 +110,18 @@ void MainContentComponent::resized()
     navigation.setBounds (area.removeFromTop (navigationHeight));
     area.removeFromTop (1);
     pageTabs.setBounds (area.removeFromTop (tabsHeight));
-    statusArea.setBounds (area.removeFromBottom (statusHeight));
+    statusBar.setBounds (area.removeFromBottom (statusHeight));
     pages.setBounds (area.reduced (0, 1));
     premarket.setBounds (getLocalBounds());
 }
 
 void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::gaps)); }
 
-void MainContentComponent::minimisationStateChanged (bool isNowMinimised) { pages.getContent().minimisationStateChanged (isNowMinimised); }
+void MainContentComponent::minimisationStateChanged (bool isNowMinimised) 
+{
+    pages.getContent().minimisationStateChanged (isNowMinimised);
+    statusBar.pauseRollingNews (isNowMinimised);
+}
 
 //======================================================================================================================
 void MainContentComponent::waitForConnection()

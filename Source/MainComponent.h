@@ -5,10 +5,10 @@
 #include "Login/LoginDialog.h"
 #include "Login/Premarket.h"
 #include "QZ_Common/DataFeed.h"
+#include "info/StatusBar.h"
 #include "shell/FrameActions.h"
 #include "shell/NavigationMenu.h"
 #include "shell/RemoteRequests.h"
-#include "shell/StatusArea.h"
 
 class MainContentComponent final : public BaseComponent,
                                    public FrameActions::Owner,
@@ -50,7 +50,7 @@ private:
     void handleAsyncUpdate() override;                   // the first turn of the message loop
     void timerCallback() override;                       // the connection is back
     bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return actions.keyPressed (key); }
-    bool searchTakesKey (const juce::KeyPress& key) override { return statusArea.offerKey (key); }
+    bool searchTakesKey (const juce::KeyPress& key) override { return statusBar.offerKey (key); }
 
     void menuCommand (const stMenuItem& entry, const std::vector<stMenuItem>& path) override { actions.runMenuEntry (entry, path); }
     bool backButtonIdle() override { return ! pages.canGoBack(); }
@@ -77,7 +77,7 @@ private:
     CNavigationMenu navigation;
     LabelPageComponent pageTabs;
     PageHost pages { pageTabs };
-    StatusArea statusArea;
+    StatusComponent statusBar;
     CPremarketComponent premarket;
     juce::TooltipWindow tooltips { this };
     FrameActions actions { *this, pages };

@@ -18,6 +18,7 @@
 #include <dvex/pzgx.h>
 #include <dvex/series.h>
 #include <dvex/sso.h>
+#include <dvex/ssxw.h>
 #include <dvex/tkhd.h>
 #include <dvex/usage.h>
 #include <dvex/yhqx.h>

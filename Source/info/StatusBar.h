@@ -1,16 +1,21 @@
-// The strip below the page: the search field that takes what is typed anywhere, and the market's clock.
+// The strip below the page: four indices, headlines that run by, the search field that takes what is typed anywhere, and the
+// market's clock.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include "info/IndexQuotes.h"
+#include "info/RollingNews.h"
 #include "mystock/KeyboardSpirit.h"
 #include "mystock/SearchEditor.h"
+#include "widgets/Buttons.h"
 
-class StatusArea final : public juce::Component, private juce::Timer, private MyEditor::Listener, private keyboardspirit::Listener
+class StatusComponent final : public juce::Component, private juce::Timer, private MyEditor::Listener, private keyboardspirit::Listener
 {
 public:
-    StatusArea();
+    StatusComponent();
 
+    void pauseRollingNews (bool paused) { news.setPaused (paused); }             // while the window is minimised
     bool offerKey (const juce::KeyPress& key);           // a letter or digit typed elsewhere goes into the field
     std::function<void (int minute)> onMinuteTick;       // 0 ... 10080, then again
     std::function<void (const juce::String& name)> onIndicatorChosen;
@@ -26,8 +31,12 @@ private:
     void placePopup() override;
     void onItemChosen (const v1::ObjInfo& item, const juce::String& typedText) override;
 
+    std::vector<std::unique_ptr<Quote_Label>> indices;
+    CLinkButton riskLink;
+    RollingNewsComponent news;
     keyboardspirit searchList { {} };
     MyEditor editor { true };
     juce::Rectangle<int> clockArea;
+    juce::String shownTime;
     int seconds = 0;
 };

@@ -1,0 +1,48 @@
+#include "info/IndexQuotes.h"
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/Text.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+Quote_Label::Quote_Label (const juce::String& indexCode) : code (indexCode)
+{
+    setWantsKeyboardFocus (false);
+    setMouseCursor (juce::MouseCursor::PointingHandCursor);
+    live = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this] (const norvek::GluedQuote& message)
+    {
+        auto next = IFullQuoteStock::to_dyna (message);
+        const bool changed = next.last != quote.last || next.previousClose != quote.previousClose;
+        quote = std::move (next);
+        if (changed)
+            repaint();
+    });
+}
+
+void Quote_Label::paint (juce::Graphics& g)
+{
+    v1::ObjInfo info;
+    v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
+
+    auto area = getLocalBounds();
+    const auto draw = [&] (const juce::String& text, int gap)
+    {
+        const auto width = static_cast<int> (std::ceil (g.getCurrentFont().getStringWidthFloat (text))) + gap;
+        g.drawText (text, area.removeFromLeft (width), juce::Justification::centredLeft);
+    };
+    g.setFont (makeYaHeiFont (16.0f));
+    g.setColour (findColour (skin::statusBar::indexName));
+    draw (juce::String::fromUTF8 (info.name.c_str()), 30);
+
+    const double change = quote.last > 0 ? quote.last - quote.previousClose : 0;
+    const double percent = quote.previousClose > 0 ? roundQuoteValue (change / quote.previousClose * 100) : 0;
+    g.setFont (makeYaHeiFont (15.0f, juce::Font::bold));
+    g.setColour (findColour (change > 0 ? skin::window::rise : change < 0 ? skin::window::fall : skin::window::flat));
+    draw (quote.last > 0 ? juce::String (quote.last, 2) : juce::String ("-"), 40);
+    draw (juce::String (change, 2), 40);
+    draw (juce::String (percent, 2) + "%", 40);
+}
+
+void Quote_Label::mouseDoubleClick (const juce::MouseEvent&) { openStockMinute ({ .sender = "Status", .params = { .code = code } }); }

@@ -1,0 +1,42 @@
+// Headlines that run by in the status bar. They stop under the mouse, can be dragged along, and open their article.
+#pragma once
+
+#include "QZ_Common/DataFeed.h"
+
+class RollingNewsComponent final : public juce::Component, private juce::Timer
+{
+public:
+    RollingNewsComponent();
+    ~RollingNewsComponent() override;
+
+    void setPaused (bool shouldBePaused);                // while the window is minimised
+    std::function<void (const juce::String& address)> onArticle;
+
+    struct Item { juce::String title {}, url {}; };
+
+    void resized() override;
+
+private:
+    class Row;
+
+    void readNews (const juce::var& items);
+    void showNext();                                     // the newest list, from the right edge
+    void moveTo (double x);
+    void start();
+    void timerCallback() override;
+
+    // Of the row; it hears them first.
+    void mouseOverRow (bool isOver);
+    void rowDragged (float by);
+
+    std::unique_ptr<Row> row;
+    std::vector<Item> waiting;                           // comes in when the row has passed
+    double position = 0;
+    juce::uint32 lastStep = 0;
+    bool paused = false, underMouse = false;
+
+    DataFeed<std::string, std::string> feed;
+    RequestNumber request;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (RollingNewsComponent)
+};

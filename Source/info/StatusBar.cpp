@@ -1,0 +1,135 @@
+#include "info/StatusBar.h"
+
+#include "QZ_Common/UserManager.h"
+#include "constants/FunctionKeys.h"
+#include "constants/Servers.h"
+#include "shell/framework/ComponentMgr.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int editorWidth = 175, editorHeight = 20, clockWidth = 110, upperHeight = 20, lastMinute = 10080;
+constexpr const char* shownIndices[] { "SH000001", "SZ399001", "SZ399006", "SH000300" };
+
+juce::String getMarketTime() { return juce::Time (dvex::marketTime() * 1000).formatted ("%Y-%m-%d %H:%M"); }
+
+// The notice speaks otherwise to those whose tier is the first of the upper three alone.
+void openRiskNotice()
+{
+    constexpr int tiers = 0xe00, firstTier = 0x400;
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    const bool isFirst = user != nullptr && (user->level & tiers) == firstTier;
+    openWebPage ({ .url = "#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (isFirst ? "true" : "false"), .title = "风险提示"_s, .sender = "Status" });
+}
+}
+
+StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
+{
+    setOpaque (true);
+    editor.setBorder ({});
+    editor.setIndents (4, 0);
+    editor.setFont (makeYaHeiFont (14.0f));
+    editor.setKeyboardSpirit (&searchList);
+    editor.listener = this;
+    searchList.listener = this;
+    MyEditor::statusSearchEditor = &editor;
+    addAndMakeVisible (editor);
+
+    for (const auto* code : shownIndices)
+        addAndMakeVisible (*indices.emplace_back (std::make_unique<Quote_Label> (code)));
+    riskLink.setWantsKeyboardFocus (false);
+    riskLink.onClick = openRiskNotice;
+    addAndMakeVisible (riskLink);
+    news.onArticle = [] (const juce::String& address) { openWebPage ({ .url = NewsArticlePageUrl.toString() + address, .title = "资讯"_s, .sender = "Status" }); };
+    addAndMakeVisible (news);
+    lookAndFeelChanged();
+    shownTime = getMarketTime();
+    startTimer (1000);
+}
+
+void StatusComponent::lookAndFeelChanged()
+{
+    const auto textColour = findColour (skin::statusBar::searchText);
+    editor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::statusBar::searchField));
+    editor.setColour (juce::TextEditor::textColourId, textColour);
+    editor.setColour (juce::TextEditor::outlineColourId, findColour (skin::window::border));
+    editor.setColour (juce::CaretComponent::caretColourId, textColour);
+    editor.applyColourToAllText (textColour);
+    editor.setTextToShowWhenEmpty ("代码/名称/简拼"_s, textColour.withMultipliedAlpha (0.6f));
+    editor.applyFontToAllText (makeYaHeiFont (14.0f));
+}
+
+bool StatusComponent::offerKey (const juce::KeyPress& key)
+{
+    const auto character = key.getTextCharacter();
+    if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || character >= 128 || ! juce::CharacterFunctions::isLetterOrDigit (character))
+        return false;
+    editor.grabKeyboardFocus();
+    editor.setText (juce::String::charToString (character));
+    editor.moveCaretToEnd();
+    return true;
+}
+
+void StatusComponent::placePopup() { searchList.place (editor, { 300, 270 }, true); }
+
+bool StatusComponent::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
+{
+    placePopup();
+    return searchList.handleKey (key, text);
+}
+
+void StatusComponent::editorClicked()
+{
+    constexpr int allButFunctions = 15;
+    placePopup();
+    searchList.loadHistory (allButFunctions);
+}
+
+void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String&)
+{
+    editor.showText ({});
+    editor.giveFocusBack();
+    const auto code = juce::String::fromUTF8 (found.code.c_str());
+    if (found.kind == FunctionKeyKind)
+        CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::runFunctionKey).to ("MAINCOMPONENT").from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
+    else if (found.kind == IndicatorKind && onIndicatorChosen)
+        onIndicatorChosen (juce::String::fromUTF8 (found.name.c_str()));
+    else
+        postOpenStockCommand ({ .sender = "KEYBOARDSPIRIT", .code = code });
+}
+
+void StatusComponent::timerCallback()
+{
+    if (const auto time = getMarketTime(); std::exchange (shownTime, time) != time)
+        repaint (clockArea);
+    if (++seconds % 60 == 0 && onMinuteTick)
+        onMinuteTick ((seconds / 60 - 1) % (lastMinute + 1));
+}
+
+void StatusComponent::resized()
+{
+    auto area = getLocalBounds();
+    auto upper = area.removeFromTop (upperHeight).reduced (20, 0);
+    const int width = upper.getWidth() / static_cast<int> (indices.size());
+    for (const auto& index : indices)
+        index->setBounds (index == indices.back() ? upper : upper.removeFromLeft (width));
+
+    area = area.withTrimmedTop (2).reduced (12, 0);
+    clockArea = area.removeFromRight (clockWidth);
+    editor.setBounds (area.removeFromRight (editorWidth + 5).withTrimmedRight (5).withSizeKeepingCentre (editorWidth, editorHeight));
+    area.removeFromRight (20);
+    riskLink.setBounds (area.removeFromLeft (static_cast<int> (std::ceil (riskLink.getFont().getStringWidthFloat (riskLink.getButtonText()))) + 12).withLeft (0));
+    news.setBounds (area);
+}
+
+void StatusComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::statusBar::background));
+    g.setColour (findColour (skin::window::background));
+    g.fillRect (0, news.getY() - 1, getWidth(), 1);
+    g.setFont (makeYaHeiFont (16.0f));
+    g.setColour (findColour (skin::statusBar::clock));
+    g.drawText (shownTime, clockArea, juce::Justification::centredRight);
+}

@@ -1,0 +1,41 @@
+// Headlines of the status bar: the newest articles on companies.
+#include <dvex/ssxw.h>
+
+#include "services/Service.h"
+
+namespace service
+{
+static json::Value headlines (const Library& library)
+{
+    constexpr size_t count = 20;
+    json::Object items;
+    int number = 0;
+    for (const auto& article : library.articles.latest (market::Subject::news, 0, count).articles)
+    {
+        auto day = market::timeText (article.time).substr (0, 10);
+        std::erase (day, '-');
+        items.add (std::to_string (++number), json::Object { { "gpdm", article.code }, { "xwrq", day }, { "xwbt", article.title }, { "url", article.link } });
+    }
+    return items;
+}
+
+// A new list whenever something was written.
+static void watch (Library& library, const Arguments& arguments);
+static Family news { "ssxw", watch };
+
+static void watch (Library& library, const Arguments& arguments)
+{
+    static std::atomic<int64_t> newest { 0 };
+    const auto latest = library.articles.latest (market::Subject::news, 0, 1).articles;
+    if (latest.empty() || newest.exchange (latest[0].time) == latest[0].time)
+        return;
+    news.push (arguments, json::Object { { "ShangShiGongSiXinWen", headlines (library) } }.text());
+}
+}
+
+void ssxw::get (JsonCallback callback)
+{
+    service::answer ("ssxw::get", {}, std::move (callback), [] (service::Library& library) { return service::node ("/news", service::headlines (library).text); });
+}
+void ssxw::subscribe (JsonCallback callback) { service::news.subscribe ({}, service::plain (std::move (callback))); }
+void ssxw::unsubscribe() { service::news.unsubscribe ({}); }
