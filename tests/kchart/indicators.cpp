@@ -6,6 +6,7 @@
 #include "K_Chart/IndicatorNotices.h"
 #include "K_Chart/IndicatorPane.h"
 #include "K_Chart/IndicatorParams.h"
+#include "K_Chart/IndicatorTabs.h"
 #include "K_Chart/IndicatorTexts.h"
 #include "QZ_Common/Json.h"
 #include "formula/FormulaStore.h"
@@ -290,4 +291,36 @@ TEST (IndicatorParams, averagesKeepTheirDaysWhenALineGoesOff)
         days.push_back (param.getValue());
     EXPECT_THAT (days, testing::ElementsAre (5, 30, 60, 10, 120, 250, 3));
     EXPECT_FALSE (readAverages (averages)[3].on);
+}
+
+TEST_F (IndicatorTest, theStripMarksWhatIsShown)
+{
+    for (const auto* name : { "MACD", "KDJ", "VOL", "MA" })
+        addFormula (name);
+    CFormulaMgr::getInstance()->setGroupCatalogue ({ { "两个", { "MACD", "KDJ" } }, { "陆股通", { "VOL" } } });
+
+    struct Chart : CK_FormulaTools::Listener
+    {
+        juce::StringArray getShownFormulaNames() override { return shown; }
+        void formulaChosen (const juce::String& name, bool) override { chosen = name; }
+        void groupChosen (const juce::String& group) override { chosen = group; }
+        juce::StringArray shown { "MA", "MACD" };
+        juce::String chosen;
+    };
+    Chart chart;
+    CK_FormulaTools tools;
+    tools.listener = &chart;
+    tools.setSize (1200, 20);
+    auto& strip = dynamic_cast<BtnContent&> (*tools.getChildComponent (tools.getNumChildComponents() - 1));
+
+    tools.selectTab (0);
+    EXPECT_EQ (strip.getToggledTexts(), juce::StringArray ("MACD", "MA"));
+    tools.selectTab (9);                                 // the last one: combinations
+    EXPECT_EQ (strip.getToggledTexts(), juce::StringArray());
+    chart.shown = { "KDJ", "MACD" };
+    tools.updateTabs();
+    EXPECT_EQ (strip.getToggledTexts(), juce::StringArray ("两个"_s));
+    chart.shown = { "MA", "VOL" };                       // this one leaves the indicator over the candles
+    tools.updateTabs();
+    EXPECT_EQ (strip.getToggledTexts(), juce::StringArray ("陆股通"_s));
 }
