@@ -87,10 +87,10 @@ void MinFormulaData::updateRange()
 
 std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
 {
-    if (results.empty() || results.rbegin()->second.times.empty())
-        return {};
-
-    const auto latest = results.rbegin()->second.times.back();
+    int64_t latest = 0;
+    for (const auto& [date, day] : results)
+        if (! day.times.empty())                         // a day that has just begun has none
+            latest = day.times.back();
     if (time == -1 || time > latest)
         time = latest;
     for (const auto& [date, day] : results)
