@@ -327,6 +327,8 @@ void MinuteView::restoreArchive (const juce::var& defaults)
             {
                 if (! isLite)
                     subPanes.clear();                    // one pane, the last choice
+                else if (getIndicatorRight (name) != IndicatorRight::usable)
+                    continue;                            // small charts have no room for a notice
                 addSubPane (name);
             }
     wantsBreakthrough = findIndicator (state["MainChart"].toString()) == "STZF";
