@@ -81,9 +81,11 @@ void CQZ_ReticleView::update()
 {
     const int slot = series.getAnchorOffset();
     const int index = series.getFirstIndex() + slot;
-    const auto bar = slot >= 0 && index <= series.getLastIndex() ? series.getBar (index) : std::nullopt;
-    if (! bar)
+    auto bar = slot >= 0 && index <= series.getLastIndex() ? series.getBar (index) : std::nullopt;
+    if (! bar && code == series.getCode())
         return;
+    if (! bar)
+        bar.emplace();                                   // nothing of the former security stays
 
     time = describeBarTime (bar->time, series.getPeriod());
     figures = describeBar (*bar, series.getSecurity(), index == 0);

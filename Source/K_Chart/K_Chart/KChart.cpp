@@ -34,6 +34,7 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context)
     pricePane.listener = this;
     pricePane.indicatorListener = this;
     legend.listener = this;
+    minuteDialog.onArrowKey = [this] (const juce::KeyPress& key) { arrowKeyPressed (key); };
     pricePane.createChildren();
     pricePane.setPeriod (dayBars);
     pricePane.getData().changed.add ([this] (int event) { barsChanged (event); });
@@ -159,7 +160,6 @@ void QZ_KChart::setStockCode (const juce::String& code)
     params.code = code;
     minuteDialog.close();
     range->cancel();
-    hideCrossHair();
 
     auto& data = pricePane.getData();
     pricePane.setStockPeriod (code, data.getPeriod());
@@ -188,7 +188,6 @@ void QZ_KChart::setPeriod (int period)
     if (! isBarPeriod (period) || period == pricePane.getData().getPeriod())
         return;
     range->cancel();
-    hideCrossHair();
     pricePane.setPeriod (period);
     periodChanged();
 }
@@ -325,7 +324,10 @@ void QZ_KChart::tabChanged (const TabEvent& tab)
     if (tab.index >= 1)
         selectPeriod (tab.index - 1);
     else if (tab.index == 0 && getStockCode().isNotEmpty())
+    {
         openStockDetail (StockView::minute);
+        periodTabs->setCurrentIndex (getData().getPeriod() + 1);                 // when the user comes back
+    }
 }
 
 // ---------------------------------------------------------------------------------------------------------------------

@@ -66,14 +66,14 @@ void QZ_KChart::moveCrossHair (int bars)
     placeCrossHair();
 }
 
-// The bar stays the same while the chart moves under it; so the line follows.
+// The bar stays the same while the chart moves under it; so the line follows. With other bars the line keeps its place.
 void QZ_KChart::placeCrossHair()
 {
     if (! crossHair.isVisible())
         return;
-    const auto onPane = pricePane.pointOfIndex (pricePane.getData().getAnchorOffset());
+    const auto onPane = pricePane.pointOfIndex (getData().getAnchorOffset());
     if (onPane.x < 0)
-        return;
+        return crossHair.setPosition (crossHair.getPosition());
     auto position = crossHair.getLocalPoint (&pricePane, onPane);
     if (crossHairAtMouse)
         position.y = crossHair.getPosition().y;
@@ -82,8 +82,14 @@ void QZ_KChart::placeCrossHair()
 
 void QZ_KChart::onReticleMoved (juce::Point<float>& position)
 {
-    const auto onPage = getLocalPoint (&crossHair, position);
-    pricePane.getData().setAnchorOffset (pricePane.indexAtX ((int) onPage.x - pricePane.getX()));
+    auto onPage = getLocalPoint (&crossHair, position);
+    const int slot = pricePane.indexAtX ((int) onPage.x - pricePane.getX());
+    pricePane.getData().setAnchorOffset (slot);
+    if (slot >= 0)
+    {
+        onPage.x = getLocalPoint (&pricePane, pricePane.pointOfIndex (slot)).x;
+        position.x = crossHair.getLocalPoint (this, onPage).x;
+    }
     barWindow->update();
     showCursorLabels (onPage);
 }

@@ -2,7 +2,9 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/FunctionRights.h"
 #include "constants/Labels.h"
+#include "formula/FormulaStore.h"
 #include "widgets/Dialogs.h"
 
 namespace
@@ -10,24 +12,34 @@ namespace
 constexpr int historyCommand = 206;                      // to the minute chart: show that day
 constexpr int distanceFromBottom = 10;
 constexpr const char* viewName = "Dlg_MinuteView";
-constexpr const char* viewSettings = R"({"isLite":true,"SubChart":["VOL","FIFLOW"]})";             // it leaves out what the user may not see
+constexpr const char* settings = R"({"isLite":true,"SubChart":["VOL"]})";
+constexpr const char* settingsWithFlows = R"({"isLite":true,"SubChart":["VOL","FIFLOW"]})";
 }
 
-class MinuteDlgManager::Window final
+class MinuteDlgManager::Window final : private juce::KeyListener
 {
 public:
-    Window() : view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .primary = false }))
+    explicit Window (MinuteDlgManager& manager) : owner (manager), view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .primary = false }))
     {
         if (view == nullptr)
             return;
 
-        view->applyLayoutParams (juce::JSON::parse (viewSettings));
+        const auto flowId = juce::String::fromUTF8 (CFormulaMgr::getInstance()->getFormulaId ("FIFLOW").c_str());
+        const bool withFlows = Function_Mgr::getInstance()->checkPermission (flowId) == FunctionRight::usable;
+        view->applyLayoutParams (juce::JSON::parse (withFlows ? settingsWithFlows : settings));
+        view->addKeyListener (this);
         view->setSize (600, 400);
         dialog = std::make_unique<CQZCommonDialog> (juce::String(), view.get());
         const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
         const auto area = display != nullptr ? display->userArea : juce::Rectangle<int>();
         dialog->setTopLeftPosition (area.getRight() - dialog->getWidth(), area.getBottom() - dialog->getHeight() - distanceFromBottom);
         dialog->setAlwaysOnTop (true);
+        dialog->addKeyListener (this);
+    }
+    ~Window() override
+    {
+        if (view != nullptr)
+            view->removeKeyListener (this);
     }
 
     void show (const juce::String& code, int64_t time)
@@ -46,6 +58,15 @@ public:
         dialog->showNonModal();
     }
 
+    bool keyPressed (const juce::KeyPress& key, juce::Component*) override
+    {
+        const bool isArrow = key.getKeyCode() == juce::KeyPress::leftKey || key.getKeyCode() == juce::KeyPress::rightKey;
+        if (isArrow && owner.onArrowKey != nullptr)
+            owner.onArrowKey (key);
+        return isArrow;
+    }
+
+    MinuteDlgManager& owner;
     std::unique_ptr<BaseComponent> view;
     std::unique_ptr<CQZCommonDialog> dialog;             // goes first
 };
@@ -53,10 +74,12 @@ public:
 MinuteDlgManager::MinuteDlgManager() = default;
 MinuteDlgManager::~MinuteDlgManager() = default;
 
+bool MinuteDlgManager::isOpen() const { return window != nullptr && window->dialog != nullptr && window->dialog->isVisible(); }
+
 void MinuteDlgManager::show (const juce::String& code, int64_t time)
 {
-    if (window == nullptr || (window->dialog != nullptr && ! window->dialog->isVisible()))
-        window = std::make_unique<Window>();             // closed by the user: opens at its place again
+    if (! isOpen())
+        window = std::make_unique<Window> (*this);             // closed by the user: opens at its place again
     window->show (code, time);
 }
 

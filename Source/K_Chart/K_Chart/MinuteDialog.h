@@ -12,7 +12,10 @@ public:
 
     void show (const juce::String& code, int64_t time);  // the day of that time
     void close();
-    bool isOpen() const { return window != nullptr; }
+    bool isOpen() const;
+
+    // The window takes the keyboard; Left and Right still move from bar to bar on the chart.
+    std::function<void (const juce::KeyPress& key)> onArrowKey;
 
 private:
     class Window;

@@ -71,11 +71,11 @@ int64_t CX_Coordinate::timeAtX (float x) const
 void CX_Coordinate::showCursorTimeAt (float x)
 {
     const int slot = series.getAnchorOffset();
-    const double time = slot >= 0 ? series.getValue (series.getFirstIndex() + slot, "ShiJian") : 0;
+    const int64_t time = slot >= 0 ? static_cast<int64_t> (series.getValue (series.getFirstIndex() + slot, "ShiJian")) : timeAtX (x);
     if (time <= 0)
         return hideCursorTime();
     vernier.colourProvider = colourProvider;
-    vernier.setText (formatBarTime (static_cast<int64_t> (time), series.getPeriod()));
+    vernier.setText (formatBarTime (time, series.getPeriod()));
     vernier.setPosition ({ x, 0 });
 }
 

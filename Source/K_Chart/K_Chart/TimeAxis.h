@@ -9,7 +9,7 @@ public:
     explicit CX_Coordinate (const CGraphBasicData& series);
 
     int64_t timeAtX (float x) const;                     // seconds; 0: no bar there
-    void showCursorTimeAt (float x);                     // of the bar under the cross-hair
+    void showCursorTimeAt (float x);                     // of the bar under the cross-hair, else at x
     void hideCursorTime();
 
     int reservedRight = 0;                               // width of the value axes
