@@ -101,6 +101,14 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
         indicatorTabs = std::make_unique<BtnContent>();
         indicatorTabs->owner = this;
         indicatorTabs->drawTopLine = true;
+        indicatorTabs->onSelectionChanged = [this] (const juce::String& selected, const juce::String& replaced)
+        {
+            auto* usage = QZBuriedMgr::getInstance();
+            if (replaced.isNotEmpty())
+                usage->closePage (replaced);
+            usage->enterPage (selected);
+            usage->setStockInfo (textOf (data));
+        };
         addAndMakeVisible (*indicatorTabs);
     }
     restoreArchive (settings);
