@@ -1,5 +1,6 @@
 #include "minute/IndicatorPane.h"
 
+#include "K_Chart/IndicatorServices.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Images.h"
 #include "QZ_Common/Text.h"
@@ -178,15 +179,17 @@ private:
     juce::ImageButton button;
 };
 
-SecondBlock::SecondBlock (const Min_Data& data, const XCoordinate& axis, const juce::String& formula)
+SecondBlock::SecondBlock (const Min_Data& data, const XCoordinate& axis, const juce::String& formula, bool hasLessons)
     : formulaData (data, false), timeAxis (axis), valueAxis (formulaData), view (std::make_unique<View> (formulaData, axis, valueAxis)),
-      title (std::make_unique<ViewTitle> (formulaData)), notice (std::make_unique<Level_TipComponent>())
+      title (std::make_unique<ViewTitle> (formulaData)), notice (std::make_unique<Level_TipComponent>()), withLessons (hasLessons)
 {
     setInterceptsMouseClicks (false, true);
     addAndMakeVisible (valueAxis);
     addAndMakeVisible (*view);
     addChildComponent (*notice);
     addAndMakeVisible (*title);
+    addChildComponent (learnButton);
+    learnButton.onClick = [] { getIndicatorServices().showUsageFilms ({ "资金流入"_s }, {}); };
     setFormula (formula);
 }
 
@@ -196,6 +199,7 @@ void SecondBlock::setFormula (const juce::String& name)
 {
     if (formulaData.setFormula (name))
         dataChanged();
+    learnButton.setVisible (withLessons && getFormulaName() == "FIFLOW" && getIndicatorServices().showUsageFilms != nullptr);
     refreshRight();
 }
 
@@ -237,5 +241,6 @@ void SecondBlock::resized()
     view->setBounds (area);
     notice->setBounds (area);
     title->setBounds (area.removeFromTop (titleHeight));
+    learnButton.setBounds (title->getBounds().removeFromRight (learnButton.getPreferredWidth() + 1).withTrimmedRight (1).withTrimmedTop (1));
     relayout();
 }

@@ -3,6 +3,7 @@
 
 #include "minute/MinuteIndicatorView.h"
 #include "minute/PaneAxes.h"
+#include "widgets/Buttons.h"
 
 // Whether the account may use an indicator. Rights that have not been read yet are unknown.
 enum class IndicatorRight { unknown, notListed, notUsable, usable };
@@ -12,7 +13,8 @@ bool isIndicatorListed (const juce::String& name);       // offered, whether the
 class SecondBlock final : public juce::Component
 {
 public:
-    SecondBlock (const Min_Data& data, const XCoordinate& timeAxis, const juce::String& formula);
+    // withLessons: offers the film about an indicator that has one
+    SecondBlock (const Min_Data& data, const XCoordinate& timeAxis, const juce::String& formula, bool withLessons);
     ~SecondBlock() override;
 
     void setFormula (const juce::String& name);
@@ -38,5 +40,7 @@ private:
     std::unique_ptr<View> view;
     std::unique_ptr<ViewTitle> title;
     std::unique_ptr<Level_TipComponent> notice;
+    LearnFormulaButton learnButton { 0 };
+    const bool withLessons;
     int64_t legendTime = -1;
 };

@@ -125,7 +125,7 @@ void MinuteView::addSubPane (const juce::String& indicator)
 {
     if (subPanes.size() == maxSubPanes)
         return;
-    subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator));
+    subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator, ! isLite));
     addAndMakeVisible (*subPanes.back());
     crossStar.toFront (false);
 }
