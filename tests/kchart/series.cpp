@@ -40,6 +40,7 @@ TEST_F (BarSeriesTest, scrollsToTheFirstBarOfAllThoughAnAnswerFails)
     }
     EXPECT_GT (bars.size(), 2400);
     EXPECT_LE (countCalls ("IKStock::GetKline"), 12);
+    EXPECT_EQ (bars.getLastIndex() - bars.getFirstIndex(), 79);
 }
 
 TEST_F (BarSeriesTest, keepsTheBarsOnShowWhenEarlierOnesArrive)

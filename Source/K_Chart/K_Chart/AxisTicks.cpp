@@ -104,7 +104,7 @@ std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale
         const double value = scale.maximum - i * step;   // no errors add up
         if (value < scale.minimum - step * 0.0001)
             break;
-        if (! marked || std::abs (scale.getY (value) - bottom) > labelDistance)
+        if (! marked || bottom - scale.getY (value) > 1.5 * labelDistance)             // the lowest label stands above its line
             add (value);
     }
     return ticks;

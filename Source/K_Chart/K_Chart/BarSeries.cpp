@@ -207,7 +207,7 @@ bool CK_Data::scrollBy (int count)
             waitingLeft = missing;
         }
         window.first = std::max (0, firstIndex + count);
-        window.last = std::max (0, lastIndex + count);   // the first bars of all stand alone
+        window.last = window.first + lastIndex - firstIndex;                     // a full screen, also at the first bar of all
     }
 
     const bool moves = window.first != firstIndex || window.last != lastIndex;

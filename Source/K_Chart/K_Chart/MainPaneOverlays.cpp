@@ -1,6 +1,7 @@
 // The price pane's other securities.
 #include "K_Chart/K_Chart/MainPane.h"
 #include "K_Chart/K_Chart/Overlay.h"
+#include "shell/framework/WatchLists.h"
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
 
@@ -33,10 +34,18 @@ void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays)
         return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
-    if (code.isEmpty() || code == data->getCode() || getOverlayCodes().contains (code))
+    auto chosen = code;
+    if (const auto& ask = getWatchLists().showStockSelectDialog; chosen.isEmpty() && ask)
+    {
+        const juce::Component::SafePointer<juce::Component> alive (this);
+        chosen = ask().code;
+        if (alive == nullptr)
+            return;
+    }
+    if (chosen.isEmpty() || chosen == data->getCode() || getOverlayCodes().contains (chosen))
         return;
 
-    addOverlay (code);
+    addOverlay (chosen);
     setCoordinateType (percentScale);
     tellOverlays (overlayAdded);
 }

@@ -18,6 +18,7 @@ CY_BasicCoordinate::CY_BasicCoordinate (const CGraphBasicData& shown) : series (
 void CY_BasicCoordinate::setCoordinateType (int newType)
 {
     type = newType;
+    hideCursorValue();
     updateRange();
 }
 
