@@ -1,6 +1,7 @@
 #include "RankList/Panels.h"
 
 #include "RankList/HistoryLists.h"
+#include "RankList/LiteList.h"
 #include "RankList/MultiStock.h"
 #include "RankList/Rankings.h"
 #include "RankList/RelationBlock.h"
@@ -17,6 +18,7 @@ void registerRankListPanels (PanelFactory& factory)
     factory.add<CStarStockComponent> ("StarStock");
     factory.add<CQuotationViewComponent> ("QuotationView");
     factory.add<CRecentBrowseComponent> ("RecentBrowseList");
+    factory.add<CLiteQuotationComponent> ("LiteQuotationComponent");
     factory.add<MultiStockComponent> ("MultiStockChart");
     factory.add<CRelationBlockComponent> ("RelationBlock");
     factory.add<RankList::CRankListComponent> ("RankList");

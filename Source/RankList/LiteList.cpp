@@ -1,0 +1,342 @@
+#include "RankList/LiteList.h"
+
+#include "QZ_Common/PopupMenu.h"
+#include "QZ_Common/Text.h"
+#include "RankList/RecentBrowse.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int rowHeight = 44, recentlyBrowsed = 2, watchListGroup = 1;
+enum MenuId { removeStock = 1, companyData, batchOperation, manageGroups, firstAdd = 100, firstRemove = 200 };
+
+juce::String fromStd (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+}
+
+CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
+    : BaseComponent (context), recent (context.params.typeLinkage == recentlyBrowsed),
+      group (context.params.sourceLinkage.isNotEmpty() ? context.params.sourceLinkage : getMyStockGroupName())
+{
+    model->listener = this;
+    setWantsKeyboardFocus (true);
+    list.setRowHeight (rowHeight);
+    list.setMinimumContentWidth (40);
+    list.setWantsKeyboardFocus (false);
+    list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
+    list.getViewport()->setScrollBarThickness (13);
+    addAndMakeVisible (list);
+    addChildComponent (placeholder);
+    placeholder.onAdd = [this]
+    {
+        if (getWatchLists().showAddStockDialog)
+            getWatchLists().showAddStockDialog (group);
+    };
+
+    groupsCallback = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& name, const GroupName& former) { groupsChanged (change, name, former); });
+    if (recent)
+        recentCallback = CRecentBrowseDataMgr::getInstance()->addCallback ([this]
+        {
+            // A pick made here doesn't reorder the list under the user's hands.
+            const auto newest = CRecentBrowseDataMgr::getInstance()->getRecentBrowse();
+            if (newest.empty() || fromStd (newest[0].code) != currentCode || model->rowOfCode (newest[0].code) < 0)
+                load();
+        });
+    lookAndFeelChanged();
+    load();
+}
+
+CLiteQuotationComponent::~CLiteQuotationComponent()
+{
+    model->listener = nullptr;
+    if (auto* manager = CRecentBrowseDataMgr::getInstance())
+        manager->removeCallback (recentCallback);
+}
+
+//======================================================================================================================
+// What is listed
+
+void CLiteQuotationComponent::load()
+{
+    std::vector<std::string> codes;
+    if (recent)
+    {
+        for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
+            codes.push_back (security.code);
+    }
+    else if (getWatchLists().getGroupStocks)
+        for (const auto& code : getWatchLists().getGroupStocks (group))
+            codes.push_back (code.toStdString());
+
+    model->prepare ({ .sortField = 0 });
+    model->setStockList (codes);
+}
+
+void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
+{
+    group = newGroup;
+    load();
+}
+
+void CLiteQuotationComponent::groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName)
+{
+    if (recent)
+        list.repaint();                                  // members of groups have a colour of their own
+    else if (change == WatchListChange::deleted && name.text == group.text)
+        showGroup (GroupName (getMyStockGroupName()));
+    else if (change == WatchListChange::changed && formerName.text == group.text)
+        showGroup (name);
+}
+
+void CLiteQuotationComponent::reloadData()
+{
+    model->retryUnknown();
+    load();
+}
+
+void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
+{
+    if (command.getFunctionNo() == HubCommand::stockChosen)
+        selectStock (command.getText ("Code"));
+    else if (command.getFunctionNo() == HubCommand::showGroup && ! recent && command.getText ("ComponentName") == getComponentName())
+        showGroup (GroupName (command.getText ("GroupName")));
+}
+
+void CLiteQuotationComponent::selectStock (const juce::String& code)
+{
+    currentCode = code;
+    if (const int row = model->rowOfCode (code.toStdString()); row >= 0)
+        list.selectRow (row);
+}
+
+juce::String CLiteQuotationComponent::codeAt (int row) const
+{
+    const auto* record = model->getRow (row);
+    return record != nullptr ? fromStd (record->code) : juce::String();
+}
+
+juce::String CLiteQuotationComponent::getStockCode() const { return codeAt (list.getSelectedRow()); }
+
+void CLiteQuotationComponent::chooseRow (int row)
+{
+    const auto code = codeAt (row);
+    if (code.isEmpty())
+        return;
+    currentCode = code;
+    list.selectRow (row);
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code });
+}
+
+void CLiteQuotationComponent::updateRange()
+{
+    const int first = juce::jmax (0, list.getRowContainingPosition (1, 1));
+    model->setRange (first, list.getHeight() / rowHeight + 2);
+}
+
+void CLiteQuotationComponent::listChanged()
+{
+    list.updateContent();
+    updateRange();
+    placeholder.setVisible (! recent && getNumRows() == 0);
+    selectStock (currentCode);
+    list.repaint();
+}
+
+void CLiteQuotationComponent::rowChanged (const std::string& code)
+{
+    if (const int row = model->rowOfCode (code); row >= 0)
+        list.repaintRow (row);
+}
+
+//======================================================================================================================
+// Menus
+
+void CLiteQuotationComponent::showRowMenu (const juce::String& code)
+{
+    const auto& lists = getWatchLists();
+    CBuryPopupMenu menu (this);
+    std::map<int, GroupName> groups;
+    const auto addGroups = [&] (const juce::String& title, int id, bool holding)
+    {
+        CBuryPopupMenu part;
+        const int first = id;
+        if (lists.getGroups && lists.isInGroup)
+            for (const auto& other : lists.getGroups())
+                if (lists.isInGroup (code, other) == holding)
+                {
+                    part.addItem (id, other.text);
+                    groups[id++] = other;
+                }
+        if (id > first)
+            menu.addSubMenu (title, part);
+    };
+
+    if (recent)
+    {
+        addGroups ("加入自选"_s, firstAdd, false);
+        addGroups ("删除自选"_s, firstRemove, true);
+        menu.addItem (companyData, "个股资料"_s);
+    }
+    else
+    {
+        menu.addItem (removeStock, "删除自选股"_s);
+        menu.addItem (companyData, "个股资料"_s);
+        if (lists.openBatchOperation)
+            menu.addItem (batchOperation, "代码批量操作"_s);
+        addGroups ("加入自选板块"_s, firstAdd, false);
+        if (lists.manageGroups)
+            menu.addItem (manageGroups, "管理自选组合"_s);
+    }
+
+    const SafePointer self (this);
+    const int id = menu.show();
+    if (self == nullptr || id == 0)
+        return;
+    if (id == removeStock)
+        changeGroup (code, group, false);
+    else if (id == companyData)
+        openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
+    else if (id == batchOperation)
+        openBatchOperation();
+    else if (id == manageGroups)
+        lists.manageGroups();
+    else if (const auto chosen = groups.find (id); chosen != groups.end())
+        changeGroup (code, chosen->second, id < firstRemove);
+}
+
+void CLiteQuotationComponent::changeGroup (const juce::String& code, const GroupName& target, bool add)
+{
+    const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
+    if (change && change ({ code }, target) == WatchListResult::done && recent)
+        showBubbleOver (*this, add ? "已添加自选股"_s : "已删除自选股"_s, BubbleIcon::none);
+}
+
+void CLiteQuotationComponent::showBackgroundMenu()
+{
+    CBuryPopupMenu menu (this);
+    if (getWatchLists().manageGroups)
+        menu.addItem (manageGroups, "管理自选组合"_s);
+    if (getNumRows() > 0 && getWatchLists().openBatchOperation)
+        menu.addItem (batchOperation, "代码批量操作"_s);
+
+    const SafePointer self (this);
+    const int id = menu.show();
+    if (id == manageGroups)
+        getWatchLists().manageGroups();
+    else if (id == batchOperation && self != nullptr)
+        openBatchOperation();
+}
+
+void CLiteQuotationComponent::openBatchOperation()
+{
+    std::vector<int> selected;
+    const auto rows = list.getSelectedRows();
+    for (int i = 0; i < rows.size(); ++i)
+        selected.push_back (rows[i]);
+    getWatchLists().openBatchOperation (getWatchLists().getGroupStocks (group), selected);
+}
+
+void CLiteQuotationComponent::openFullList (const juce::String& code)
+{
+    openMyStockPage ({ .sender = getComponentName(), .params = { .code = code, .sourceLinkage = recent ? juce::String() : group.text,
+                                                                 .typeLinkage = recent ? recentlyBrowsed : watchListGroup } });
+}
+
+//======================================================================================================================
+// Mouse and keys
+
+void CLiteQuotationComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
+{
+    if (const auto code = codeAt (row); event.mods.isPopupMenu() && code.isNotEmpty())
+        showRowMenu (code);
+    else
+        chooseRow (row);
+}
+
+void CLiteQuotationComponent::listBoxItemDoubleClicked (int row, const juce::MouseEvent&)
+{
+    if (const auto code = codeAt (row); code.isNotEmpty())
+        openFullList (code);
+}
+
+void CLiteQuotationComponent::backgroundClicked (const juce::MouseEvent& event)
+{
+    if (event.mods.isPopupMenu() && ! recent)
+        showBackgroundMenu();
+    else if (event.getNumberOfClicks() == 2)
+        openFullList ({});
+}
+
+bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
+{
+    const int step = key == juce::KeyPress (juce::KeyPress::upKey) ? -1 : key == juce::KeyPress (juce::KeyPress::downKey) ? 1 : 0;
+    if (step == 0 || getNumRows() == 0)
+        return false;
+    chooseRow (juce::jlimit (0, getNumRows() - 1, list.getSelectedRow() + step));
+    return true;
+}
+
+//======================================================================================================================
+// Look
+
+int CLiteQuotationComponent::getNumRows() { return model->getNumRows(); }
+
+void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
+{
+    const auto code = codeAt (row);
+    if (code.isEmpty())
+        return;
+    if (selected)
+        g.fillAll (findColour (recent ? skin::narrowList::selectedRecentRow : skin::narrowList::selectedRow));
+
+    const auto& security = model->getSecurity (code.toStdString());
+    const auto nameFont = makeYaHeiFont (18.0f), codeFont = makeYaHeiFont (17.0f);
+    const auto name = fromStd (security.name), shortCode = fromStd (security.shortCode);
+    const auto widthOf = [] (const juce::Font& font, const juce::String& text) { return static_cast<int> (std::ceil (font.getStringWidthFloat (text))) + 5; };
+
+    auto area = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);
+    auto column = area.removeFromLeft (juce::jmax (widthOf (nameFont, name), widthOf (codeFont, shortCode)));
+    const bool isMember = recent && getWatchLists().isMyStock && getWatchLists().isMyStock (code);
+    g.setColour (findColour (isMember ? skin::narrowList::myStock : skin::narrowList::text));
+    g.setFont (nameFont);
+    g.drawText (name, column.removeFromTop (height / 2), juce::Justification::centredLeft);
+    g.setFont (codeFont);
+    g.drawText (shortCode, column, juce::Justification::centredLeft);
+
+    juce::String price ("一"_s), change;
+    int colour = skin::window::flat;
+    if (const auto quote = model->getQuote (code.toStdString()))
+    {
+        if (quote->last > 0)
+            price = juce::String (quote->last, juce::jmax (2, security.getDecimal()));
+        change = (quote->changePercent > 0 ? "+" : "") + juce::String (quote->changePercent, 2) + "%";
+        colour = quote->changePercent > 0 ? skin::window::rise : quote->changePercent < 0 ? skin::window::fall : skin::window::flat;
+    }
+    g.setColour (findColour (colour));
+    area.removeFromRight (10);
+    g.drawText (change, area.removeFromRight (widthOf (nameFont, change)), juce::Justification::centredRight);
+    g.drawText (price, area, juce::Justification::centred);
+
+    g.setColour (findColour (skin::narrowList::line));
+    g.fillRect (1, height - 1, width - 2, 1);
+}
+
+void CLiteQuotationComponent::visibilityChanged() { model->setActive (isVisible()); }
+
+void CLiteQuotationComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, findColour (skin::narrowList::frame)); }
+
+void CLiteQuotationComponent::resized()
+{
+    list.setBounds (getLocalBounds().reduced (1));
+    placeholder.setBounds (getLocalBounds().withSizeKeepingCentre (placeholder.getWidth(), placeholder.getHeight()));
+    updateRange();
+}
+
+void CLiteQuotationComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::window::background));
+    g.setColour (findColour (skin::narrowList::frame));
+    g.drawRect (getLocalBounds());
+}

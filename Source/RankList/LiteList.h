@@ -1,0 +1,62 @@
+// The narrow list beside a chart: a watch-list group, or what the user looked at last. Name over code, price and change.
+#pragma once
+
+#include "RankList/Placeholders.h"
+#include "RankList/QuotationData.h"
+#include "shell/framework/BaseComponent.h"
+#include "shell/framework/WatchLists.h"
+
+class CLiteQuotationComponent final : public BaseComponent,
+                                      private juce::ListBoxModel,
+                                      private ns_quote::CQuotationData::Listener
+{
+public:
+    explicit CLiteQuotationComponent (const PanelContext& context);
+    ~CLiteQuotationComponent() override;
+
+    void commandArrived (const ComponentCommand& command) override;
+    void reloadData() override;
+    juce::String getStockCode() const override;
+    bool keyPressed (const juce::KeyPress& key) override;
+
+    void visibilityChanged() override;
+    void lookAndFeelChanged() override;
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+
+private:
+    void load();
+    void showGroup (const GroupName& newGroup);
+    void groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName);
+    void selectStock (const juce::String& code);
+    void chooseRow (int row);                            // as the user does: the linked panels follow
+    juce::String codeAt (int row) const;
+    void updateRange();
+
+    void showRowMenu (const juce::String& code);
+    void showBackgroundMenu();
+    void changeGroup (const juce::String& code, const GroupName& target, bool add);
+    void openBatchOperation();
+    void openFullList (const juce::String& code);
+
+    // Of the list box
+    int  getNumRows() override;
+    void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
+    void listBoxItemClicked (int row, const juce::MouseEvent& event) override;
+    void listBoxItemDoubleClicked (int row, const juce::MouseEvent& event) override;
+    void backgroundClicked (const juce::MouseEvent& event) override;
+    void listWasScrolled() override { updateRange(); }
+
+    // Of the quotes
+    void listChanged() override;
+    void rowChanged (const std::string& code) override;
+
+    const bool recent;
+    GroupName group;
+    juce::String currentCode;
+    std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
+    juce::ListBox list { {}, this };
+    CAddMyStockComponent placeholder;
+    int recentCallback = -1;
+    CallbackHandle groupsCallback;
+};
