@@ -2,6 +2,7 @@
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
+#include "RankList/ExportWizard.h"
 #include "RankList/QuotationView.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
@@ -11,7 +12,7 @@ namespace
 {
 enum MenuId
 {
-    profile = 3, batchOperation = 4, manageGroups = 5, multiStock = 6, riseFallHistory = 7, manyPeriods = 9,
+    profile = 3, batchOperation = 4, manageGroups = 5, multiStock = 6, riseFallHistory = 7, manyPeriods = 9, exportList = 10,
     firstAdd = 100, firstRemove = 200, endRemove = 300
 };
 }
@@ -63,6 +64,8 @@ void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String&
         menu.addItem (batchOperation, "代码批量操作"_s);
     if (isMyStockView() && lists.manageGroups)
         menu.addItem (manageGroups, "管理自选组合"_s);
+    if (isMyStockView())
+        menu.addItem (exportList, "导出股票数据"_s);
     if (lists.showHistoryRiseFallDialog && security.getType() == 9)
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }
@@ -75,6 +78,7 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
         case profile: openProfileOfSelected(); return true;
         case batchOperation: openBatchOperation(); return true;
         case manageGroups: lists.manageGroups(); return true;
+        case exportList: showExportWizard (*this); return true;
         case multiStock: openMultiMinutePage ({ .sender = getComponentName(), .params = makeStockParams (code) }); return true;
         case riseFallHistory: lists.showHistoryRiseFallDialog (code); return true;
         case manyPeriods: openStockDetailType5 ({ .sender = getComponentName(), .params = makeStockParams (code) }); return true;

@@ -1,0 +1,320 @@
+#include "RankList/ExportWizard.h"
+
+#include "QZ_Common/Files.h"
+#include "QZ_Common/Text.h"
+#include "RankList/ColumnTitles.h"
+#include "RankList/QuotationView.h"
+#include "widgets/Buttons.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+
+bool exportsAllRows (const juce::StringArray& columnKeys)
+{
+    return std::ranges::all_of (columnKeys, [] (const juce::String& key) { return key == "DaiMa" || key == "MingCheng"; });
+}
+
+juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, juce::juce_wchar separator)
+{
+    juce::String text;
+    for (const auto& key : columnKeys)
+        if (const auto* column = findColumnByKey (key))
+            text << column->title << separator;
+    text << "\n";
+
+    for (const auto& row : exportsAllRows (columnKeys) ? view.getModel().getAllRows() : view.getModel().getVisibleRows())
+    {
+        for (const auto& key : columnKeys)
+        {
+            const auto cell = key == "DaiMa" ? nullptr : view.createCell (row.code, key, 0);
+            text << (key == "DaiMa" ? juce::String (row.code) : cell != nullptr ? cell->text : juce::String()) << separator;
+        }
+        text << "\n";
+    }
+    return text;
+}
+
+namespace
+{
+const juce::Colour dark (0xff333333), grey (0xff666666), boxFill (0xfffafafa), boxFrame (0xfff0f0f0);
+
+void drawBox (juce::Graphics& g, juce::Rectangle<int> area)
+{
+    g.setColour (boxFill);
+    g.fillRect (area);
+    g.setColour (boxFrame);
+    g.drawRect (area);
+}
+
+void drawHeading (juce::Graphics& g, const juce::String& text, int y)
+{
+    g.setColour (dark);
+    g.setFont (makeYaHeiFont (20.0f));
+    g.drawText (text, 20, y, 340, 30, juce::Justification::centredLeft);
+}
+
+//======================================================================================================================
+class CSelectFile final : public juce::Component
+{
+public:
+    CSelectFile()
+    {
+        path.setFont (makeYaHeiFont (18.0f));
+        path.setText (juce::File::getSpecialLocation (juce::File::userDesktopDirectory).getChildFile ("table").getFullPathName());
+        browse.onClick = [this] { chooseFile(); };
+        type.setLookAndFeel (&look);
+        type.addItem ("Excel文件"_s, 1);
+        type.addItem ("txt文件"_s, 2);
+        type.setSelectedId (1, juce::dontSendNotification);
+        for (auto* child : std::initializer_list<juce::Component*> { &path, &browse, &type })
+            addAndMakeVisible (child);
+    }
+    ~CSelectFile() override { type.setLookAndFeel (nullptr); }
+
+    // The file, once the user agrees to its making or its loss. None: he stays here.
+    juce::File askForFile() const
+    {
+        if (! juce::File::isAbsolutePath (path.getText()) || path.getText().endsWithChar ('/'))
+        {
+            showQZMessageBox ("提示"_s, "请输入完整的文件路径"_s);
+            return {};
+        }
+        const juce::File file (path.getText() + (type.getSelectedId() == 1 ? ".csv" : ".txt"));
+        const auto question = file.exists() ? "文件已存在，是否覆盖？"_s : "路径文件不存在，是否创建？"_s;
+        return showQZMessageBox ("提示"_s, question, true) == dialogOk ? file : juce::File();
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        drawHeading (g, "导出到文件："_s, 12);
+        drawBox (g, { 20, 85, getWidth() - 40, getHeight() - 102 });
+        g.setColour (grey);
+        g.setFont (makeYaHeiFont (18.0f));
+        g.drawText ("请选择导出类型"_s, 0, 155, getWidth(), 25, juce::Justification::centred);
+    }
+
+    void resized() override
+    {
+        auto row = getLocalBounds().reduced (20, 0).withTrimmedTop (47).withHeight (28);
+        browse.setBounds (row.removeFromRight (80));
+        path.setBounds (row.withTrimmedRight (6));
+        type.setBounds (145, 183, getWidth() - 290, 30);
+    }
+
+private:
+    void chooseFile()
+    {
+        juce::FileChooser chooser ("导出到文件"_s, juce::File (path.getText()), "*.txt;*.csv", false);
+        const SafePointer self (this);
+        if (! chooser.browseForFileToSave (false) || self == nullptr)
+            return;
+        const auto chosen = chooser.getResult();
+        path.setText (chosen.hasFileExtension ("txt;csv") ? chosen.withFileExtension ({}).getFullPathName() : chosen.getFullPathName());
+    }
+
+    LoginLookAndFeel look;
+    juce::TextEditor path;
+    CHvButton browse { "浏览"_s };
+    juce::ComboBox type;
+};
+
+//======================================================================================================================
+class CSelsectData final : public juce::Component
+{
+public:
+    explicit CSelsectData (CQuotationViewBase& view)
+    {
+        for (const auto& column : view.getTable().getView().getColumnLayout().getAll())
+        {
+            const auto& key = column.record.key;
+            if (key == "XuHao")
+                continue;
+            auto& toggle = *toggles.emplace_back (std::make_unique<juce::ToggleButton> (column.record.title));
+            toggle.setComponentID (key);
+            toggle.setColour (juce::ToggleButton::textColourId, dark);
+            toggle.setToggleState (key == "DaiMa" || key == "MingCheng", juce::dontSendNotification);
+            toggle.onClick = [this] { repaint(); };
+            list.addAndMakeVisible (toggle);
+        }
+        viewport.setViewedComponent (&list, false);
+        viewport.setScrollBarsShown (true, false);
+        viewport.setScrollBarThickness (12);
+        addAndMakeVisible (viewport);
+        for (auto [button, on] : { std::pair { &all, true }, { &none, false } })
+        {
+            button->onClick = [this, on = on]
+            {
+                for (auto& toggle : toggles)
+                    toggle->setToggleState (on, juce::dontSendNotification);
+                repaint();
+            };
+            addAndMakeVisible (button);
+        }
+    }
+
+    juce::StringArray getKeys() const
+    {
+        juce::StringArray keys;
+        for (const auto& toggle : toggles)
+            if (toggle->getToggleState())
+                keys.add (toggle->getComponentID());
+        return keys;
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        drawHeading (g, exportsAllRows (getKeys()) ? "导出股票数据:"_s : "导出当前屏幕内数据："_s, 24);
+        drawBox (g, { 20, 75, getWidth() - 40, getHeight() - 135 });
+    }
+
+    void resized() override
+    {
+        auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (75);
+        area.removeFromBottom (21);
+        auto buttons = area.removeFromBottom (30);
+        all.setBounds (buttons.removeFromLeft (80));
+        none.setBounds (buttons.withTrimmedLeft (10).withWidth (80));
+        area.removeFromBottom (10);
+        viewport.setBounds (area);
+
+        constexpr int rowHeight = 22;
+        list.setSize (area.getWidth() - 12, rowHeight * static_cast<int> (toggles.size()) + 10);
+        for (size_t i = 0; i < toggles.size(); ++i)
+            toggles[i]->setBounds (13, rowHeight * static_cast<int> (i), list.getWidth(), 30);
+    }
+
+private:
+    std::vector<std::unique_ptr<juce::ToggleButton>> toggles;
+    juce::Component list;
+    juce::Viewport viewport;
+    CHvButton all { "全选"_s }, none { "清空"_s };
+};
+
+//======================================================================================================================
+class CSelectProgress final : public juce::Component, private juce::Timer
+{
+public:
+    CSelectProgress()
+    {
+        bar.setPercentageDisplay (false);
+        addAndMakeVisible (bar);
+    }
+
+    void show (bool done)
+    {
+        status = done ? "开始准备数据\n操作完成"_s : "无法写入文件，请检查路径和磁盘空间\n保存失败"_s;
+        if (done)
+            startTimer (10);
+        repaint();
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        drawHeading (g, "当前进度:"_s, 10);
+        const juce::Rectangle<int> box (20, 75, getWidth() - 40, getHeight() - 91);
+        drawBox (g, box);
+        g.setColour (grey);
+        g.setFont (makeYaHeiFont (18.0f));
+        g.drawMultiLineText (status, box.getX() + 10, box.getY() + 20, box.getWidth() - 10);
+    }
+
+    void resized() override { bar.setBounds (20, 47, getWidth() - 40, 6); }
+
+private:
+    void timerCallback() override
+    {
+        progress = juce::jmin (1.0, progress + 0.15);
+        if (progress >= 0.99)
+            stopTimer();
+    }
+
+    double progress = 0;
+    juce::ProgressBar bar { progress };
+    juce::String status;
+};
+
+//======================================================================================================================
+class CExportStock final : public juce::Component
+{
+public:
+    explicit CExportStock (CQuotationViewBase& listView) : view (listView)
+    {
+        cancel.onClick = [this] { endDialog (*this, dialogClosed); };
+        previous.onClick = [this] { showPage (page == done ? columns : file); };
+        next.onClick = [this] { goOn(); };
+        for (auto* button : { &cancel, &previous, &next })
+            addAndMakeVisible (button);
+        setSize (400, 430);
+        showPage (file);
+    }
+
+    void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
+
+    void resized() override
+    {
+        auto area = getLocalBounds();
+        auto buttons = area.removeFromBottom (50).reduced (21, 0).withTrimmedBottom (20);
+        cancel.setBounds (buttons.removeFromLeft (80));
+        next.setBounds (buttons.removeFromRight (90));
+        buttons.removeFromRight (10);
+        previous.setBounds (buttons.removeFromRight (90));
+        if (content != nullptr)
+            content->setBounds (area);
+    }
+
+private:
+    enum Page { file, columns, done };
+
+    void showPage (Page newPage)
+    {
+        page = newPage;
+        if (page == file)
+            content = std::make_unique<CSelectFile>();
+        else if (page == columns)
+            content = std::make_unique<CSelsectData> (view);
+        else
+            content = std::make_unique<CSelectProgress>();
+        previous.setEnabled (page == columns);
+        next.setButtonText (page == done ? "完成"_s : "下一步"_s);
+        addAndMakeVisible (*content);
+        resized();
+    }
+
+    void goOn()
+    {
+        if (page == done)
+            return endDialog (*this, dialogOk);
+        if (page == file)
+        {
+            target = static_cast<CSelectFile*> (content.get())->askForFile();
+            if (target != juce::File())
+                showPage (columns);
+            return;
+        }
+
+        const auto keys = static_cast<CSelsectData*> (content.get())->getKeys();
+        if (keys.isEmpty())
+        {
+            showQZMessageBox ("提示"_s, "请选择导出内容"_s);
+            return;
+        }
+        showPage (done);
+        const auto text = encodeGbk (makeExportText (view, keys, target.hasFileExtension ("txt") ? '\t' : ','));
+        const bool written = target.getParentDirectory().createDirectory().wasOk() && replaceFile (target, text.data(), text.size());
+        previous.setEnabled (! written);
+        static_cast<CSelectProgress*> (content.get())->show (written);
+    }
+
+    CQuotationViewBase& view;
+    Page page = file;
+    juce::File target;
+    std::unique_ptr<juce::Component> content;
+    CHvButton next { "下一步"_s }, previous { "上一步"_s }, cancel { "取消"_s };
+};
+}
+
+void showExportWizard (CQuotationViewBase& view)
+{
+    CExportStock wizard (view);
+    runComponentInDialog (wizard, "自选股导出"_s);
+}
