@@ -5,6 +5,7 @@
 #include "Login/LoginDialog.h"
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Network.h"
 #include "QZ_Common/UserChange.h"
@@ -81,7 +82,10 @@ MainContentComponent::~MainContentComponent()
     signInFeed = nullptr;
     loginWindow = nullptr;
     if (auto* users = CUserMgr::getInstance())
+    {
+        users->onMessageCounts = nullptr;
         users->removeCallback (levelCallback);
+    }
     if (auto* activities = QZEvent_Mgr::getInstance())
         activities->removeCallback (activityCallback);
     removeKeyListener (this);
@@ -94,6 +98,11 @@ void MainContentComponent::handleAsyncUpdate()
 
     shownUser = nameOfCurrentUser();
     userCallback = addUserChangeCallback (UserChangeStep::endSubscriptions, [this] { signInFeed = nullptr; });
+    CUserMgr::getInstance()->onMessageCounts = [this]
+    {
+        const auto* user = CUserMgr::getInstance()->getCurrentUser();
+        mainMenu.setMessageState (user != nullptr && user->hasUnread);
+    };
     levelCallback = CUserMgr::getInstance()->addCallback ([this] (int, int) { onLevelChanged(); });
     activityCallback = QZEvent_Mgr::getInstance()->addCallback ([this] (const juce::String&, int)
     {
@@ -145,6 +154,8 @@ void MainContentComponent::onMinuteTick (int minute)
     if (users.getCurrentUser() == nullptr)
         return;
     users.onMinuteTick (minute);
+    if (Function_Mgr::getInstance()->countMinute())
+        Function_Mgr::getInstance()->requestPermission();
     if (minute % 5 == 0)
         users.saveLastExitTime();
 }

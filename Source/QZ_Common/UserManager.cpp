@@ -286,7 +286,7 @@ void CUserMgr::onMinuteTick (int minute)
     {
         user.unreadMessages = readInt (data, "unRead_message");
         user.unreadNotices = readInt (data, "unRead_notice");
-        user.hasUnread = user.unreadMessages + user.unreadNotices > 0;
+        user.hasUnread |= user.unreadMessages + user.unreadNotices > 0;          // until a page reports them as read
         user.loginDetail = readText (readNested (data, "login_detail"), "detail");
         if (self.onMessageCounts)
             self.onMessageCounts();
