@@ -2,6 +2,8 @@
 
 #include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/K_Chart/Overlay.h"
+#include "K_Chart/drawing/LineManager.h"
+#include "K_Chart/drawing/ToolTable.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -49,7 +51,27 @@ void CK_MainBlock::createChildren()
     addAndMakeVisible (*axis);
 }
 
-void CK_MainBlock::createDrawingLayer() {}
+void CK_MainBlock::createDrawingLayer()
+{
+    drawings = std::make_unique<CLine_Manager>();
+    drawings->requestScreenPoint = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
+    drawings->requestChartPoint = [this] (KeyPoint& point, bool snap) { getPoints().screenToKeyPoint (point, snap); };
+    drawings->requestBarPoint = [this] (KeyPoint& point) { getPoints().snapPointToBar (point); };
+    drawings->requestBarStep = [this] { return BarStep { view->getSlots().getStep(), view->getSlots().gap }; };
+    drawings->requestBarsBetween = [this] (juce::Point<float> from, juce::Point<float> to) { return getPoints().collectBarRects (from, to); };
+    addAndMakeVisible (*drawings);
+    tellDrawings();
+    resized();
+}
+
+void CK_MainBlock::tellDrawings()
+{
+    if (drawings == nullptr)
+        return;
+    drawings->setPeriod (data->getPeriod());
+    drawings->setRecoveryRight (data->getAdjustMode());
+    drawings->switchSecurity (data->getCode());
+}
 
 // ---------------------------------------------------------------------------------------------------------------------
 // Security, period and display
@@ -79,6 +101,7 @@ void CK_MainBlock::securityChanged (bool othersToo)
     data->subscribe (data->getConfiguredBarCount());
 
     changeOverlays (othersToo);
+    tellDrawings();
     relayout (CGraphBasicData::newBars);
 }
 
@@ -130,6 +153,8 @@ void CK_MainBlock::resized()
         overlay->setBounds (area);
     for (auto& indicator : indicators)
         indicator->setBounds (area);
+    if (drawings != nullptr)
+        drawings->setBounds (area);
 }
 
 void CK_MainBlock::relayout (int event)
@@ -152,6 +177,8 @@ void CK_MainBlock::updateScales()
         overlay->relayout();
     for (auto& indicator : indicators)
         indicator->relayoutView();
+    if (drawings != nullptr)
+        drawings->relayoutLines();
     repaint();
 }
 
@@ -184,7 +211,12 @@ bool CK_MainBlock::keyPressed (const juce::KeyPress& key)
     else if (key == juce::KeyPress::downKey)
         data->zoomOut();
     else if (key == juce::KeyPress::deleteKey)
-        return removeSelectedIndicator();
+    {
+        if (drawings == nullptr || ! drawings->hasSelectedLine())
+            return removeSelectedIndicator();
+        drawings->onToolCommand (deleteOne);
+        return true;
+    }
     else if (key == juce::KeyPress::tabKey)
     {
         toggleIndicators();
@@ -209,6 +241,8 @@ void CK_MainBlock::mouseExit (const juce::MouseEvent& event)
 
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
+    if (drawings != nullptr)
+        drawings->deselect();                            // the press was beside them
     for (auto& indicator : indicators)
         if (indicator->isVisible())
             indicator->mouseDown (event.getEventRelativeTo (indicator.get()));

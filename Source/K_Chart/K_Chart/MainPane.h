@@ -55,7 +55,7 @@ public:
     CK_View<CK_Data>& getView() { return *view; }
     CY_BasicCoordinate& getPriceAxis() { return *axis; }
     ChartPoints getPoints() const { return { *data, *view }; }                   // places on screen as bars and prices
-    CLine_Manager* getDrawings() { return nullptr; }     // null when switched off
+    CLine_Manager* getDrawings() { return drawings.get(); }                      // null when switched off
 
     // Indicators over the candles; one of each formula type.
     void setFormula (const std::shared_ptr<CFormula>& formula);
@@ -85,6 +85,7 @@ private:
     void updateScales();
     void addOverlay (const juce::String& code);
     void tellOverlays (int message);
+    void tellDrawings();
     void securityChanged (bool othersToo);               // period and adjustment hold for the overlays, too
     void changeOverlays (bool loadAnew);
     CFormulaBlock* findIndicator (int formulaType) const;
@@ -98,6 +99,7 @@ private:
     std::unique_ptr<CK_View<CK_Data>> view;
     std::unique_ptr<CY_BasicCoordinate> axis;
     std::unique_ptr<ViewContext> surface;
+    std::unique_ptr<CLine_Manager> drawings;             // above candles and indicators
     std::vector<std::unique_ptr<CK_AddBlock>> overlays;
     std::vector<std::unique_ptr<CFormulaBlock>> indicators;
     juce::StringArray rememberedOverlays;                // put aside while their security is the chart's

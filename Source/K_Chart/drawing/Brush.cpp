@@ -1,0 +1,208 @@
+#include "K_Chart/drawing/Brush.h"
+
+#include "K_Chart/drawing/LineStore.h"
+#include "K_Chart/drawing/ToolTable.h"
+#include "QZ_Common/Images.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr juce::uint32 red = 0xffff0000;
+constexpr juce::uint32 brushColours[] { 0xffffe400, red, 0xfffd7dfe, 0xff2367cc, 0xff00ffff, 0xffffffff };
+constexpr int penPicture = 24;
+}
+
+Brush::Brush()
+{
+    style = LineOptionMgr::getInstance()->getOption (freeBrush).value_or (LineOption { .colour = red });
+    setWantsKeyboardFocus (false);
+    showCursor (false);
+}
+
+Brush::~Brush()
+{
+    if (auto* options = LineOptionMgr::getInstance())
+        options->setOption (freeBrush, style);
+}
+
+void Brush::setColour (juce::uint32 argb)
+{
+    style.colour = argb;
+    repaint();
+}
+
+void Brush::setThickness (float thick)
+{
+    style.thick = thick;
+    repaint();
+}
+
+void Brush::setErasing (bool shouldErase)
+{
+    isErasing = shouldErase;
+    showCursor (false);
+}
+
+void Brush::clearStrokes()
+{
+    strokes.clear();
+    repaint();
+}
+
+void Brush::showCursor (bool overStroke)
+{
+    if (isErasing)
+        setMouseCursor (overStroke ? juce::MouseCursor::TopEdgeResizeCursor : juce::MouseCursor::NormalCursor);
+    else if (const auto pen = getEmbeddedImage (penPicture); pen.isValid())
+        setMouseCursor (juce::MouseCursor (pen, 0, pen.getHeight() - 1));
+}
+
+int Brush::findStroke (juce::Point<float> place) const
+{
+    for (size_t i = 0; i < strokes.size(); ++i)
+    {
+        juce::Point<float> nearest;
+        strokes[i].getNearestPoint (place, nearest);
+        if (std::abs (nearest.x - place.x) <= 2 && std::abs (nearest.y - place.y) <= 2)
+            return (int) i;
+    }
+    return -1;
+}
+
+void Brush::mouseMove (const juce::MouseEvent& event)
+{
+    if (isErasing)
+        showCursor (findStroke (event.position) >= 0);
+}
+
+void Brush::mouseDown (const juce::MouseEvent& event)
+{
+    if (isErasing)
+    {
+        if (const int stroke = findStroke (event.position); stroke >= 0)
+        {
+            strokes.erase (strokes.begin() + stroke);
+            repaint();
+            setErasing (false);
+            if (onErased)
+                onErased();
+        }
+        return;
+    }
+    isDrawing = event.mods.isLeftButtonDown();
+    if (isDrawing)
+        strokes.emplace_back().startNewSubPath (event.position);
+}
+
+void Brush::mouseDrag (const juce::MouseEvent& event)
+{
+    if (! isDrawing)
+        return;
+    const auto end = strokes.back().getCurrentPosition();
+    strokes.back().lineTo (event.position);
+    repaint (juce::Rectangle<float> (end, event.position).expanded (style.thick * 2 + 2).getSmallestIntegerContainer());
+}
+
+void Brush::mouseUp (const juce::MouseEvent& event)
+{
+    if (std::exchange (isDrawing, false) && ! event.mouseWasDraggedSinceMouseDown())
+        strokes.pop_back();
+}
+
+void Brush::lookAndFeelChanged() { showCursor (false); }
+
+void Brush::paint (juce::Graphics& g)
+{
+    g.setColour (juce::Colour (style.colour));
+    for (const auto& stroke : strokes)
+        g.strokePath (stroke, juce::PathStrokeType (style.thick * 2));
+}
+
+//======================================================================================================================
+class CSetBrush::WidthButton final : public juce::Button
+{
+public:
+    explicit WidthButton (int dotDiameter) : juce::Button ({}), diameter (dotDiameter)
+    {
+        setClickingTogglesState (true);
+        setRadioGroupId (20181024);
+    }
+
+    void paintButton (juce::Graphics& g, bool over, bool) override
+    {
+        if (over || getToggleState())
+        {
+            g.setColour (juce::Colour (0xff169dff));
+            g.drawRect (getLocalBounds(), 2);
+        }
+        g.setColour (findColour (skin::drawPalette::body) == juce::Colours::white ? juce::Colour (0xff1c2234) : juce::Colours::white);
+        g.fillEllipse (juce::Rectangle<float> ((float) diameter, (float) diameter).withCentre (getLocalBounds().toFloat().getCentre()));
+    }
+
+    const int diameter;
+};
+
+// Entries and box show the colour instead of a text.
+struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
+{
+    static juce::Colour colourOf (int id) { return juce::Colour (brushColours[juce::jlimit (1, (int) std::size (brushColours), id) - 1]); }
+
+    void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH, juce::ComboBox& box) override
+    {
+        g.setColour (colourOf (box.getSelectedId()));
+        g.fillRect (0, 0, buttonX - 5, height);
+        g.setColour (juce::Colour (0xff666666));
+        g.drawRect (0, 0, width, height);
+        juce::Path arrow;
+        const auto x = (float) buttonX - 2, y = (float) buttonY, w = (float) buttonW, h = (float) buttonH;
+        arrow.addTriangle (x + 0.5f * w, y + 0.7f * h, x + 0.8f * w, y + 0.4f * h, x + 0.2f * w, y + 0.4f * h);
+        g.fillPath (arrow);
+    }
+
+    void drawPopupMenuItem (juce::Graphics& g, const juce::Rectangle<int>& area, bool, bool, bool, bool, bool, const juce::String& text, const juce::String&, const juce::Drawable*, const juce::Colour*) override
+    {
+        g.setColour (juce::Colour ((juce::uint32) text.getHexValue64()));
+        g.fillRect (area.reduced (1));
+    }
+};
+
+CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook>())
+{
+    for (const int diameter : { 3, 5, 7 })
+    {
+        auto& button = *widths.emplace_back (std::make_unique<WidthButton> (diameter));
+        button.onClick = [&brush, &button]
+        {
+            if (button.getToggleState())
+                brush.setThickness ((float) (button.diameter / 2));
+        };
+        addAndMakeVisible (button);
+    }
+    widths[0]->setToggleState (true, juce::sendNotificationSync);
+    brush.setThickness (1);
+
+    for (int i = 0; i < (int) std::size (brushColours); ++i)
+        colours.addItem ("0x" + juce::String::toHexString ((int) brushColours[i]), i + 1);
+    colours.setLookAndFeel (look.get());
+    colours.setColour (juce::ComboBox::textColourId, juce::Colours::transparentBlack);
+    colours.onChange = [this, &brush] { brush.setColour (brushColours[colours.getSelectedId() - 1]); };
+    colours.setSelectedId (2, juce::sendNotificationSync);                       // a new brush is red
+    addAndMakeVisible (colours);
+    setSize (84, 66);
+}
+
+CSetBrush::~CSetBrush() { colours.setLookAndFeel (nullptr); }
+
+void CSetBrush::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::drawPalette::body));
+    g.setColour (findColour (skin::drawPalette::border));
+    g.drawRect (getLocalBounds());
+}
+
+void CSetBrush::resized()
+{
+    for (size_t i = 0; i < widths.size(); ++i)
+        widths[i]->setBounds (6 + 26 * (int) i, 9, 20, 20);
+    colours.setBounds (5, 36, 74, 20);
+}

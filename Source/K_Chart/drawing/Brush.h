@@ -1,0 +1,52 @@
+// The free-hand brush: scribbles over the chart that last as long as it is open. Only colour and width are kept.
+#pragma once
+
+#include "K_Chart/drawing/LineData.h"
+
+class Brush final : public juce::Component
+{
+public:
+    Brush();
+    ~Brush() override;
+
+    void setColour (juce::uint32 argb);
+    void setThickness (float thick);
+    void setErasing (bool shouldErase);
+    void clearStrokes();
+
+    std::function<void()> onErased;                      // back to the pen
+
+    void mouseMove (const juce::MouseEvent& event) override;
+    void mouseDown (const juce::MouseEvent& event) override;
+    void mouseDrag (const juce::MouseEvent& event) override;
+    void mouseUp (const juce::MouseEvent& event) override;
+    void lookAndFeelChanged() override;
+    void paint (juce::Graphics& g) override;
+
+private:
+    int findStroke (juce::Point<float> place) const;     // -1 none
+    void showCursor (bool overStroke);
+
+    LineOption style;
+    std::vector<juce::Path> strokes;
+    bool isErasing = false, isDrawing = false;
+};
+
+// Three widths and six colours beside the palette.
+class CSetBrush final : public juce::Component
+{
+public:
+    explicit CSetBrush (Brush& brush);
+    ~CSetBrush() override;
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    class WidthButton;
+    struct ColourLook;
+
+    std::vector<std::unique_ptr<WidthButton>> widths;
+    std::unique_ptr<ColourLook> look;
+    juce::ComboBox colours;
+};

@@ -1,0 +1,337 @@
+#include "K_Chart/drawing/DrawTools.h"
+
+#include "K_Chart/drawing/Brush.h"
+#include "K_Chart/drawing/LineManager.h"
+#include "K_Chart/drawing/LineSettings.h"
+#include "QZ_Common/Images.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, singleGroup = 11;
+constexpr int strip = 8, litStrip = 9, arrowPicture = 10, litArrowPicture = 11, closePicture = 12, litClosePicture = 13;
+
+juce::Image iconOf (const PaletteEntry& entry, int picture)
+{
+    const auto all = getEmbeddedImage (picture);
+    return all.isValid() ? all.getClippedImage ({ entry.picture * all.getHeight(), 0, all.getHeight(), all.getHeight() }) : juce::Image();
+}
+}
+
+// One button: a tool, or the one chosen last of a group, whose others its arrow offers.
+class CDrawLineTools::CDrawItem final : public juce::Component, public juce::SettableTooltipClient
+{
+public:
+    CDrawItem (CDrawLineTools& palette, std::vector<PaletteEntry> group) : owner (palette), entries (std::move (group))
+    {
+        setMouseCursor (juce::MouseCursor::PointingHandCursor);
+        setWantsKeyboardFocus (false);
+        show (entries[0]);
+    }
+
+    bool hasOthers() const { return entries.size() > 1; }
+    int getPreferredWidth() const { return iconSize + (entries[0].group == singleGroup ? 0 : arrowWidth); }
+    int getId() const { return current.id; }
+
+    void setPressed (bool on)
+    {
+        if (std::exchange (isPressed, on) != on)
+            repaint();
+    }
+
+    void mouseEnter (const juce::MouseEvent&) override { repaint(); }
+    void mouseExit (const juce::MouseEvent&) override { repaint(); }
+    void mouseDown (const juce::MouseEvent& event) override
+    {
+        if (event.x >= iconSize && hasOthers())
+            return showMenu();
+        setPressed (! isPressed);
+        owner.pressed (*this);
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        const bool lit = isPressed || isMouseOver();
+        g.setOpacity (lit ? 1.0f : 0.7f);
+        g.drawImageAt (iconOf (current, lit ? litStrip : strip), 0, 0);
+        if (entries[0].group != singleGroup)
+            g.drawImageAt (getEmbeddedImage (lit ? litArrowPicture : arrowPicture), iconSize, 0);
+    }
+
+    bool isPressed = false;
+
+private:
+    void show (const PaletteEntry& entry)
+    {
+        current = entry;
+        setTooltip (entry.caption);
+        repaint();
+    }
+
+    void showMenu()
+    {
+        juce::PopupMenu menu;
+        for (const auto& entry : entries)
+            if (entry.id != current.id)
+                menu.addItem (entry.id, entry.caption, true, false, iconOf (entry, strip));
+        const auto place = owner.isUpright ? juce::Point (owner.getScreenBounds().getRight(), getScreenY()) : juce::Point (getScreenX(), owner.getScreenBounds().getBottom());
+        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea ({ place.x, place.y, 1, 1 }).withStandardItemHeight (30), [self = SafePointer (this)] (int id)
+        {
+            if (self == nullptr)
+                return;
+            for (const auto& entry : self->entries)
+                if (entry.id == id)
+                {
+                    self->show (entry);
+                    self->setPressed (true);
+                    self->owner.pressed (*self);
+                }
+        });
+    }
+
+    CDrawLineTools& owner;
+    const std::vector<PaletteEntry> entries;
+    PaletteEntry current;
+};
+
+//======================================================================================================================
+JUCE_IMPLEMENT_SINGLETON (CDrawLineTools)
+
+CDrawLineTools::CDrawLineTools()
+{
+    setAlwaysOnTop (true);
+    std::map<int, std::vector<PaletteEntry>> groups;
+    std::vector<std::vector<PaletteEntry>> singles;
+    for (const auto& entry : getPaletteEntries())
+        if (entry.group == singleGroup)
+            singles.push_back ({ entry });
+        else
+            groups[entry.group].push_back (entry);
+    for (auto& [number, group] : groups)
+        items.push_back (std::make_unique<CDrawItem> (*this, std::move (group)));
+    for (auto& single : singles)
+        items.push_back (std::make_unique<CDrawItem> (*this, std::move (single)));
+    for (auto& item : items)
+        addAndMakeVisible (*item);
+
+    closeButton.onClick = [this] { setVisible (false); };
+    closeButton.setWantsKeyboardFocus (false);
+    addAndMakeVisible (closeButton);
+    constrainer.setMinimumOnscreenAmounts (0xffff, 0xffff, 0xffff, 0xffff);
+    lookAndFeelChanged();
+    setSize (getPreferredWidth(), getPreferredHeight());
+}
+
+CDrawLineTools::~CDrawLineTools()
+{
+    closeBrush();
+    clearSingletonInstance();
+}
+
+void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, juce::Point<int> position)
+{
+    if (target != &drawings)
+    {
+        setVisible (false);
+        releaseTool();
+    }
+    target = &drawings;
+    page.addChildComponent (this);
+    setBounds (position.x, position.y, getPreferredWidth(), getPreferredHeight());
+    setVisible (true);
+    toFront (false);
+}
+
+int CDrawLineTools::getActiveToolId() const
+{
+    for (const auto& item : items)
+        if (item->isPressed && item->getId() != hideOrShow)
+            return item->getId();
+    return -1;
+}
+
+void CDrawLineTools::releaseTool (int id)
+{
+    for (auto& item : items)
+        if (item->getId() == id || (id == -1 && item->getId() != hideOrShow))
+            item->setPressed (false);
+}
+
+CDrawLineTools::CDrawItem* CDrawLineTools::findItem (int id) const
+{
+    const auto found = std::ranges::find_if (items, [id] (const auto& item) { return item->getId() == id; });
+    return found != items.end() ? found->get() : nullptr;
+}
+
+bool CDrawLineTools::isHidePressed() const { return findItem (hideOrShow)->isPressed; }
+
+void CDrawLineTools::pressed (CDrawItem& item)
+{
+    const int id = item.getId();
+    if (item.isPressed)
+        for (auto& other : items)
+            if (other.get() != &item)
+                other->setPressed (false);
+
+    switch (id)
+    {
+        case switchLayout:
+            item.setPressed (false);
+            isUpright = ! isUpright;
+            setSize (getPreferredWidth(), getPreferredHeight());
+            resized();
+            if (brush != nullptr)
+                findItem (freeBrush)->setPressed (true);
+            placeBrushPanel();
+            return;
+
+        case hideOrShow:
+            if (brush != nullptr)
+            {
+                brush->setVisible (! item.isPressed);
+                brushPanel->setVisible (! item.isPressed);
+            }
+            if (target != nullptr)
+                target->onPaletteAction (id);
+            return;
+
+        // While the brush is open, these are meant for it.
+        case deleteOne:
+            if (brush != nullptr)
+                brush->setErasing (item.isPressed);
+            return;
+
+        case deleteAll:
+        case lineSettings:
+            item.setPressed (false);
+            if (brush != nullptr)
+            {
+                if (id == deleteAll && askToDeleteAllLines() && brush != nullptr)
+                    brush->clearStrokes();
+                findItem (freeBrush)->setPressed (true);
+            }
+            else if (target != nullptr)
+                target->onPaletteAction (id);
+            return;
+
+        case freeBrush:
+            if (brush != nullptr && item.isPressed)
+                brush->setErasing (false);               // back from the eraser
+            else if (item.isPressed)
+                openBrush();
+            else
+                closeBrush();
+            return;
+
+        default: closeBrush(); return;                   // the chart asks for the pressed tool when the mouse goes down
+    }
+}
+
+//======================================================================================================================
+// Brush
+
+void CDrawLineTools::openBrush()
+{
+    auto* page = getParentComponent();
+    if (page == nullptr)
+        return;
+    brush = std::make_unique<Brush>();
+    brush->onErased = [this]
+    {
+        releaseTool (deleteOne);
+        findItem (freeBrush)->setPressed (true);
+    };
+    brush->setBounds (page->getLocalBounds());
+    page->addAndMakeVisible (*brush);
+    brushPanel = std::make_unique<CSetBrush> (*brush);
+    page->addAndMakeVisible (*brushPanel);
+    placeBrushPanel();
+    toFront (false);
+    brushPanel->toFront (false);
+}
+
+void CDrawLineTools::closeBrush()
+{
+    brushPanel = nullptr;
+    brush = nullptr;
+    if (auto* item = findItem (freeBrush))
+        item->setPressed (false);
+}
+
+void CDrawLineTools::placeBrushPanel()
+{
+    if (brushPanel == nullptr)
+        return;
+    const auto item = findItem (freeBrush)->getPosition();
+    brushPanel->setTopLeftPosition (isUpright ? juce::Point (getRight(), getY() + item.y) : juce::Point (getX() + item.x, getBottom()));
+}
+
+void CDrawLineTools::moved() { placeBrushPanel(); }
+
+void CDrawLineTools::visibilityChanged()
+{
+    if (isVisible())
+        return;
+    releaseTool();
+    closeBrush();
+}
+
+// A chart that closes leaves the palette alive.
+void CDrawLineTools::parentHierarchyChanged()
+{
+    if (getParentComponent() == nullptr)
+        setVisible (false);
+}
+
+//======================================================================================================================
+// Layout and look
+
+int CDrawLineTools::getPreferredWidth() const
+{
+    if (isUpright)
+        return 2 * iconSize + 32;
+    int width = 10;
+    for (const auto& item : items)
+        width += item->getPreferredWidth() + 6;
+    return width;
+}
+
+int CDrawLineTools::getPreferredHeight() const { return isUpright ? titleHeight + 40 * (((int) items.size() + 1) / 2) : 70; }
+
+void CDrawLineTools::resized()
+{
+    int x = 8;
+    for (size_t i = 0; i < items.size(); ++i)
+    {
+        auto& item = *items[i];
+        if (isUpright)
+            item.setBounds (i % 2 == 0 ? 6 : 45, titleHeight + 40 * (int) (i / 2) + 8, item.getPreferredWidth(), iconSize);
+        else
+            item.setBounds (x, titleHeight + 8, item.getPreferredWidth(), iconSize);
+        x += item.getPreferredWidth() + 6;
+    }
+    const int side = getEmbeddedImage (closePicture).getWidth();
+    closeButton.setBounds (getWidth() - side - 1, 1, side, side);
+}
+
+void CDrawLineTools::lookAndFeelChanged()
+{
+    const auto normal = getEmbeddedImage (closePicture), lit = getEmbeddedImage (litClosePicture);
+    closeButton.setImages (false, true, true, normal, 1.0f, {}, lit, 1.0f, {}, lit, 1.0f, {});
+}
+
+void CDrawLineTools::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::drawPalette::body));
+    g.setColour (findColour (skin::drawPalette::title));
+    g.fillRect (0, 0, getWidth(), titleHeight);
+    g.setColour (findColour (skin::drawPalette::titleText));
+    g.setFont (makeYaHeiFont (19.0f));
+    g.drawText ("画线"_s, 12, 0, 60, titleHeight, juce::Justification::centredLeft);
+    g.setColour (findColour (skin::drawPalette::border));
+    g.drawRect (getLocalBounds());
+}
+
+void CDrawLineTools::mouseDown (const juce::MouseEvent& event) { dragger.startDraggingComponent (this, event); }
+void CDrawLineTools::mouseDrag (const juce::MouseEvent& event) { dragger.dragComponent (this, event, &constrainer); }

@@ -1,0 +1,52 @@
+// The drawing palette. It lives as long as the program and moves to the chart that opens it.
+#pragma once
+
+#include "K_Chart/drawing/ToolTable.h"
+
+class Brush;
+class CLine_Manager;
+class CSetBrush;
+
+class CDrawLineTools final : public juce::Component
+{
+public:
+    ~CDrawLineTools() override;
+
+    void openOver (juce::Component& page, CLine_Manager& drawings, juce::Point<int> position);
+
+    int getPreferredWidth() const;
+    int getPreferredHeight() const;
+    int getActiveToolId() const;                         // the chart ignores presses then; -1 none
+    void releaseTool (int id = -1);                      // -1: all
+    bool isHidePressed() const;
+
+    void visibilityChanged() override;
+    void parentHierarchyChanged() override;
+    void moved() override;
+    void lookAndFeelChanged() override;
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void mouseDown (const juce::MouseEvent& event) override;
+    void mouseDrag (const juce::MouseEvent& event) override;
+
+    JUCE_DECLARE_SINGLETON (CDrawLineTools, true)
+
+private:
+    class CDrawItem;
+
+    CDrawLineTools();
+    void pressed (CDrawItem& item);
+    CDrawItem* findItem (int id) const;
+    void openBrush();
+    void closeBrush();
+    void placeBrushPanel();
+
+    std::vector<std::unique_ptr<CDrawItem>> items;
+    juce::ImageButton closeButton;
+    std::unique_ptr<Brush> brush;
+    std::unique_ptr<CSetBrush> brushPanel;
+    juce::WeakReference<CLine_Manager> target;           // of the chart that opened the palette
+    bool isUpright = false;
+    juce::ComponentDragger dragger;
+    juce::ComponentBoundsConstrainer constrainer;
+};

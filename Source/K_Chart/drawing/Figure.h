@@ -1,0 +1,60 @@
+// What a drawn object looks like: lines, curves and texts, computed from its key points and the chart's scale. Painting, the
+// test of what is under the mouse, and the palette's icons all use the same figure.
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include "K_Chart/K_Chart/ChartView.h"
+#include "K_Chart/drawing/LineData.h"
+
+using Point = juce::Point<float>;
+using Line = juce::Line<float>;
+
+// The chart that a figure stands in.
+struct FigureChart
+{
+    float width = 0, height = 0;
+    float barStep = 8;                                   // from bar to bar
+    std::function<float (const KeyPoint& base, double price)> yOfPrice {};
+    std::function<double (Point place)> priceAt {};
+    std::function<std::vector<_KLINEDATA> (Point from, Point to)> barsBetween {};          // ordered, all that are held
+};
+
+struct Figure
+{
+    enum class Stroke { styled, dashed, solid };         // styled: as the user chose
+    enum class Fill { none, line, background };          // line: in the colour of lines
+    struct Piece { std::vector<Point> points {}; Stroke stroke = Stroke::styled; Fill fill = Fill::none; };
+    struct Label { juce::String text {}; juce::Rectangle<float> area {}; int justification = juce::Justification::centredLeft; };
+
+    void add (const Line& line, Stroke stroke = Stroke::styled) { pieces.push_back ({ { line.getStart(), line.getEnd() }, stroke }); }
+    void addPath (std::vector<Point> points, Stroke stroke = Stroke::styled, Fill fill = Fill::none) { pieces.push_back ({ std::move (points), stroke, fill }); }
+    void addLabel (const juce::String& text, juce::Rectangle<float> area, int justification = juce::Justification::centredLeft) { labels.push_back ({ text, area, justification }); }
+
+    bool contains (Point place, float tolerance = 3.0f) const;
+    void paint (juce::Graphics& g, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible) const;
+
+    std::vector<Piece> pieces;
+    std::vector<Label> labels;
+    juce::uint32 fixedColour = 0;                        // instead of the user's
+};
+
+struct FigureInput
+{
+    const std::vector<KeyPoint>& points;                 // the last one follows the mouse while the object is being placed
+    const Line_Data& data;
+    const FigureChart& chart;
+    bool placing = false;
+
+    Point at (size_t index) const { return { points[index].x, points[index].y }; }
+    size_t size() const { return points.size(); }
+};
+
+// Geometry
+Line extendToBounds (const Line& line, const FigureChart& chart);                // over the whole chart
+Line extendRay (const Line& line, const FigureChart& chart);                     // from the start through the end to the edge
+Line parallelThrough (const Line& line, Point place);                            // the line moved so that it meets the place
+Line verticalAt (float x, const FigureChart& chart);
+Line horizontalAt (float y, const FigureChart& chart);
+Point mirror (Point place, const Line& line);

@@ -1,0 +1,76 @@
+#include "K_Chart/drawing/LineData.h"
+
+#include <charconv>
+
+#include "K_Chart/drawing/ToolTable.h"
+#include "QZ_Common/Json.h"
+
+namespace
+{
+juce::String toText (double number)                      // reads back the same
+{
+    char buffer[32];
+    const auto end = std::to_chars (buffer, buffer + sizeof (buffer), number).ptr;
+    return { buffer, static_cast<size_t> (end - buffer) };
+}
+
+juce::uint32 readColour (const juce::var& entry, const char* key) { return static_cast<juce::uint32> (readInt64 (entry, key)); }
+}
+
+juce::var Line_Data::toJson() const
+{
+    if (! unreadable.isVoid())
+        return unreadable;
+
+    juce::Array<juce::var> points;
+    for (const auto& point : keyPoints)
+    {
+        auto* object = new juce::DynamicObject;
+        object->setProperty ("Time", juce::String (point.time));
+        object->setProperty ("Price", toText (point.price));
+        object->setProperty ("Offset", juce::String (point.offset));
+        points.add (object);
+    }
+
+    // Every value is a text.
+    auto* object = new juce::DynamicObject;
+    const auto& tool = *findTool (id);
+    const std::pair<const char*, juce::String> values[] {
+        { "name", nameOf (tool) }, { "Id", juce::String (id) }, { "Color", juce::String (static_cast<juce::int64> (style.colour)) },
+        { "backgroundColor", juce::String (static_cast<juce::int64> (style.backgroundColour)) }, { "Text", text }, { "Thick", toText (style.thick) },
+        { "LineMode", juce::String ((int) style.lineMode) }, { "nameFont", style.font.getTypefaceName() }, { "SizeFont", toText (style.font.getHeight()) },
+        { "BoldFont", style.font.isBold() ? "true" : "false" }, { "ItalicFont", style.font.isItalic() ? "true" : "false" },
+        { "timePeriod", juce::String (timePeriod) }, { "recoveryRight", juce::String (recoveryRight) }, { "IsHide", isHidden ? "true" : "false" } };
+    for (const auto& [key, value] : values)
+        object->setProperty (key, value);
+    object->setProperty ("KeyPoints", points);
+    return object;
+}
+
+Line_Data Line_Data::fromJson (const juce::var& entry)
+{
+    Line_Data data;
+    const auto* tool = findTool (readInt (entry, "Id"));
+    const auto points = readElements (entry, "KeyPoints");
+    if (tool == nullptr || points.isEmpty())
+    {
+        data.unreadable = entry;
+        return data;
+    }
+
+    data.id = tool->entry.id;
+    data.style.colour = readColour (entry, "Color");
+    data.style.backgroundColour = readColour (entry, "backgroundColor");
+    data.style.thick = juce::jlimit (0.5f, 20.0f, static_cast<float> (readDouble (entry, "Thick", 1)));
+    data.style.lineMode = static_cast<LineMode> (juce::jlimit (1, 3, readInt (entry, "LineMode", 1)));
+    const auto face = readText (entry, "nameFont");
+    const int flags = (readBool (entry, "BoldFont") ? juce::Font::bold : 0) | (readBool (entry, "ItalicFont") ? juce::Font::italic : 0);
+    data.style.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "SizeFont", 15))), flags };
+    data.text = readText (entry, "Text");
+    data.timePeriod = readInt (entry, "timePeriod", -1);
+    data.recoveryRight = readInt (entry, "recoveryRight", -1);
+    data.isHidden = readBool (entry, "IsHide", true);
+    for (const auto& point : points)
+        data.keyPoints.push_back ({ .price = readDouble (point, "Price"), .time = readInt64 (point, "Time"), .offset = readInt (point, "Offset") });
+    return data;
+}

@@ -1,0 +1,33 @@
+// What is kept of a drawn object: its tool, style and key points, the period and adjustment it belongs to.
+#pragma once
+
+#include <vector>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include "K_Chart/drawing/DrawnLine.h"
+
+enum class LineMode { solid = 1, dashDot = 2, dashed = 3 };
+
+struct LineOption                                        // the style that the next object of a tool begins with
+{
+    float thick = 1.0f;
+    LineMode lineMode = LineMode::solid;
+    juce::uint32 colour = 0, backgroundColour = 0;       // ARGB
+    juce::Font font { "微软雅黑"_s, 15.0f, juce::Font::plain };
+};
+
+struct Line_Data
+{
+    int id = 0;                                          // of the tool
+    LineOption style {};
+    juce::String text {};                                // of a note
+    std::vector<KeyPoint> keyPoints {};
+    int timePeriod = -1, recoveryRight = -1;
+    bool isHidden = false;
+
+    juce::var unreadable {};                             // an entry that this program can't show, kept as it came
+
+    juce::var toJson() const;
+    static Line_Data fromJson (const juce::var& entry);  // id 0: unreadable
+};

@@ -1,0 +1,477 @@
+#include "K_Chart/drawing/LineManager.h"
+
+#include "K_Chart/K_Chart/BarPeriods.h"
+#include "K_Chart/drawing/DrawTools.h"
+#include "K_Chart/drawing/LineSettings.h"
+#include "QZ_Common/Images.h"
+#include "QZ_Common/UserChange.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int penPicture = 24;
+
+juce::MouseCursor makePenCursor()
+{
+    const auto pen = getEmbeddedImage (penPicture);
+    return pen.isValid() ? juce::MouseCursor (pen, 0, pen.getHeight() - 1) : juce::MouseCursor (juce::MouseCursor::CrosshairCursor);
+}
+}
+
+CLine_Manager::CLine_Manager()
+{
+    userCallback = addUserChangeCallback (UserChangeStep::loadNewUser, [this] { loadLines(); });
+}
+
+CLine_Manager::~CLine_Manager() { removeUserChangeCallback (UserChangeStep::loadNewUser, userCallback); }
+
+//======================================================================================================================
+// What is shown
+
+void CLine_Manager::switchSecurity (const juce::String& newCode)
+{
+    if (std::exchange (code, newCode) != newCode)
+        loadLines();
+}
+
+void CLine_Manager::loadLines()
+{
+    draft.reset();
+    dragPoints.clear();
+    selected = nullptr;
+    lines = code.isNotEmpty() ? DrawnLines::of (code) : nullptr;
+    linesChanged = lines != nullptr ? lines->changed.keep ([this] { relayoutLines(); }) : CallbackHandle();
+    relayoutLines();
+}
+
+void CLine_Manager::setPeriod (int newPeriod)
+{
+    if (std::exchange (period, newPeriod) != newPeriod)
+        deselect();
+    relayoutLines();
+}
+
+void CLine_Manager::setRecoveryRight (int adjustMode)
+{
+    if (std::exchange (recoveryRight, adjustMode) != adjustMode)
+        deselect();
+    relayoutLines();
+}
+
+// Only days are adjusted.
+bool CLine_Manager::isCurrent (const Line_Data& line) const
+{
+    return line.unreadable.isVoid() && line.timePeriod == period && (period != dayBars || line.recoveryRight == recoveryRight);
+}
+
+std::vector<std::shared_ptr<Line_Data>> CLine_Manager::getCurrentLines() const
+{
+    std::vector<std::shared_ptr<Line_Data>> current;
+    if (lines != nullptr)
+        std::ranges::copy_if (lines->getAll(), std::back_inserter (current), [this] (const auto& line) { return isCurrent (*line); });
+    return current;
+}
+
+void CLine_Manager::relayoutLines()
+{
+    outdated = true;
+    repaint();
+}
+
+FigureChart CLine_Manager::getChart() const
+{
+    return { .width = (float) getWidth(), .height = (float) getHeight(), .barStep = std::max (0.01f, requestBarStep().step),
+             .yOfPrice = [this] (const KeyPoint& base, double price)
+             {
+                 auto point = base;
+                 point.price = price;
+                 requestScreenPoint (point);
+                 return point.y;
+             },
+             .priceAt = [this] (juce::Point<float> place)
+             {
+                 KeyPoint point { .x = place.x, .y = place.y };
+                 requestChartPoint (point, false);
+                 return point.price;
+             },
+             .barsBetween = requestBarsBetween };
+}
+
+Figure CLine_Manager::draw (const Line_Data& data, const std::vector<KeyPoint>& points, bool placing) const
+{
+    return findTool (data.id)->draw ({ points, data, getChart(), placing });
+}
+
+void CLine_Manager::layOut()
+{
+    if (! std::exchange (outdated, false))
+        return;
+    const bool isDragging = ! dragPoints.empty();
+    const auto dragged = isDragging && findShown (selected.get()) != nullptr ? findShown (selected.get())->points : std::vector<KeyPoint>();
+
+    shown.clear();
+    bool isSelectedShown = false;
+    for (const auto& line : getCurrentLines())
+    {
+        if (line->isHidden)
+            continue;
+        const bool isDragged = line == selected && ! dragged.empty();
+        auto points = isDragged ? dragged : line->keyPoints;
+        if (! isDragged)
+            for (auto& point : points)
+                requestScreenPoint (point);
+        if (std::ranges::any_of (points, [] (const KeyPoint& point) { return point.x <= -FLT_MAX; }))
+            continue;                                    // its bars aren't there yet
+        auto figure = draw (*line, points, false);
+        isSelectedShown |= line == selected;
+        shown.push_back ({ line, std::move (points), std::move (figure) });
+    }
+    if (selected != nullptr && ! isSelectedShown && ! isDragging)
+        selected = nullptr;
+}
+
+void CLine_Manager::paint (juce::Graphics& g)
+{
+    layOut();
+    // White and the light skin's dark grey stand for the text colour of either skin.
+    const auto colourOf = [this] (const Line_Data& line, const Figure& figure)
+    {
+        const auto argb = figure.fixedColour != 0 ? figure.fixedColour : line.style.colour;
+        return argb == 0xffffffff || argb == 0xff333333 ? findColour (skin::kline::line1) : juce::Colour (argb);
+    };
+    const auto visible = g.getClipBounds().toFloat();
+    for (const auto& item : shown)
+        item.figure.paint (g, item.line->style, colourOf (*item.line, item.figure), visible);
+    if (draft && draft->points.size() >= 1)
+        if (const auto figure = draw (draft->data, draft->points, true); draft->tool->clicks == 1 || draft->points.size() > 1)
+            figure.paint (g, draft->data.style, colourOf (draft->data, figure), visible);
+
+    if (const auto* item = findShown (selected.get()); item != nullptr && findTool (item->line->id)->entry.group != 10)
+    {
+        g.setColour (findColour (skin::kline::lineHandles));
+        for (const auto& point : item->points)
+            g.fillRect (juce::Rectangle<float> (10, 10).withCentre ({ point.x, point.y }));
+    }
+}
+
+void CLine_Manager::lookAndFeelChanged() { repaint(); }
+
+//======================================================================================================================
+// Under the mouse
+
+CLine_Manager::Shown* CLine_Manager::findShown (const Line_Data* line)
+{
+    const auto found = std::ranges::find_if (shown, [line] (const Shown& item) { return item.line.get() == line; });
+    return line != nullptr && found != shown.end() ? &*found : nullptr;
+}
+
+int CLine_Manager::findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place)
+{
+    for (size_t i = 0; i < points.size(); ++i)
+        if (place.getDistanceFrom ({ points[i].x, points[i].y }) <= (float) points[i].radius)
+            return (int) i;
+    return -1;
+}
+
+CLine_Manager::Shown* CLine_Manager::findAt (juce::Point<float> place)
+{
+    layOut();
+    if (auto* item = findShown (selected.get()); item != nullptr && (findPointAt (item->points, place) >= 0 || item->figure.contains (place)))
+        return item;
+    for (auto item = shown.rbegin(); item != shown.rend(); ++item)
+        if (findPointAt (item->points, place) >= 0 || item->figure.contains (place))
+            return &*item;
+    return nullptr;
+}
+
+const DrawingTool* CLine_Manager::getActiveTool() const { return findTool (CDrawLineTools::getInstance()->getActiveToolId()); }
+
+bool CLine_Manager::isEditingLine() const { return draft || ! dragPoints.empty() || getActiveTool() != nullptr || isMouseOver(); }
+
+bool CLine_Manager::hitTest (int x, int y)
+{
+    return draft || ! dragPoints.empty() || getActiveTool() != nullptr || findAt ({ (float) x, (float) y }) != nullptr;
+}
+
+void CLine_Manager::updateCursor (juce::Point<float> place)
+{
+    if (getActiveTool() != nullptr)
+        return setMouseCursor (makePenCursor());
+    const auto* item = findAt (place);
+    if (item == nullptr)
+        setMouseCursor (juce::MouseCursor::NormalCursor);
+    else if (CDrawLineTools::getInstance()->getActiveToolId() == deleteOne)
+        setMouseCursor (juce::MouseCursor::TopEdgeResizeCursor);
+    else if (item->line != selected)
+        setMouseCursor (juce::MouseCursor::PointingHandCursor);
+    else
+        setMouseCursor (findPointAt (item->points, place) >= 0 ? juce::MouseCursor::UpDownLeftRightResizeCursor : juce::MouseCursor::DraggingHandCursor);
+}
+
+//======================================================================================================================
+// Placing
+
+std::optional<KeyPoint> CLine_Manager::placePoint (juce::Point<float> place, const DrawingTool& tool, bool snap) const
+{
+    KeyPoint point { .x = place.x, .y = place.y };
+    requestChartPoint (point, snap);
+    if (point.time < 0 || (tool.onBarsOnly && point.offset > 0))                 // no bars yet, or right of the newest
+        return std::nullopt;
+    return point;
+}
+
+// Like the others of its tool, as the user chose it last, or in one of the indicators' colours.
+LineOption CLine_Manager::getFirstStyle (const DrawingTool& tool) const
+{
+    for (const auto& line : lines->getAll())
+        if (line->id == tool.entry.id)
+            return line->style;
+    auto& options = *LineOptionMgr::getInstance();
+    if (const auto option = options.getOption (tool.entry.id))
+        return *option;
+    LineOption style;
+    style.colour = tool.colour != 0 ? tool.colour : findColour (skin::kline::line1 + juce::Random::getSystemRandom().nextInt (9)).getARGB();
+    options.setOption (tool.entry.id, style);
+    return style;
+}
+
+void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
+{
+    const auto first = lines != nullptr ? placePoint (place, tool, tool.snapsFirst) : std::nullopt;
+    if (! first)
+        return;
+    deselect();
+    draft.emplace();
+    draft->tool = &tool;
+    draft->data.id = tool.entry.id;
+    draft->data.style = getFirstStyle (tool);
+    draft->points = { *first };
+    draft->fixed = tool.clicks == 1 ? 0 : 1;
+    repaint();
+}
+
+void CLine_Manager::moveDraft (juce::Point<float> place)
+{
+    const auto point = placePoint (place, *draft->tool, draft->tool->snapsLast);
+    if (! point)
+        return;
+    draft->points.resize ((size_t) draft->fixed);
+    draft->points.push_back (*point);
+    arrangePoints (*draft->tool, draft->points, draft->fixed, getChart());
+    repaint();
+}
+
+void CLine_Manager::fixDraftPoint (juce::Point<float> place)
+{
+    const bool isNewPress = (int) draft->points.size() <= draft->fixed;
+    moveDraft (place);
+    if ((int) draft->points.size() <= draft->fixed)
+        return;                                          // not there
+    if (isNewPress && draft->tool->rule == PointRule::regression)
+    {
+        draft.reset();                                   // a click without a stroke
+        return repaint();
+    }
+    if (++draft->fixed < draft->tool->clicks)
+        return;
+
+    auto finished = *std::exchange (draft, std::nullopt);
+    if (finished.tool->complete != nullptr)
+        finished.points = finished.tool->complete ({ finished.points, finished.data, getChart(), true });
+    for (auto& point : finished.points)
+        if (point.time < 0)
+            requestChartPoint (point, finished.tool->snapsLast);
+    finished.data.keyPoints = finished.points;
+    finished.data.timePeriod = period;
+    finished.data.recoveryRight = recoveryRight;
+
+    const auto line = std::make_shared<Line_Data> (std::move (finished.data));
+    selected = line;
+    CDrawLineTools::getInstance()->releaseTool (line->id);
+    lines->add (line);
+    if (line->id == textNote)
+        juce::MessageManager::callAsync ([self = juce::WeakReference (this)]
+        {
+            if (self != nullptr)
+                self->showSettings();                    // where its text is typed
+        });
+}
+
+//======================================================================================================================
+// Mouse
+
+void CLine_Manager::mouseMove (const juce::MouseEvent& event)
+{
+    if (draft && getActiveTool() != draft->tool)
+    {
+        draft.reset();                                   // the tool was released meanwhile
+        repaint();
+    }
+    if (draft)
+        moveDraft (event.position);
+    updateCursor (event.position);
+}
+
+void CLine_Manager::mouseDown (const juce::MouseEvent& event)
+{
+    if (const auto* tool = getActiveTool())
+    {
+        if (draft && draft->tool != tool)
+            draft.reset();
+        if (event.mods.isLeftButtonDown() && ! draft)
+            beginDraft (*tool, event.position);
+        return;
+    }
+
+    const auto* item = findAt (event.position);
+    if (item == nullptr)
+        return deselect();
+    if (event.mods.isLeftButtonDown() && CDrawLineTools::getInstance()->getActiveToolId() == deleteOne)
+    {
+        const auto unwanted = item->line;
+        CDrawLineTools::getInstance()->releaseTool (deleteOne);
+        lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
+        return;
+    }
+
+    select (item->line);
+    if (! event.mods.isLeftButtonDown())
+        return;
+    const auto* chosen = findShown (selected.get());
+    dragStart = event.position;
+    dragPoints = chosen->points;
+    draggedPoint = findPointAt (dragPoints, event.position);
+    if (selected->id == textNote && draggedPoint < 0)
+        draggedPoint = 1;                                // the box moves, its pointer stays
+    moved = false;
+}
+
+void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
+{
+    if (draft)
+        moveDraft (event.position);
+    else if (! dragPoints.empty() && (moved || event.getDistanceFromDragStart() > 2))
+        dragSelected (event.position);
+}
+
+void CLine_Manager::dragSelected (juce::Point<float> place)
+{
+    auto* item = findShown (selected.get());
+    if (item == nullptr)
+        return;
+    const auto& tool = *findTool (selected->id);
+    const auto by = place - dragStart;
+    auto points = dragPoints;
+    for (size_t i = 0; i < points.size(); ++i)
+    {
+        const bool single = draggedPoint >= 0;
+        if (single && (int) i != draggedPoint)
+            continue;
+        const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, tool, single && tool.snapsLast);
+        if (! point || (tool.onBarsOnly && point->x < 0))
+            return;                                      // it would leave the bars
+        points[i] = *point;
+    }
+    arrangePoints (tool, points, draggedPoint, getChart());
+    moved = true;
+    item->points = points;
+    item->figure = draw (*selected, points, false);
+    repaint();
+}
+
+void CLine_Manager::finishDrag()
+{
+    const auto* item = findShown (selected.get());
+    dragPoints.clear();
+    if (! std::exchange (moved, false) || item == nullptr)
+        return;
+    selected->keyPoints = item->points;
+    lines->edited();
+}
+
+void CLine_Manager::mouseUp (const juce::MouseEvent& event)
+{
+    if (draft)
+        return fixDraftPoint (event.position);
+    if (! dragPoints.empty())
+        finishDrag();
+    else if (event.mods.isPopupMenu() && selected != nullptr)
+        showContextMenu();
+    updateCursor (event.position);
+}
+
+void CLine_Manager::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    if (const auto* item = findAt (event.position); item != nullptr && item->line->id == textNote && event.mods.isLeftButtonDown())
+        showSettings();
+}
+
+void CLine_Manager::select (std::shared_ptr<Line_Data> line)
+{
+    if (std::exchange (selected, line) != line)
+        repaint();
+}
+
+void CLine_Manager::deselect()
+{
+    dragPoints.clear();
+    select (nullptr);
+}
+
+//======================================================================================================================
+// Commands
+
+void CLine_Manager::showContextMenu()
+{
+    juce::PopupMenu menu;
+    juce::PopupMenu::Item remove ("删除"_s);
+    remove.itemID = deleteOne;
+    remove.shortcutKeyDescription = "Delete";
+    menu.addItem (remove);
+    menu.addItem (lineSettings, "设置"_s);
+    menu.showMenuAsync ({}, [self = juce::WeakReference (this)] (int id)
+    {
+        if (self != nullptr && id != 0)
+            self->onToolCommand (id);
+    });
+}
+
+void CLine_Manager::onToolCommand (int id)
+{
+    if (id == deleteOne && selected != nullptr)
+    {
+        const auto unwanted = std::exchange (selected, nullptr);
+        lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
+    }
+    else if (id == lineSettings)
+        showSettings();
+}
+
+void CLine_Manager::onPaletteAction (int id)
+{
+    if (id == hideOrShow)
+    {
+        const bool hide = CDrawLineTools::getInstance()->isHidePressed();
+        for (const auto& line : getCurrentLines())
+            line->isHidden = hide;
+        if (lines != nullptr)
+            lines->edited();
+    }
+    else if (id == deleteAll)
+    {
+        const juce::WeakReference self (this);
+        if (askToDeleteAllLines() && self != nullptr && lines != nullptr)
+            lines->remove ([this] (const Line_Data& line) { return isCurrent (line); });
+    }
+    else if (id == lineSettings)
+        showSettings();
+}
+
+void CLine_Manager::showSettings() { showLineSettings (*this); }
+
+void CLine_Manager::linesRestyled (bool keep)
+{
+    if (keep && lines != nullptr)
+        lines->edited();
+    relayoutLines();
+}

@@ -1,0 +1,104 @@
+// The drawn objects over the candles of one chart: what is drawn there, picked up, moved and deleted. It takes the mouse only
+// where a tool or an object wants it; everything else is the chart's.
+#pragma once
+
+#include "K_Chart/drawing/Figure.h"
+#include "K_Chart/drawing/LineStore.h"
+
+struct DrawingTool;
+struct BarStep { float step = 0, gap = 0; };             // pixels
+
+class CLine_Manager final : public juce::Component
+{
+public:
+    CLine_Manager();
+    ~CLine_Manager() override;
+
+    // Of the chart; set before anything is shown.
+    std::function<void (KeyPoint& point)> requestScreenPoint;                    // fills x, y, also out of view
+    std::function<void (KeyPoint& point, bool snap)> requestChartPoint;          // fills price, time, offset
+    std::function<void (KeyPoint& point)> requestBarPoint;                       // moves it to the middle of its bar
+    std::function<BarStep()> requestBarStep;
+    std::function<std::vector<_KLINEDATA> (juce::Point<float> from, juce::Point<float> to)> requestBarsBetween;
+
+    void switchSecurity (const juce::String& newCode);
+    void setPeriod (int newPeriod);
+    void setRecoveryRight (int adjustMode);
+    void relayoutLines();                                // the chart's scale changed
+
+    bool hasSelectedLine() const { return selected != nullptr; }
+    bool isEditingLine() const;                          // the mouse is the drawings'
+    void deselect();                                     // a press beside them
+    void onToolCommand (int id);                         // 47 deletes, 50 opens the settings
+    void onPaletteAction (int id);                       // 46 hides or shows, 48 deletes all, 50 opens the settings
+
+    // What the settings change
+    std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
+    std::shared_ptr<Line_Data> getSelectedLine() const { return selected; }
+    void linesRestyled (bool keep);                      // keep: they are saved, else only shown
+
+    bool hitTest (int x, int y) override;
+    void mouseMove (const juce::MouseEvent& event) override;
+    void mouseDown (const juce::MouseEvent& event) override;
+    void mouseDrag (const juce::MouseEvent& event) override;
+    void mouseUp (const juce::MouseEvent& event) override;
+    void mouseDoubleClick (const juce::MouseEvent& event) override;
+    void paint (juce::Graphics& g) override;
+    void resized() override { relayoutLines(); }
+    void lookAndFeelChanged() override;
+
+private:
+    struct Shown                                         // an object where it stands now
+    {
+        std::shared_ptr<Line_Data> line;
+        std::vector<KeyPoint> points;
+        Figure figure;
+    };
+    struct Draft                                         // being placed
+    {
+        const DrawingTool* tool = nullptr;
+        Line_Data data;
+        std::vector<KeyPoint> points;                    // the last one follows the mouse
+        int fixed = 0;                                   // points that stand
+    };
+
+    bool isCurrent (const Line_Data& line) const;
+    void loadLines();
+    void layOut();                                       // when something has changed since
+    FigureChart getChart() const;
+    Figure draw (const Line_Data& data, const std::vector<KeyPoint>& points, bool placing) const;
+    Shown* findShown (const Line_Data* line);
+    Shown* findAt (juce::Point<float> place);            // the topmost one
+    static int findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
+    const DrawingTool* getActiveTool() const;
+    LineOption getFirstStyle (const DrawingTool& tool) const;
+    std::optional<KeyPoint> placePoint (juce::Point<float> place, const DrawingTool& tool, bool snap) const;   // none: not there
+
+    void beginDraft (const DrawingTool& tool, juce::Point<float> place);
+    void moveDraft (juce::Point<float> place);
+    void fixDraftPoint (juce::Point<float> place);
+    void select (std::shared_ptr<Line_Data> line);
+    void dragSelected (juce::Point<float> place);
+    void finishDrag();
+    void showContextMenu();
+    void showSettings();
+    void updateCursor (juce::Point<float> place);
+
+    juce::String code;
+    int period = -1, recoveryRight = -1;
+    std::shared_ptr<DrawnLines> lines;
+    CallbackHandle linesChanged;
+    int userCallback = -1;
+
+    std::vector<Shown> shown;
+    bool outdated = false;
+    std::optional<Draft> draft;
+    std::shared_ptr<Line_Data> selected;
+
+    juce::Point<float> dragStart;
+    std::vector<KeyPoint> dragPoints;                    // as they were at the press; empty: nothing is dragged
+    int draggedPoint = -1;                               // -1: all of them
+    bool moved = false;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CLine_Manager)
+};

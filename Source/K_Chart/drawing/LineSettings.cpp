@@ -1,0 +1,405 @@
+#include "K_Chart/drawing/LineSettings.h"
+
+#include "K_Chart/drawing/LineManager.h"
+#include "K_Chart/drawing/StyleControls.h"
+#include "K_Chart/drawing/ToolTable.h"
+#include "constants/Labels.h"
+#include "widgets/Buttons.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+const juce::Colour textColour (0xff333333), white (0xfffafafa);
+const auto emptyNote = "输入文字"_s;
+
+void styleButtons (CHvButton& ok, CHvButton& cancel)
+{
+    const juce::Colour grey (0xff999999);
+    cancel.setColour (skin::button::fill, grey);
+    cancel.setColour (skin::button::fillOver, grey.darker (0.4f));
+    cancel.setColour (skin::button::text, juce::Colours::white);
+    for (auto* button : { &ok, &cancel })
+    {
+        button->setFont (makeYaHeiFont (16.0f));
+        button->setCornerSize (3.0f);
+    }
+}
+
+//======================================================================================================================
+// The style of one tool. It changes the first object; the window carries that to the others.
+class CLinePropty_Component : public juce::Component
+{
+public:
+    explicit CLinePropty_Component (Line_Data& editedLine) : line (editedLine) {}
+
+    std::function<void()> onChange;
+
+protected:
+    void addRow (const juce::String& caption, std::initializer_list<std::pair<juce::Component*, int>> controls)
+    {
+        auto label = std::make_unique<juce::Label> (juce::String(), caption);
+        label->setFont (makeYaHeiFont (16.0f));
+        label->setColour (juce::Label::textColourId, textColour);
+        addAndMakeVisible (*label);
+        for (const auto& [control, width] : controls)
+            addAndMakeVisible (control);
+        rows.push_back ({ std::move (label), { controls } });
+    }
+
+    int layOutRows (int rowHeight, int captionWidth)
+    {
+        constexpr int controlHeight = 24, margin = 20;
+        int y = margin;
+        for (const auto& row : rows)
+        {
+            row.label->setBounds (margin, y, captionWidth, controlHeight);
+            int x = margin + captionWidth + 10;
+            for (const auto& [control, width] : row.controls)
+            {
+                control->setBounds (x, y, width, controlHeight);
+                x += width + 4;
+            }
+            y += rowHeight;
+        }
+        return y;
+    }
+
+    void addToggle (juce::ToggleButton& toggle, bool on, std::function<void (bool on)> change)
+    {
+        toggle.setColour (juce::ToggleButton::textColourId, textColour);
+        toggle.setToggleState (on, juce::dontSendNotification);
+        toggle.onClick = [this, &toggle, change = std::move (change)]
+        {
+            change (toggle.getToggleState());
+            onChange();
+        };
+    }
+
+    Line_Data& line;
+
+private:
+    struct Row { std::unique_ptr<juce::Label> label; std::vector<std::pair<juce::Component*, int>> controls; };
+    std::vector<Row> rows;
+};
+
+class LineStylePanel final : public CLinePropty_Component
+{
+public:
+    explicit LineStylePanel (Line_Data& editedLine) : CLinePropty_Component (editedLine)
+    {
+        colour.setColour (juce::Colour (line.style.colour));
+        colour.onColour = [this] (juce::Colour chosen)
+        {
+            line.style.colour = chosen.getARGB();
+            onChange();
+        };
+        for (size_t i = 0; i < widths.size(); ++i)
+        {
+            widths[i].setButtonText (LineWidthNames[i]);
+            widths[i].setRadioGroupId (34567);
+            addToggle (widths[i], juce::roundToInt (line.style.thick) == (int) i + 1, [this, i] (bool on)
+            {
+                if (on)
+                    line.style.thick = (float) i + 1;
+            });
+        }
+        for (int i = 0; i < 3; ++i)
+            modes.addItem (LineStyleNames[i], i + 1);
+        modes.setSelectedId ((int) line.style.lineMode, juce::dontSendNotification);
+        modes.onChange = [this]
+        {
+            line.style.lineMode = (LineMode) modes.getSelectedId();
+            onChange();
+        };
+        addToggle (hidden, line.isHidden, [this] (bool on) { line.isHidden = on; });
+
+        addRow ("颜色"_s, { { &colour, 24 } });
+        addRow ("粗细"_s, { { &widths[0], 50 }, { &widths[1], 50 }, { &widths[2], 50 } });
+        addRow ("线型"_s, { { &modes, 140 } });
+        addRow ("隐藏"_s, { { &hidden, 80 } });
+    }
+
+    void resized() override { layOutRows (44, 40); }
+
+private:
+    ColorButton colour;
+    std::array<juce::ToggleButton, 3> widths;
+    juce::ComboBox modes;
+    juce::ToggleButton hidden { "隐藏线"_s };
+};
+
+class Set_TextDialog final : public CLinePropty_Component
+{
+public:
+    explicit Set_TextDialog (Line_Data& editedLine) : CLinePropty_Component (editedLine)
+    {
+        auto& style = line.style;
+        for (int i = 0; i < (int) std::size (FontNames); ++i)
+            faces.addItem (FontNames[i], i + 1);
+        for (int i = 0; i < (int) std::size (FontSizeNames); ++i)
+        {
+            sizes.addItem (FontSizeNames[i], i + 1);
+            if (juce::roundToInt (style.font.getHeight()) == sizeOf (i))
+                sizes.setSelectedId (i + 1, juce::dontSendNotification);
+        }
+        for (int i = 0; i < (int) std::size (FontNames); ++i)
+            if (style.font.getTypefaceName() == juce::String (FontNames[i]))
+                faces.setSelectedId (i + 1, juce::dontSendNotification);
+        faces.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setTypefaceName (faces.getText()); }); };
+        sizes.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setHeight ((float) sizeOf (sizes.getSelectedItemIndex())); }); };
+
+        ink.setColour (juce::Colour (style.colour));
+        ink.onColour = [this] (juce::Colour colour)
+        {
+            line.style.colour = colour.getARGB();
+            showStyle();
+            onChange();
+        };
+        ground.setColour (juce::Colour (style.backgroundColour));
+        ground.onColour = [this] (juce::Colour colour)
+        {
+            line.style.backgroundColour = colour.getARGB();
+            showStyle();
+            onChange();
+        };
+        addToggle (bold, style.font.isBold(), [this] (bool on)
+        {
+            line.style.font.setBold (on);
+            showStyle();
+        });
+        addToggle (hidden, line.isHidden, [this] (bool on) { line.isHidden = on; });
+
+        addRow ("字体字号"_s, { { &faces, 80 }, { &sizes, 80 } });
+        addRow ("颜色双项"_s, { { &inkLabel, 50 }, { &ink, 24 }, { &groundLabel, 50 }, { &ground, 24 } });
+        addRow ("字体效果"_s, { { &bold, 60 } });
+        addRow ("隐藏文字"_s, { { &hidden, 60 } });
+
+        text.setMultiLine (true);
+        text.setReturnKeyStartsNewLine (true);
+        text.setInputRestrictions (200);
+        text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));
+        if (line.text != emptyNote)
+            text.setText (line.text, false);
+        text.onTextChange = [this]
+        {
+            line.text = text.getText();
+            onChange();
+        };
+        addAndMakeVisible (text);
+        showStyle();
+    }
+
+    void resized() override
+    {
+        const int y = layOutRows (30, 70);
+        text.setBounds (getLocalBounds().withTop (y).reduced (20, 0).withTrimmedBottom (10));
+    }
+
+    void visibilityChanged() override
+    {
+        if (isShowing())
+            text.grabKeyboardFocus();
+    }
+    void parentHierarchyChanged() override { visibilityChanged(); }
+
+private:
+    static int sizeOf (int index) { return juce::String (FontSizeNames[std::max (0, index)]).getIntValue() + 10; }
+
+    template <typename Change> void changeFont (Change change)
+    {
+        change (line.style.font);
+        showStyle();
+        onChange();
+    }
+
+    void showStyle()
+    {
+        text.applyFontToAllText (line.style.font);
+        text.applyColourToAllText (juce::Colour (line.style.colour));
+        text.setColour (juce::TextEditor::backgroundColourId, line.style.backgroundColour != 0 ? juce::Colour (line.style.backgroundColour) : juce::Colours::white);
+        text.repaint();
+    }
+
+    juce::ComboBox faces, sizes;
+    ColorButton ink, ground;
+    juce::Label inkLabel { {}, "字体色"_s }, groundLabel { {}, "背景色"_s };
+    juce::ToggleButton bold { "加粗"_s }, hidden { "隐藏"_s };
+    juce::TextEditor text;
+};
+
+//======================================================================================================================
+class CSet_Line final : public juce::Component, private juce::ListBoxModel
+{
+public:
+    explicit CSet_Line (CLine_Manager& manager) : drawings (&manager)
+    {
+        setLookAndFeel (&look);
+        const auto chosen = manager.getSelectedLine();
+        int firstRow = 0;
+        for (const auto& line : manager.getCurrentLines())
+        {
+            if (line->id == textNote && line != chosen)
+                continue;
+            before.push_back ({ line, *line });
+            const auto row = std::ranges::find (rows, line->id, [] (const auto& first) { return first->id; });
+            if (line == chosen)
+                firstRow = (int) (row - rows.begin());
+            if (row == rows.end())
+                rows.push_back (line);
+        }
+
+        list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
+        list.setRowHeight (34);
+        list.getViewport()->setScrollBarThickness (11);
+        addAndMakeVisible (list);
+        styleButtons (ok, cancel);
+        ok.onClick = [this]
+        {
+            confirmed = true;
+            for (const auto& row : rows)
+                LineOptionMgr::getInstance()->setOption (row->id, row->style);
+            endDialog (*this, dialogOk);
+        };
+        cancel.onClick = [this] { endDialog (*this, dialogCancel); };
+        addAndMakeVisible (ok);
+        addAndMakeVisible (cancel);
+        setSize (420, 310);
+        list.selectRow (firstRow);
+    }
+
+    // Closed in any other way than by 确 定, each object gets back what it had.
+    ~CSet_Line() override
+    {
+        list.setModel (nullptr);
+        if (! confirmed)
+            for (const auto& [line, data] : before)
+                *line = data;
+        for (const auto& [line, data] : before)
+            if (line->id == textNote && line->text.isEmpty())
+                line->text = emptyNote;
+        if (drawings != nullptr)
+            drawings->linesRestyled (true);
+        setLookAndFeel (nullptr);
+    }
+
+    bool isEmpty() const { return rows.empty(); }
+
+    void paint (juce::Graphics& g) override { g.fillAll (white); }
+
+    void resized() override
+    {
+        auto area = getLocalBounds();
+        list.setBounds (area.removeFromLeft (100));
+        const auto strip = area.removeFromBottom (40);
+        ok.setBounds (strip.getRight() - 160, strip.getY(), 70, 30);
+        cancel.setBounds (strip.getRight() - 80, strip.getY(), 70, 30);
+        if (panel != nullptr)
+            panel->setBounds (area);
+    }
+
+private:
+    int getNumRows() override { return (int) rows.size(); }
+
+    void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
+    {
+        if (! juce::isPositiveAndBelow (row, getNumRows()))
+            return;
+        if (isSelected)
+            g.fillAll (white);
+        g.setColour (textColour);
+        g.setFont (makeYaHeiFont (18.0f));
+        g.drawText (nameOf (*findTool (rows[(size_t) row]->id)), 0, 0, width, height, juce::Justification::centred);
+    }
+
+    void selectedRowsChanged (int row) override
+    {
+        if (! juce::isPositiveAndBelow (row, getNumRows()))
+            return;
+        const auto edited = rows[(size_t) row];
+        panel = nullptr;
+        if (edited->id == textNote)
+            panel = std::make_unique<Set_TextDialog> (*edited);
+        else
+            panel = std::make_unique<LineStylePanel> (*edited);
+        panel->onChange = [this, edited]
+        {
+            for (const auto& [line, data] : before)
+                if (line->id == edited->id && line != edited)
+                {
+                    line->style = edited->style;
+                    line->isHidden = edited->isHidden;
+                }
+            if (drawings != nullptr)
+                drawings->linesRestyled (false);
+        };
+        addAndMakeVisible (*panel);
+        resized();
+    }
+
+    juce::WeakReference<CLine_Manager> drawings;
+    LoginLookAndFeel look;                               // dark on white
+    std::vector<std::shared_ptr<Line_Data>> rows;        // the first object of each tool
+    std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> before;
+    juce::ListBox list { {}, this };
+    std::unique_ptr<CLinePropty_Component> panel;
+    CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
+    bool confirmed = false;
+};
+
+class DeleteLineComponent final : public juce::Component
+{
+public:
+    DeleteLineComponent()
+    {
+        styleButtons (ok, cancel);
+        ok.onClick = [this] { endDialog (*this, dialogOk); };
+        cancel.onClick = [this] { endDialog (*this, dialogCancel); };
+        addAndMakeVisible (ok);
+        addAndMakeVisible (cancel);
+        setSize (360, 170);
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        g.fillAll (juce::Colours::white);
+        g.setColour (textColour);
+        g.setFont (makeYaHeiFont (18.0f));
+        g.drawText ("确定要删除所有画线吗？"_s, getLocalBounds().withTrimmedBottom (40), juce::Justification::centred);
+    }
+
+    void resized() override
+    {
+        ok.setBounds (200, getHeight() - 40, 70, 30);
+        cancel.setBounds (getWidth() - 80, getHeight() - 40, 70, 30);
+    }
+
+private:
+    CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
+};
+}
+
+void showLineSettings (CLine_Manager& drawings)
+{
+    CSet_Line settings (drawings);
+    if (! settings.isEmpty())
+    {
+        runComponentInDialog (settings, "画线设置"_s, { 420, 300 });
+        return;
+    }
+    juce::Label nothing ({}, "抱歉,暂时没有画线需要设置。"_s);
+    nothing.setJustificationType (juce::Justification::centred);
+    nothing.setFont (makeYaHeiFont (18.0f));
+    nothing.setColour (juce::Label::backgroundColourId, white);
+    nothing.setColour (juce::Label::textColourId, textColour);
+    nothing.setSize (420, 270);
+    runComponentInDialog (nothing, "画线设置"_s, { 420, 300 });
+}
+
+bool askToDeleteAllLines()
+{
+    DeleteLineComponent question;
+    return runComponentInDialog (question, "提示"_s, { 360, 200 }) == dialogOk;
+}

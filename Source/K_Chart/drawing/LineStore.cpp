@@ -1,0 +1,138 @@
+#include "K_Chart/drawing/LineStore.h"
+
+#include "K_Chart/drawing/ToolTable.h"
+#include "QZ_Common/Files.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/UserManager.h"
+#include "widgets/Bubble.h"
+
+namespace
+{
+juce::File drawingFolder() { return userFolder().getChildFile ("DrawLine"); }
+}
+
+DrawnLines::DrawnLines (const juce::File& source) : file (source)
+{
+    for (const auto& entry : readElements (readJsonFile (file), "qz_lines"))
+        lines.push_back (std::make_shared<Line_Data> (Line_Data::fromJson (entry)));
+}
+
+DrawnLines::~DrawnLines() = default;
+
+std::shared_ptr<DrawnLines> DrawnLines::of (const juce::String& code)
+{
+    static std::map<juce::String, std::weak_ptr<DrawnLines>> known;
+    const auto file = drawingFolder().getChildFile (juce::File::createLegalFileName (code) + ".json");
+    auto& entry = known[file.getFullPathName()];
+    auto lines = entry.lock();
+    if (lines == nullptr)
+        entry = lines = std::make_shared<DrawnLines> (file);
+    return lines;
+}
+
+void DrawnLines::add (std::shared_ptr<Line_Data> line)
+{
+    lines.push_back (std::move (line));
+    edited();
+}
+
+void DrawnLines::remove (const std::function<bool (const Line_Data&)>& unwanted)
+{
+    if (std::erase_if (lines, [&] (const auto& line) { return unwanted (*line); }) > 0)
+        edited();
+}
+
+void DrawnLines::edited()
+{
+    save();
+    changed.call();
+}
+
+void DrawnLines::save()
+{
+    bool written;
+    if (lines.empty())
+        written = file.deleteFile();
+    else
+    {
+        juce::Array<juce::var> entries;
+        for (const auto& line : lines)
+            entries.add (line->toJson());
+        auto* json = new juce::DynamicObject;
+        json->setProperty ("version", "1");
+        json->setProperty ("qz_lines", entries);
+        written = file.getParentDirectory().createDirectory().wasOk() && writeJsonFile (file, json);
+    }
+    if (! written && ! std::exchange (failed, true))
+        showBubble ("画线保存失败，请检查磁盘空间"_s);
+    else if (written)
+        failed = false;
+}
+
+//======================================================================================================================
+JUCE_IMPLEMENT_SINGLETON (LineOptionMgr)
+
+LineOptionMgr::LineOptionMgr()
+{
+    load();
+    userCallback = addUserChangeCallback (UserChangeStep::loadNewUser, [this] { load(); });
+}
+
+LineOptionMgr::~LineOptionMgr()
+{
+    removeUserChangeCallback (UserChangeStep::loadNewUser, userCallback);
+    clearSingletonInstance();
+}
+
+std::optional<LineOption> LineOptionMgr::getOption (int tool) const
+{
+    const auto found = std::ranges::find (options, tool, &std::pair<int, LineOption>::first);
+    return found != options.end() ? std::optional (found->second) : std::nullopt;
+}
+
+void LineOptionMgr::setOption (int tool, const LineOption& option)
+{
+    if (const auto found = std::ranges::find (options, tool, &std::pair<int, LineOption>::first); found != options.end())
+        found->second = option;
+    else
+        options.emplace_back (tool, option);
+    save();
+}
+
+void LineOptionMgr::load()
+{
+    options.clear();
+    for (const auto& entry : readElements (readJsonFile (drawingFolder().getChildFile ("LineOption.json"))))
+    {
+        LineOption option;
+        option.thick = juce::jlimit (0.5f, 20.0f, static_cast<float> (readDouble (entry, "LINETHICK", 1)));
+        option.lineMode = static_cast<LineMode> (juce::jlimit (1, 3, readInt (entry, "LINEMODE", 1)));
+        option.colour = static_cast<juce::uint32> (readInt64 (entry, "COLOUR"));
+        option.backgroundColour = static_cast<juce::uint32> (readInt64 (entry, "BACKGROUDCOLOR"));
+        const auto face = readText (entry, "TYPEFACENAME");
+        option.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "FONTHEIGHT", 15))), readInt (entry, "STYLEFLAGS") };
+        options.emplace_back (readInt (entry, "LINEID", -1), option);
+    }
+}
+
+void LineOptionMgr::save() const
+{
+    juce::Array<juce::var> entries;
+    for (const auto& [tool, option] : options)
+    {
+        auto* entry = new juce::DynamicObject;
+        entry->setProperty ("LINEID", tool);
+        entry->setProperty ("BACKGROUDCOLOR", static_cast<int> (option.backgroundColour));
+        entry->setProperty ("COLOUR", static_cast<int> (option.colour));
+        entry->setProperty ("TYPEFACENAME", option.font.getTypefaceName());
+        entry->setProperty ("FONTHEIGHT", option.font.getHeight());
+        entry->setProperty ("STYLEFLAGS", option.font.getStyleFlags());
+        entry->setProperty ("FONTITALIC", option.font.isItalic());
+        entry->setProperty ("LINETHICK", static_cast<int> (option.thick));
+        entry->setProperty ("LINEMODE", static_cast<int> (option.lineMode));
+        entries.add (entry);
+    }
+    if (! drawingFolder().createDirectory().wasOk() || ! writeJsonFile (drawingFolder().getChildFile ("LineOption.json"), entries))
+        showBubble ("画线样式保存失败，请检查磁盘空间"_s);
+}

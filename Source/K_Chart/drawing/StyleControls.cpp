@@ -1,0 +1,36 @@
+#include "K_Chart/drawing/StyleControls.h"
+
+#include <juce_gui_extra/juce_gui_extra.h>
+
+void ColorButton::setColour (juce::Colour newColour)
+{
+    colour = newColour;
+    repaint();
+}
+
+void ColorButton::paintButton (juce::Graphics& g, bool, bool)
+{
+    g.fillAll (colour);
+    g.setColour (juce::Colour (0xff808080));
+    g.drawRect (getLocalBounds());
+}
+
+void ColorButton::clicked()
+{
+    auto selector = std::make_unique<juce::ColourSelector>();
+    selector->setColour (juce::ColourSelector::backgroundColourId, juce::Colours::transparentBlack);
+    selector->setSize (200, 250);
+    selector->setCurrentColour (colour, juce::dontSendNotification);
+    selector->addChangeListener (this);
+    juce::CallOutBox::launchAsynchronously (std::move (selector), getScreenBounds(), nullptr);
+}
+
+void ColorButton::changeListenerCallback (juce::ChangeBroadcaster* source)
+{
+    if (const auto* selector = dynamic_cast<juce::ColourSelector*> (source))
+    {
+        setColour (selector->getCurrentColour());
+        if (onColour)
+            onColour (colour);
+    }
+}
