@@ -3,6 +3,8 @@
 #include <dvex/dvex.h>
 
 #include "K_Chart/K_Chart/HistoryBars.h"
+#include "K_Chart/drawing/DrawTools.h"
+#include "K_Chart/drawing/LineStore.h"
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/AppConfig.h"
@@ -208,6 +210,8 @@ void TarnwickApplication::shutdown()
     closeWatchLists();
     CBuriedPointMgr::deleteInstance();
     CK_HistoryDataMgr::deleteInstance();
+    CDrawLineTools::deleteInstance();
+    LineOptionMgr::deleteInstance();
     CAudioPlay::deleteInstance();
     CFormulaMgr::deleteInstance();
     CQuotationTitleMgr::deleteInstance();

@@ -72,7 +72,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     if (! isLite || hasIndexList)
     {
         titleButtons = std::make_unique<Title_Buttons> (isLite ? Title_Buttons::Form::indexList : Title_Buttons::Form::buttons, static_cast<Title_Buttons::Listener&> (*this));
-        titleButtons->setButtonVisible (ChartButton::drawLines, pricePane.getDrawings() != nullptr);
+        titleButtons->setButtonVisible (ChartButton::drawLines, ! isLite);
         titleButtons->setButtonVisible (ChartButton::indicatorParams, false);
         titleButtons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);
         titleButtons->setButtonVisible (ChartButton::myStock, getWatchLists().addStocks != nullptr);

@@ -138,6 +138,8 @@ private:
     void openMinutes (int slot);
     int findPane (juce::Point<int> position) const;      // below the candles; -2 none
     void passMouseMove (const juce::MouseEvent& event);
+    bool isForDrawings (const juce::MouseEvent& event) const { return event.eventComponent == pricePane.getDrawingLayer(); }
+    void openDrawingTools();
     bool isOnPricePane (juce::Point<int> position) const { return pricePane.getBounds().contains (position); }
 
     // Watch lists and menus

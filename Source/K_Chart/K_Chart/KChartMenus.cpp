@@ -4,6 +4,7 @@
 #include "K_Chart/K_Chart/CandleStyle.h"
 #include "K_Chart/K_Chart/ChartMenus.h"
 #include "K_Chart/K_Chart/KChart.h"
+#include "K_Chart/drawing/DrawTools.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
@@ -88,8 +89,17 @@ void QZ_KChart::chartButtonClicked (ChartButton button)
 {
     if (button == ChartButton::indicatorParams)
         editParameters (getMainNames());
+    else if (button == ChartButton::drawLines)
+        openDrawingTools();
     else if (button == ChartButton::myStock)
         changeGroup (GroupName (getMyStockGroupName()), ! isInMyStock());
+}
+
+void QZ_KChart::openDrawingTools()
+{
+    constexpr int belowNewsMarks = 18;
+    if (auto* drawings = pricePane.getDrawings())
+        CDrawLineTools::getInstance()->openOver (*this, *drawings, pricePane.getPosition().translated (0, belowNewsMarks));
 }
 
 void QZ_KChart::buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> position)
@@ -125,6 +135,7 @@ void QZ_KChart::buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> positio
     if (! isLite && isOnPricePane (position))
     {
         menu.addSeparator();
+        menu.addItem (chartMenu::drawLines, "画线分析"_s);
         menu.addItem (chartMenu::candleStyle, "K线风格"_s);
     }
     if (const int pane = isOnPricePane (position) ? -1 : findPane (position); ! isLite && pane >= -1)
@@ -152,6 +163,7 @@ void QZ_KChart::menuItemChosen (int id)
     {
         case minuteView:      return openStockDetail (StockView::minute);
         case companyData:     return isLite ? openStockF10 ({ .sender = getComponentName(), .params = params }) : openStockDetail (StockView::companyData);
+        case drawLines:       return openDrawingTools();
         case candleStyle:     return openStyleDialog();
         case overlaySecurity: return pricePane.chooseOverlaySecurity();
         case rangeStatistics: return range->showRangeStatistics();

@@ -2,6 +2,7 @@
 #include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/K_Chart/ChartMenus.h"
 #include "K_Chart/K_Chart/KChart.h"
+#include "K_Chart/drawing/DrawTools.h"
 #include "shell/framework/PageCommands.h"
 
 namespace
@@ -182,6 +183,8 @@ void QZ_KChart::mouseExit (const juce::MouseEvent&)
 void QZ_KChart::mouseDown (const juce::MouseEvent& event)
 {
     BaseComponent::mouseDown (event);
+    if (isForDrawings (event))
+        return;
     const auto position = event.getEventRelativeTo (this).position;
     if (const int pane = findPane (position.toInt()); pane >= 0)
     {
@@ -200,6 +203,8 @@ void QZ_KChart::mouseDown (const juce::MouseEvent& event)
 
 void QZ_KChart::mouseDrag (const juce::MouseEvent& event)
 {
+    if (isForDrawings (event))
+        return;
     const auto position = event.getEventRelativeTo (this).position;
     if (draggedBorder > 0)
     {
@@ -214,6 +219,8 @@ void QZ_KChart::mouseDrag (const juce::MouseEvent& event)
 
 void QZ_KChart::mouseUp (const juce::MouseEvent& event)
 {
+    if (isForDrawings (event))
+        return;
     const auto position = event.getEventRelativeTo (this).position;
     if (event.mods.isPopupMenu())
         return showContextMenu (position.toInt());
@@ -232,6 +239,8 @@ void QZ_KChart::mouseUp (const juce::MouseEvent& event)
 
 void QZ_KChart::mouseDoubleClick (const juce::MouseEvent& event)
 {
+    if (isForDrawings (event))
+        return;
     const auto position = event.getEventRelativeTo (this).position;
     if (! event.mods.isLeftButtonDown() || ! crossHair.getBounds().toFloat().contains (position))
         return;
@@ -287,6 +296,8 @@ bool QZ_KChart::keyPressed (const juce::KeyPress& key)
         return selectPeriod ((data.getPeriod() + 1) % (quarterBars + 1)), true;
     if (code == ']')
         return selectPeriod (data.getPeriod() - 1), true;
+    if (auto& palette = *CDrawLineTools::getInstance(); key == juce::KeyPress::escapeKey && palette.isVisible() && palette.getParentComponent() == this)
+        return palette.setVisible (false), true;
     if (key == juce::KeyPress::escapeKey && crossHair.isVisible())
         return hideCrossHair(), true;
     if (key == juce::KeyPress::spaceKey && crossHair.isVisible())

@@ -64,6 +64,8 @@ void CK_MainBlock::createDrawingLayer()
     resized();
 }
 
+const juce::Component* CK_MainBlock::getDrawingLayer() const { return drawings.get(); }
+
 void CK_MainBlock::tellDrawings()
 {
     if (drawings == nullptr)

@@ -46,7 +46,7 @@ Figure timePriceBox (const FigureInput& input)
 // As high as the bars that it spans.
 Figure fittedBox (const FigureInput& input)
 {
-    const auto [left, right] = std::minmax (input.at (0).x, input.at (1).x);
+    const auto [left, right] = std::minmax ({ input.at (0).x, input.at (1).x });
     const auto bars = input.chart.barsBetween ? input.chart.barsBetween ({ left, 0 }, { right, 0 }) : std::vector<_KLINEDATA>();
     if (bars.empty())
         return rectangle (input);

@@ -34,6 +34,17 @@ public:
     int getPreferredWidth() const { return iconSize + (entries[0].group == singleGroup ? 0 : arrowWidth); }
     int getId() const { return current.id; }
 
+    bool choose (int id)
+    {
+        const auto found = std::ranges::find (entries, id, &PaletteEntry::id);
+        if (found == entries.end())
+            return false;
+        show (*found);
+        setPressed (true);
+        owner.pressed (*this);
+        return true;
+    }
+
     void setPressed (bool on)
     {
         if (std::exchange (isPressed, on) != on)
@@ -78,15 +89,8 @@ private:
         const auto place = owner.isUpright ? juce::Point (owner.getScreenBounds().getRight(), getScreenY()) : juce::Point (getScreenX(), owner.getScreenBounds().getBottom());
         menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea ({ place.x, place.y, 1, 1 }).withStandardItemHeight (30), [self = SafePointer (this)] (int id)
         {
-            if (self == nullptr)
-                return;
-            for (const auto& entry : self->entries)
-                if (entry.id == id)
-                {
-                    self->show (entry);
-                    self->setPressed (true);
-                    self->owner.pressed (*self);
-                }
+            if (self != nullptr)
+                self->choose (id);
         });
     }
 
@@ -165,6 +169,13 @@ CDrawLineTools::CDrawItem* CDrawLineTools::findItem (int id) const
 }
 
 bool CDrawLineTools::isHidePressed() const { return findItem (hideOrShow)->isPressed; }
+
+void CDrawLineTools::pressTool (int id)
+{
+    for (auto& item : items)
+        if (item->choose (id))
+            return;
+}
 
 void CDrawLineTools::pressed (CDrawItem& item)
 {

@@ -20,7 +20,7 @@ std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
                 return std::nullopt;
             continue;
         }
-        const auto [from, to] = std::minmax (before / move, behind / move);
+        const auto [from, to] = std::minmax ({ before / move, behind / move });
         first = std::max (first, from);
         last = std::min (last, to);
     }

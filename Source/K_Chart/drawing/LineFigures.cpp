@@ -74,7 +74,7 @@ namespace
 {
 std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart)
 {
-    const auto [left, right] = std::minmax (line.getStartX(), line.getEndX());
+    const auto [left, right] = std::minmax ({ line.getStartX(), line.getEndX() });
     return chart.barsBetween ? chart.barsBetween ({ left, 0 }, { right, 0 }) : std::vector<_KLINEDATA>();
 }
 

@@ -179,6 +179,7 @@ public:
 
         text.setMultiLine (true);
         text.setReturnKeyStartsNewLine (true);
+        text.setExplicitFocusOrder (1);                  // typed at once
         text.setInputRestrictions (200);
         text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));
         if (line.text != emptyNote)
@@ -190,6 +191,13 @@ public:
         };
         addAndMakeVisible (text);
         showStyle();
+        faces.setTextWhenNothingSelected (FontNames[0]);
+        sizes.setTextWhenNothingSelected (FontSizeNames[1]);
+        juce::MessageManager::callAsync ([editor = SafePointer (&text)]          // once the window is there
+        {
+            if (editor != nullptr && editor->isShowing())
+                editor->grabKeyboardFocus();
+        });
     }
 
     void resized() override
@@ -197,13 +205,6 @@ public:
         const int y = layOutRows (30, 70);
         text.setBounds (getLocalBounds().withTop (y).reduced (20, 0).withTrimmedBottom (10));
     }
-
-    void visibilityChanged() override
-    {
-        if (isShowing())
-            text.grabKeyboardFocus();
-    }
-    void parentHierarchyChanged() override { visibilityChanged(); }
 
 private:
     static int sizeOf (int index) { return juce::String (FontSizeNames[std::max (0, index)]).getIntValue() + 10; }

@@ -1,0 +1,300 @@
+// Drawn objects: what their figures say, where they stay, and that nothing of them is lost.
+#include "Market.h"
+
+#include "K_Chart/K_Chart/BarPeriods.h"
+#include "K_Chart/drawing/DrawTools.h"
+#include "K_Chart/drawing/Figures.h"
+#include "K_Chart/drawing/LineManager.h"
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/UserManager.h"
+
+namespace
+{
+// 100 bars of 8 pixels; a price unit is 40 pixels, 20 at the top.
+struct Scale
+{
+    static constexpr float step = 8;
+    static constexpr int64_t day = 86400;
+    static constexpr int bars = 100;
+
+    static float yOf (double price) { return static_cast<float> ((20 - price) * 40); }
+
+    FigureChart getChart() const
+    {
+        return { .width = 800, .height = 600, .barStep = step, .yOfPrice = [] (const KeyPoint&, double price) { return yOf (price); },
+                 .priceAt = [] (juce::Point<float> place) { return 20 - place.y / 40.0; }, .barsBetween = [this] (auto from, auto to) { return getBars (from.x, to.x); } };
+    }
+
+    std::vector<_KLINEDATA> getBars (float from, float to) const
+    {
+        std::vector<_KLINEDATA> result;
+        for (int i = std::max (0, static_cast<int> (from / step)); i <= std::min (bars - 1, static_cast<int> (to / step)); ++i)
+        {
+            const double close = closeOf (i);
+            const float x = (static_cast<float> (i) + 0.5f) * step;
+            result.push_back ({ .open = close, .high = close + 0.05, .low = close - 0.05, .close = close, .time = (i + 1) * day, .openPoint = { x, yOf (close) },
+                                .highPoint = { x, yOf (close + 0.05) }, .lowPoint = { x, yOf (close - 0.05) }, .closePoint = { x, yOf (close) } });
+        }
+        return result;
+    }
+
+    std::function<double (int)> closeOf = [] (int bar) { return 10 + 0.1 * (bar % 12); };
+    float scrolled = 0;                                  // pixels
+};
+
+KeyPoint at (double price, float x) { return { .x = x, .y = Scale::yOf (price), .price = price, .time = static_cast<int64_t> (x / Scale::step + 1) * Scale::day }; }
+
+juce::StringArray labelsOf (int tool, std::vector<KeyPoint> points, const Scale& scale = {})
+{
+    const auto& record = *findTool (tool);
+    Line_Data data;
+    data.id = tool;
+    const auto chart = scale.getChart();
+    arrangePoints (record, points, -1, chart);
+    if (record.complete != nullptr && points.size() == 2)
+        points = record.complete ({ points, data, chart, true });
+    juce::StringArray texts;
+    for (const auto& label : record.draw ({ points, data, chart, false }).labels)
+        texts.add (label.text);
+    return texts;
+}
+}
+
+TEST (Drawing, LabelsNamePricesRatiosAndBars)
+{
+    const struct { int tool; std::vector<KeyPoint> points; juce::StringArray expected; } cases[]
+    {
+        { 18, { at (12, 100), at (10, 100) }, { "0.382(11.24)", "0.618(10.76)", "1.618(8.76)" } },
+        { 20, { at (10, 100), at (8, 300) }, { "0.236(9.53)", "2.000(6.00)" } },
+        { 19, { at (3, 100), at (3, 300) }, { "0.191(0.57)", "2.618(7.85)" } },
+        { 21, { at (10, 100), at (8, 100) }, { "0.100(9.80)", "1.500(7.00)" } },
+        { 23, { at (12, 100), at (10, 300) }, { "-2.00", "-16.67%" } },
+        { 25, { at (10, 100), at (12, 300) }, { "100.00%(14.00)", "200.00%(16.00)" } },
+        { 17, { at (10, 100), at (12, 200), at (11, 300) }, { "100.00% 13.00", "-50.00%" } },
+        { 38, { at (10, 4), at (10, 44) }, { "0", "5", "10", "15", "25" } },
+        { 43, { at (10, 4), at (10, 84), at (10, 164) }, { "4", "6", "10", "14", "16", "20", "24", "26" } },
+        { 42, { at (10, 4), at (11, 108) }, { "13(T)" } },
+        { 31, { at (15, 4), at (5, 92) }, { "K线:12 涨跌幅11.00% 振幅12.06% 均10.55"_s } },
+        { 30, { at (10, 4), at (11, 44) }, { "5(T)", "1.00", "10.00%" } },
+    };
+    for (const auto& test : cases)
+        for (const auto& expected : test.expected)
+            EXPECT_TRUE (labelsOf (test.tool, test.points).contains (expected)) << test.tool << ": " << expected << " in " << labelsOf (test.tool, test.points).joinIntoString (" ");
+
+    // Nothing is divided by zero.
+    EXPECT_FALSE (labelsOf (23, { at (0, 100), at (10, 300) }).joinIntoString (" ").contains ("inf"));
+    EXPECT_FALSE (labelsOf (17, { at (10, 100), at (10, 200), at (11, 300) }).joinIntoString (" ").containsAnyOf ("in"));
+}
+
+TEST (Drawing, EveryToolDrawsSomethingOnTheChart)
+{
+    const Scale scale;
+    const auto chart = scale.getChart();
+    int count = 0;
+    for (const auto& entry : getPaletteEntries())
+    {
+        const auto* tool = findTool (entry.id);
+        if (tool == nullptr)
+            continue;
+        ++count;
+        std::vector<KeyPoint> points { at (12, 204), at (11, 300), at (13, 404) };
+        points.resize (static_cast<size_t> (tool->clicks));
+        Line_Data data;
+        data.id = entry.id;
+        arrangePoints (*tool, points, -1, chart);
+        if (tool->complete != nullptr)
+            points = tool->complete ({ points, data, chart, true });
+        const auto figure = tool->draw ({ points, data, chart, false });
+        ASSERT_FALSE (figure.pieces.empty()) << juce::String (entry.caption);
+
+        juce::Image picture (juce::Image::RGB, 800, 600, true);
+        juce::Graphics g (picture);
+        figure.paint (g, {}, juce::Colours::white, { 0, 0, 800, 600 });
+        int lit = 0;
+        for (int y = 0; y < 600; y += 1)
+            for (int x = 0; x < 800; x += 1)
+                lit += picture.getPixelAt (x, y).getBrightness() > 0.3f;
+        EXPECT_GT (lit, 20) << juce::String (entry.caption);
+    }
+    EXPECT_EQ (count, 59);
+}
+
+TEST (Drawing, RegressionPassesThroughAStraightMarket)
+{
+    Scale scale;
+    scale.closeOf = [] (int bar) { return 10 + 0.02 * bar; };
+    std::vector<KeyPoint> points { at (15, 404), at (5, 84) };                   // right to left
+    figures::fitRegression (points, scale.getChart());
+    EXPECT_NEAR (points[0].price, 11.0, 0.001);
+    EXPECT_NEAR (points[1].price, 10.2, 0.001);
+    EXPECT_GT (points[0].x, points[1].x) << "the stroke's direction stays";
+}
+
+TEST (Drawing, FenceFillsTheChartWithItsPointsOutOfView)
+{
+    const Scale scale;
+    std::vector<KeyPoint> points { at (10, -4000), at (10.5, -3900), at (12, -4000) };
+    Line_Data data;
+    data.id = 68;
+    int visible = 0;
+    for (const auto& piece : findTool (68)->draw ({ points, data, scale.getChart(), false }).pieces)
+        visible += juce::Rectangle<float> (0, 0, 800, 600).intersects (Line (piece.points[0], piece.points[1]));
+    EXPECT_GT (visible, 5);
+}
+
+//======================================================================================================================
+class DrawnLayer : public ChartTest
+{
+protected:
+    // A chart of 100 days that can be scrolled.
+    std::unique_ptr<CLine_Manager> makeLayer (const juce::String& code = "SH600000")
+    {
+        auto layer = std::make_unique<CLine_Manager>();
+        layer->requestBarStep = [] { return BarStep { Scale::step, 2 }; };
+        layer->requestScreenPoint = [this] (KeyPoint& point)
+        {
+            point.x = (static_cast<float> (point.time / Scale::day - 1 + point.offset) + 0.5f) * Scale::step - scale.scrolled;
+            point.y = Scale::yOf (point.price);
+        };
+        layer->requestChartPoint = [this] (KeyPoint& point, bool)
+        {
+            const int bar = static_cast<int> (std::floor ((point.x + scale.scrolled) / Scale::step));
+            point.offset = std::max (0, bar - Scale::bars + 1);
+            point.time = (std::min (bar, Scale::bars - 1) + 1) * Scale::day;
+            point.price = 20 - point.y / 40.0;
+            point.x = (static_cast<float> (bar) + 0.5f) * Scale::step - scale.scrolled;
+        };
+        layer->requestBarPoint = [] (KeyPoint&) {};
+        layer->requestBarsBetween = [this] (auto from, auto to) { return scale.getBars (from.x + scale.scrolled, to.x + scale.scrolled); };
+        layer->setSize (800, 600);
+        layer->setPeriod (dayBars);
+        layer->setRecoveryRight (1);
+        layer->switchSecurity (code);
+        return layer;
+    }
+
+    static void drag (CLine_Manager& layer, juce::Point<float> from, juce::Point<float> to)
+    {
+        const auto event = [&] (juce::Point<float> place, bool moved)
+        {
+            return juce::MouseEvent (juce::Desktop::getInstance().getMainMouseSource(), place, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &layer, &layer,
+                                     juce::Time::getCurrentTime(), from, juce::Time::getCurrentTime(), 1, moved);
+        };
+        layer.mouseDown (event (from, false));
+        if (from != to)
+            layer.mouseDrag (event (to, true));
+        layer.mouseUp (event (to, from != to));
+    }
+
+    static juce::File fileOf (const juce::String& code) { return userFolder().getChildFile ("DrawLine/" + code + ".json"); }
+
+    void TearDown() override
+    {
+        choose (-1);
+        ChartTest::TearDown();
+    }
+
+    static void choose (int tool)
+    {
+        CDrawLineTools::getInstance()->releaseTool();
+        if (tool != -1)
+            CDrawLineTools::getInstance()->pressTool (tool);
+    }
+
+    Scale scale;
+};
+
+TEST_F (DrawnLayer, ALineStaysOnItsBarsIsSharedAndComesBack)
+{
+    auto layer = makeLayer(), other = makeLayer();
+    choose (1);
+    drag (*layer, { 100, 300 }, { 300, 200 });
+    choose (-1);
+    ASSERT_EQ (layer->getCurrentLines().size(), 1u);
+    EXPECT_EQ (other->getCurrentLines().size(), 1u) << "both charts have it";
+    EXPECT_TRUE (fileOf ("SH600000").existsAsFile()) << "kept at once";
+
+    // A click changes nothing, however far the chart is scrolled.
+    const auto before = fileOf ("SH600000").loadFileAsString();
+    scale.scrolled = 80;
+    layer->relayoutLines();
+    EXPECT_TRUE (layer->hitTest (120, 250));
+    EXPECT_FALSE (layer->hitTest (600, 100)) << "the mouse is the chart's there";
+    for (int i = 0; i < 10; ++i)
+        drag (*layer, { 120, 250 }, { 120, 250 });
+    EXPECT_EQ (fileOf ("SH600000").loadFileAsString(), before);
+
+    // Other periods and adjustments don't show it, and don't lose it; weeks know no adjustment.
+    layer->setRecoveryRight (0);
+    EXPECT_TRUE (layer->getCurrentLines().empty());
+    layer->setPeriod (weekBars);
+    scale.scrolled = 0;
+    choose (2);
+    drag (*layer, { 100, 300 }, { 300, 200 });
+    choose (-1);
+    layer->setRecoveryRight (1);
+    EXPECT_EQ (layer->getCurrentLines().size(), 1u);
+
+    layer = nullptr;
+    other = nullptr;
+    layer = makeLayer();
+    ASSERT_EQ (layer->getCurrentLines().size(), 1u);
+    EXPECT_EQ (layer->getCurrentLines()[0]->keyPoints[0].time, 13 * Scale::day);
+
+    // The last one takes the file with it.
+    for (const int period : { dayBars, weekBars })
+    {
+        layer->setPeriod (period);
+        drag (*layer, { 200, 250 }, { 200, 250 });
+        ASSERT_TRUE (layer->hasSelectedLine());
+        layer->onToolCommand (deleteOne);
+    }
+    EXPECT_FALSE (fileOf ("SH600000").exists());
+}
+
+TEST_F (DrawnLayer, DamagedAndUnknownEntriesCostNothingElse)
+{
+    const juce::String line (R"({"Id":"1","Color":"4294901760","Thick":"1","LineMode":"1","timePeriod":"5","recoveryRight":"1","IsHide":"false","KeyPoints":[{"Time":"864000","Price":"12.34","Offset":"0"},{"Time":"1728000","Price":"11","Offset":"0"}]})");
+    fileOf ("SZ000001").getParentDirectory().createDirectory();
+    fileOf ("SZ000001").replaceWithText (R"({"version":"1","qz_lines":[{"Id":"1"},)" + line + R"(,{"Id":"99","new":"thing","KeyPoints":[{"Time":"1"}]},)" + line + "]}");
+
+    auto layer = makeLayer ("SZ000001");
+    ASSERT_EQ (layer->getCurrentLines().size(), 2u);
+    EXPECT_EQ (layer->getCurrentLines()[0]->keyPoints[0].price, 12.34);
+
+    choose (7);
+    drag (*layer, { 100, 300 }, { 100, 300 });
+    choose (-1);
+    const auto saved = juce::JSON::parse (fileOf ("SZ000001"))["qz_lines"];
+    ASSERT_EQ (saved.size(), 5);
+    EXPECT_EQ (saved[2]["new"].toString(), "thing");
+}
+
+TEST_F (DrawnLayer, AnotherUserHasHisOwn)
+{
+    changeUser ({ .userName = "demo16", .userId = "10016", .loginType = LoginType::password, .level = 16 });
+    auto layer = makeLayer();
+    choose (1);
+    drag (*layer, { 100, 300 }, { 300, 200 });
+    choose (-1);
+    changeUser ({ .userName = "demo2", .userId = "10002", .loginType = LoginType::password, .level = 2 });
+    EXPECT_TRUE (layer->getCurrentLines().empty());
+    changeUser ({ .userName = "demo16", .userId = "10016", .loginType = LoginType::password, .level = 16 });
+    EXPECT_EQ (layer->getCurrentLines().size(), 1u);
+}
+
+TEST_F (DrawnLayer, RegressionStaysOnTheBarsAndThreePointsNeedThree)
+{
+    auto layer = makeLayer ("SH600001");
+    choose (52);
+    drag (*layer, { 100, 300 }, { 100, 300 });           // no stroke
+    drag (*layer, { 900, 300 }, { 950, 300 });           // right of the newest bar
+    EXPECT_TRUE (layer->getCurrentLines().empty());
+
+    choose (5);
+    drag (*layer, { 100, 300 }, { 300, 300 });
+    EXPECT_TRUE (layer->getCurrentLines().empty());
+    drag (*layer, { 300, 200 }, { 300, 200 });
+    ASSERT_EQ (layer->getCurrentLines().size(), 1u);
+    EXPECT_EQ (layer->getCurrentLines()[0]->keyPoints.size(), 3u);
+}
