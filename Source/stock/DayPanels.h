@@ -2,6 +2,8 @@
 // through them; on the full pages Page Up and Page Down step through the list that the security was chosen from.
 #pragma once
 
+#include <unordered_map>
+
 #include "stock/DayData.h"
 #include "stock/StockPanel.h"
 #include "widgets/NumberText.h"
@@ -65,11 +67,24 @@ public:
     explicit CFenBiDetail (const PanelContext& context) : CFenBi (context, nullptr) {}
 
     void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override { pictures.clear(); }
 
 private:
+    // A new trade moves all others by a row, and painting them all takes twice as long as copying their pictures.
+    struct Picture
+    {
+        v1::Tick tick;
+        double previousPrice = 0, previousClose = 0;
+        juce::Image image;
+    };
+
     int getRoom() const override;
     int getNumColumns() const;
+    void drawRow (juce::Graphics& g, juce::Rectangle<float> cell, const v1::Tick& tick, const v1::Tick* previous) const;
+    const juce::Image& getPicture (juce::Rectangle<int> cell, const v1::Tick& tick, const v1::Tick* previous);
     void drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> area) const;
+
+    std::unordered_map<int64_t, Picture> pictures;                               // of the rows on show, by time
 };
 
 class CFenJia : public DayPanel

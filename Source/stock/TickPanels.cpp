@@ -133,38 +133,67 @@ void CFenBiDetail::paint (juce::Graphics& g)
         return;
 
     const auto columnWidth = std::max (static_cast<float> (minColumnWidth), static_cast<float> (getWidth()) / static_cast<float> (numColumns));
-    const auto timeWidth = numbers.getWidth ("0000:0000:0000"), tradesWidth = numbers.getWidth ("0000:00");
-    const auto lineColour = getSkinColour (skin::stockPage::rowLine), columnColour = getSkinColour (skin::stockPage::columnLine);
     const int rowsPerColumn = static_cast<int> ((area.getHeight() - headerHeight) / rowHeight);
+    const bool copiesPictures = g.getInternalContext().getPhysicalPixelScaleFactor() == 1.0f;
 
     const auto& all = ticks.getTicks();
     const auto first = static_cast<size_t> (ticks.window.getFirst()), end = static_cast<size_t> (ticks.window.getEnd());
     auto next = first;
+    std::erase_if (pictures, [&] (const auto& entry) { return first >= end || entry.first < all[first].time || entry.first > all[end - 1].time; });
 
     for (int column = 0; column < numColumns; ++column)
     {
-        auto inner = area.removeFromLeft (columnWidth).withTrimmedLeft (1).withTrimmedRight (1);
+        auto inner = area.removeFromLeft (columnWidth).withTrimmedLeft (1).withTrimmedRight (1).toNearestInt().toFloat();
         drawColumnHeader (g, inner.removeFromTop (headerHeight));
-        g.setColour (columnColour);
-        g.fillRect (juce::Rectangle<float> (std::round (inner.getRight()), inner.getY(), 1, rowHeight * static_cast<float> (rowsPerColumn)));
+        g.setColour (getSkinColour (skin::stockPage::columnLine));
+        g.fillRect (juce::Rectangle<float> (inner.getRight(), inner.getY(), 1, rowHeight * static_cast<float> (rowsPerColumn)));
+        g.setOpacity (1.0f);                                                     // of the pictures; the line's colour has its own
 
         for (int i = 0; i < rowsPerColumn && next < end; ++i, ++next)
         {
-            auto cell = inner.removeFromTop (rowHeight);
-            g.setColour (lineColour);
-            g.fillRect (cell.withTop (cell.getBottom() - 1));
-
-            Row row { .timeSide = juce::Justification::centred };
-            row.time = cell.removeFromLeft (timeWidth);
-            if (showsTradeCount())
-                row.trades = cell.removeFromRight (tradesWidth).reduced (5, 0);
-            cell.removeFromLeft (1);
-            row.price = cell.removeFromLeft ((cell.getWidth() - 2) / 2 - arrowWidth).reduced (1, 0);
-            row.arrow = cell.removeFromLeft (arrowWidth);
-            row.volume = cell.withTrimmedRight (1);
-            drawTrade (g, row, all[next], next > first ? &all[next - 1] : nullptr);
+            const auto cell = inner.removeFromTop (rowHeight);
+            const auto* previous = next > first ? &all[next - 1] : nullptr;
+            if (copiesPictures)
+                g.drawImageAt (getPicture (cell.toNearestInt(), all[next], previous), juce::roundToInt (cell.getX()), juce::roundToInt (cell.getY()));
+            else
+                drawRow (g, cell, all[next], previous);
         }
     }
+}
+
+const juce::Image& CFenBiDetail::getPicture (juce::Rectangle<int> cell, const v1::Tick& tick, const v1::Tick* previous)
+{
+    auto& picture = pictures[tick.time];
+    const Picture wanted { .tick = tick, .previousPrice = previous != nullptr ? previous->price : 0, .previousClose = ticks.getPreviousClose() };
+    const auto keyOf = [] (const Picture& shown)
+    {
+        return std::tie (shown.tick.code, shown.tick.price, shown.tick.volume, shown.tick.tradeCount, shown.previousPrice, shown.previousClose);
+    };
+    if (picture.image.getBounds() != cell.withZeroOrigin() || keyOf (picture) != keyOf (wanted))
+    {
+        picture = wanted;
+        picture.image = juce::Image (juce::Image::RGB, cell.getWidth(), cell.getHeight(), false, juce::SoftwareImageType());
+        juce::Graphics g (picture.image);
+        g.fillAll (getSkinColour (skin::window::background));
+        drawRow (g, cell.withZeroOrigin().toFloat(), tick, previous);
+    }
+    return picture.image;
+}
+
+void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> cell, const v1::Tick& tick, const v1::Tick* previous) const
+{
+    g.setColour (getSkinColour (skin::stockPage::rowLine));
+    g.fillRect (cell.withTop (cell.getBottom() - 1));
+
+    Row row { .timeSide = juce::Justification::centred };
+    row.time = cell.removeFromLeft (numbers.getWidth ("0000:0000:0000"));
+    if (showsTradeCount())
+        row.trades = cell.removeFromRight (numbers.getWidth ("0000:00")).reduced (5, 0);
+    cell.removeFromLeft (1);
+    row.price = cell.removeFromLeft ((cell.getWidth() - 2) / 2 - arrowWidth).reduced (1, 0);
+    row.arrow = cell.removeFromLeft (arrowWidth);
+    row.volume = cell.withTrimmedRight (1);
+    drawTrade (g, row, tick, previous);
 }
 
 void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> area) const
@@ -189,5 +218,5 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> a
     g.setColour (getSkinColour (skin::stockPage::headerLine));
     g.fillRect (whole.withTop (whole.getBottom() - 1));
     g.setColour (getSkinColour (skin::stockPage::columnLine));
-    g.fillRect (juce::Rectangle<float> (std::round (whole.getRight()), whole.getY(), 1, whole.getHeight()));
+    g.fillRect (juce::Rectangle<float> (whole.getRight(), whole.getY(), 1, whole.getHeight()));
 }
