@@ -24,6 +24,13 @@ foreach (page ${pages})
     endif()
 endforeach()
 
+# The language data of the text recognition comes with its package.
+file (GLOB language /usr/share/tesseract-ocr/*/tessdata/chi_sim.traineddata)
+if (language AND NOT EXISTS ${TO}/system/parsePic/chi_sim.traineddata)
+    file (MAKE_DIRECTORY ${TO}/system/parsePic)
+    file (CREATE_LINK ${language} ${TO}/system/parsePic/chi_sim.traineddata SYMBOLIC)
+endif()
+
 # Shipped once; afterwards they are the user's.
 foreach (file channel.ini dvex.ini)
     if (NOT EXISTS ${TO}/${file})

@@ -270,6 +270,7 @@ void CMyStockMgr::reload()
 {
     cloud = nullptr;
     localKey = copyKeyOfUser();
+    lastNumber = 1;
     groups = { { defaultGroup() } };
 
     std::vector<std::string> names;

@@ -2,10 +2,12 @@
 
 #include "mystock/BatchOperation.h"
 #include "mystock/ChooseGroup.h"
+#include "mystock/Dialogs.h"
 #include "mystock/GroupTabs.h"
 #include "mystock/MyStockList.h"
 #include "mystock/MyStockManager.h"
 #include "mystock/SearchHistory.h"
+#include "mystock/StockImport.h"
 
 void registerMyStockPanels (PanelFactory& factory)
 {
@@ -40,6 +42,9 @@ void connectWatchLists()
         panel->setStocks (codes, selected, GroupName());
         panel->showPanel (false);
     };
+    lists.showAddStockDialog = showAddStockDialog;
+    lists.showStockSelectDialog = showStockSelectDialog;
+    lists.showHistoryRiseFallDialog = showHistoryRiseFallDialog;
     lists.makeTabBar = [] (TabBarListener* listener, bool withAddButton)
     {
         return std::make_unique<CMyStockTabBarComponent> (listener, withAddButton);
@@ -48,6 +53,7 @@ void connectWatchLists()
 
 void closeWatchLists()
 {
+    parseStockFromFile::deleteInstance();
     BatchOperationPanel::deleteInstance();
     ChooseBlockPanel::deleteInstance();
     KeyboardSpiritHistory::deleteInstance();

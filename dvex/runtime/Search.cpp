@@ -41,6 +41,11 @@ const std::vector<Search::Row>& Search::securities() const
             row.security = &security;
             securityRows.push_back (std::move (row));
         }
+        for (const auto& row : securityRows)
+            for (const auto& key : row.keys)
+                if (! key.empty())
+                    securityKeys.emplace_back (key, &row);
+        std::sort (securityKeys.begin(), securityKeys.end());
     });
     return securityRows;
 }
@@ -72,6 +77,21 @@ void Search::collect (const std::vector<Row>& rows, const std::string& text, int
             found.emplace_back (std::find (row.keys.begin(), row.keys.end(), text) == row.keys.end(), &row);
 }
 
+void Search::collectSecurities (const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found) const
+{
+    securities();
+    const auto first = found.size();
+    auto key = std::lower_bound (securityKeys.begin(), securityKeys.end(), text, [] (const auto& entry, const std::string& wanted) { return entry.first < wanted; });
+    for (; key != securityKeys.end() && key->first.starts_with (text); ++key)
+        if ((key->second->wanted & mask) != 0)
+            found.emplace_back (key->first != text, key->second);
+
+    // A security may be found by several keys; a whole one counts.
+    const auto start = found.begin() + static_cast<ptrdiff_t> (first);
+    std::sort (start, found.end(), [] (const auto& a, const auto& b) { return std::tie (a.second, a.first) < std::tie (b.second, b.first); });
+    found.erase (std::unique (start, found.end(), [] (const auto& a, const auto& b) { return a.second == b.second; }), found.end());
+}
+
 std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_t limit, size_t& count) const
 {
     count = 0;
@@ -80,9 +100,8 @@ std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_
 
     const auto text = upperCase (asked);
     std::vector<std::pair<bool, const Row*>> found;      // first: not the whole key
-    const auto& known = securities();
+    collectSecurities (text, mask, found);
     std::shared_lock lock (mutex);
-    collect (known, text, mask, found);
     collect (functions, text, mask, found);
     collect (indicators, text, mask, found);
     count = found.size();

@@ -30,11 +30,14 @@ private:
     };
 
     const std::vector<Row>& securities() const;
+    // Beginnings of keys are found by halving: imports of lists ask for tens of thousands.
+    void collectSecurities (const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found) const;
     static void collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found);
 
     const market::Exchange& exchange;
     mutable std::once_flag prepared;
     mutable std::vector<Row> securityRows;
+    mutable std::vector<std::pair<std::string_view, const Row*>> securityKeys;      // sorted
     mutable std::shared_mutex mutex;
     std::vector<Row> functions, indicators;
 };

@@ -17,29 +17,27 @@ protected:
     {
         for (const auto* folder : { "market", "UserCustom" })
             juce::File::getCurrentWorkingDirectory().getChildFile (folder).deleteRecursively();
-        start();
+        startLibrary();
         changeToVisitor();
+        manager().reload();
     }
-    void TearDown() override { stop(); }
-
-    static void start()
+    void TearDown() override
     {
-        dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n");
-        current = std::make_unique<CMyStockMgr>();
-    }
-    static void stop()
-    {
-        current = nullptr;
+        changeToVisitor();
         dvx_fini();
     }
+
+    static void startLibrary() { dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n"); }
+
     static void restart()                                // of the program, with the same user
     {
-        stop();
+        dvx_fini();
+        startLibrary();
         CustomMgr::getInstance()->load();
-        start();
+        manager().reload();
     }
 
-    static CMyStockMgr& manager() { return *current; }
+    static CMyStockMgr& manager() { return *CMyStockMgr::getInstance(); }
 
     static void signIn (const juce::String& userName, const juce::String& userId, int level = 16)
     {
@@ -76,7 +74,4 @@ protected:
     }
 
     static const inline GroupName own { "自选股"_s };
-
-private:
-    static inline std::unique_ptr<CMyStockMgr> current;
 };

@@ -19,6 +19,7 @@
 #include <dvex/series.h>
 #include <dvex/sso.h>
 #include <dvex/ssxw.h>
+#include <dvex/statistics.h>
 #include <dvex/tkhd.h>
 #include <dvex/usage.h>
 #include <dvex/yhqx.h>

@@ -1,0 +1,262 @@
+#include "mystock/AddStock.h"
+
+#include "mystock/SearchHistory.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/Pictures.h"
+
+namespace
+{
+constexpr juce::uint32 textColour = 0xff333333, greyText = 0xff999999, hintText = 0xff666666, frameColour = 0xff999999, ground = 0xfffafafa;
+constexpr int addDialogHistory = 2, sharesSectorsAndIndices = 11, searchMask = 49, mostMatches = 50;
+constexpr int searchHeight = 30, margin = 20, bottomHeight = 57;
+constexpr int searchPicture = 14, clearPicture = 15, clearOverPicture = 16, importPicture = 43, backPicture = 44, uploadPicture = 124;
+
+void setPicture (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
+{
+    button.setImages (true, true, true, normal, 1.0f, {}, over, 1.0f, {}, over, 1.0f, {});
+    button.setWantsKeyboardFocus (false);
+    button.setMouseCursor (juce::MouseCursor::PointingHandCursor);
+}
+
+juce::String getImportMessage (parseStockFromFile::em_ReturnStyle result)
+{
+    switch (result)
+    {
+        case parseStockFromFile::noFile:       return "导入失败，文件格式无法识别"_s;
+        case parseStockFromFile::unsupported:  return "不支持的文件格式"_s;
+        case parseStockFromFile::nothingFound: return "未识别出股票"_s;
+        case parseStockFromFile::inUse:        return "文件正在被使用"_s;
+        case parseStockFromFile::tooLarge:
+        case parseStockFromFile::failed:
+        case parseStockFromFile::recognised:   break;
+    }
+    return "导入失败"_s;
+}
+}
+
+CodeListComponent::CodeListComponent (const GroupName& group) : list (group), uploadButton ("上传"_s), toggleAllButton ("全部添加"_s)
+{
+    searchIcon.setImage (getEmbeddedImage (searchPicture));
+    setPicture (clearButton, getEmbeddedImage (clearPicture), getEmbeddedImage (clearOverPicture));
+    setPicture (importButton, findPicture (importPicture), findPicture (importPicture));
+    setPicture (backButton, findPicture (backPicture), findPicture (backPicture));
+    clearButton.onClick = [this] { editor.clear(); };
+    importButton.onClick = [this] { setState (State::upload); };
+    backButton.onClick = [this]
+    {
+        search (editor.getText());
+        editor.grabKeyboardFocus();
+    };
+    uploadButton.setFont (makeYaHeiFont (20.0f));
+    uploadButton.onClick = [this] { chooseFile(); };
+    toggleAllButton.setFont (makeYaHeiFont (16.0f));
+    toggleAllButton.onClick = [this]
+    {
+        if (list.addOrRemoveAll (addsAll))
+            addsAll = ! addsAll;
+        showToggleText();
+    };
+
+    editor.setFont (makeYaHeiFont (18.0f));
+    editor.setJustification (juce::Justification::centredLeft);
+    editor.setBorder ({});
+    editor.setColour (juce::TextEditor::backgroundColourId, {});
+    editor.setColour (juce::TextEditor::outlineColourId, {});
+    editor.setColour (juce::TextEditor::focusedOutlineColourId, {});
+    editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
+    editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
+    editor.setTextToShowWhenEmpty ("请输入搜索代码/名称简拼/板块"_s, juce::Colour (hintText));
+    editor.setEscapeAndReturnKeysConsumed (false);
+    editor.addListener (this);
+    editor.addKeyListener (this);
+
+    progressBar.setPercentageDisplay (false);
+    progressBar.setColour (juce::ProgressBar::backgroundColourId, juce::Colour (0xffbbbbbb));
+    progressBar.setColour (juce::ProgressBar::foregroundColourId, juce::Colour (0xff169dff));
+    for (auto* part : std::initializer_list<juce::Component*> { &searchIcon, &editor, &importButton })
+        addAndMakeVisible (part);
+    for (auto* part : std::initializer_list<juce::Component*> { &clearButton, &backButton, &list, &uploadButton, &toggleAllButton, &progressBar })
+        addChildComponent (part);
+    setSize (398, 428);
+    search ({});
+}
+
+CodeListComponent::~CodeListComponent() { parseStockFromFile::getInstance()->cancel(); }
+
+void CodeListComponent::parentHierarchyChanged()
+{
+    if (isShowing())
+        editor.grabKeyboardFocus();
+}
+
+//======================================================================================================================
+void CodeListComponent::search (const juce::String& text)
+{
+    if (text.isNotEmpty())
+    {
+        v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [this] (const auto& found) { list.setResults (found); }, searchMask);
+        setState (State::search);
+        return;
+    }
+    const auto added = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, sharesSectorsAndIndices);
+    if (! added.empty())
+        list.setResults (added);
+    setState (added.empty() ? State::tip : State::history);
+}
+
+void CodeListComponent::setState (State newState)
+{
+    state = newState;
+    if (state != State::loading)
+    {
+        parseStockFromFile::getInstance()->cancel();     // nobody waits for it any more
+        stopTimer();
+    }
+    clearButton.setVisible (editor.getText().isNotEmpty());
+    backButton.setVisible (state == State::upload || state == State::loading || state == State::imported);
+    searchIcon.setVisible (! backButton.isVisible());
+    list.setVisible (state == State::history || state == State::search || state == State::imported);
+    uploadButton.setVisible (state == State::upload);
+    toggleAllButton.setVisible (state == State::imported);
+    progressBar.setVisible (state == State::loading);
+    resized();
+    repaint();
+}
+
+void CodeListComponent::showToggleText() { toggleAllButton.setButtonText (addsAll ? "全部添加"_s : "全部删除"_s); }
+
+//======================================================================================================================
+void CodeListComponent::chooseFile()
+{
+    fileChooser = std::make_unique<juce::FileChooser> ("打开"_s, juce::File::getSpecialLocation (juce::File::userDesktopDirectory),
+                                                       "*.jpg;*.jpeg;*.png;*.bmp;*.gif;*.txt;*.xls;*.csv");
+    fileChooser->launchAsync (juce::FileBrowserComponent::openMode | juce::FileBrowserComponent::canSelectFiles,
+                              [alive = SafePointer<CodeListComponent> (this)] (const juce::FileChooser& chooser)
+                              {
+                                  if (alive != nullptr && chooser.getResult() != juce::File())
+                                      alive->startImport (chooser.getResult());
+                              });
+}
+
+void CodeListComponent::startImport (const juce::File& file)
+{
+    progress = 0.0;
+    setState (State::loading);
+    startTimer (50);
+    parseStockFromFile::getInstance()->start (file, [alive = SafePointer<CodeListComponent> (this)] (auto result, const auto& found)
+    {
+        if (alive != nullptr)
+            alive->showImport (result, found);
+    });
+}
+
+void CodeListComponent::timerCallback()
+{
+    progress += 0.005;
+    if (progress >= 0.95)
+        stopTimer();
+}
+
+void CodeListComponent::showImport (parseStockFromFile::em_ReturnStyle result, const std::vector<v1::ObjInfo>& found)
+{
+    if (result == parseStockFromFile::recognised)
+    {
+        list.setResults (found);
+        addsAll = true;
+        showToggleText();
+        setState (State::imported);
+        return;
+    }
+    setState (State::upload);
+    showQZMessageBox ("提示"_s, getImportMessage (result));
+}
+
+//======================================================================================================================
+// Keys for the list go there, all others into the search field.
+bool CodeListComponent::keyPressed (const juce::KeyPress& key, juce::Component*)
+{
+    const int code = key.getKeyCode();
+    return (code == juce::KeyPress::upKey || code == juce::KeyPress::downKey || code == juce::KeyPress::returnKey) && list.isVisible() && list.keyPressed (key);
+}
+
+bool CodeListComponent::keyPressed (const juce::KeyPress& key)
+{
+    if (keyPressed (key, this))
+        return true;
+    if (editor.hasKeyboardFocus (true) || key.getKeyCode() == juce::KeyPress::escapeKey)
+        return false;
+    editor.grabKeyboardFocus();
+    editor.moveCaretToEnd();
+    return editor.keyPressed (key);
+}
+
+juce::Rectangle<int> CodeListComponent::getFrame() const
+{
+    return getLocalBounds().withTrimmedTop (margin + searchHeight).withTrimmedBottom (bottomHeight).reduced (margin - 1, 0).withTrimmedTop (8);
+}
+
+void CodeListComponent::resized()
+{
+    auto row = getLocalBounds().reduced (margin).removeFromTop (searchHeight);
+    const auto start = row.removeFromLeft (backButton.isVisible() ? 64 : searchHeight);
+    searchIcon.setBounds (start.reduced (6));
+    backButton.setBounds (start.withTrimmedLeft (2).withSizeKeepingCentre (60, 30));
+    importButton.setBounds (row.removeFromRight (90).withSizeKeepingCentre (90, 30));
+    clearButton.setBounds (row.removeFromRight (30).reduced (5));
+    editor.setBounds (row);
+
+    auto area = getFrame().reduced (1);
+    if (state == State::history)
+        area.removeFromTop (24);
+    list.setBounds (area);
+    uploadButton.setBounds ((getWidth() - 200) / 2, area.getY() + 215, 200, 40);
+    progressBar.setBounds ((getWidth() - 250) / 2, area.getY() + 130, 250, 8);
+    toggleAllButton.setBounds (getWidth() - margin - 90, getHeight() - 44, 90, 30);
+}
+
+void CodeListComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    g.setColour (juce::Colour (frameColour));
+    g.drawRect (getLocalBounds().reduced (margin).removeFromTop (searchHeight).expanded (1));
+    const auto frame = getFrame();
+    g.setColour (juce::Colour (ground));
+    g.fillRect (frame);
+    g.setColour (juce::Colour (frameColour));
+    g.drawRect (frame);
+
+    const auto line = [&] (const juce::String& text, int y, float size, juce::uint32 colour)
+    {
+        g.setColour (juce::Colour (colour));
+        g.setFont (makeYaHeiFont (size));
+        g.drawFittedText (text, frame.getX() + 5, frame.getY() + y, frame.getWidth() - 10, 30, juce::Justification::centred, 1, 0.8f);
+    };
+    switch (state)
+    {
+        case State::tip:
+            g.setColour (juce::Colour (hintText));
+            g.setFont (makeYaHeiFont (18.0f));
+            drawLines (g, wrapText (makeYaHeiFont (18.0f), "提示：\n\n可搜索内容：股票代码、股票名称简拼、板块"_s, (float) frame.getWidth() - 40.0f), frame.reduced (20),
+                       juce::Justification::topLeft);
+            break;
+        case State::history:
+            g.setColour (juce::Colour (greyText));
+            g.setFont (makeYaHeiFont (18.0f));
+            g.drawText ("搜索历史"_s, frame.getX() + 8, frame.getY() + 2, 200, 22, juce::Justification::centredLeft);
+            break;
+        case State::upload:
+            if (const auto picture = findPicture (uploadPicture); picture.isValid())
+                g.drawImageWithin (picture, (getWidth() - 120) / 2, frame.getY() + 15, 120, 95, juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
+            line ("选择含股票列表的图片(文件)"_s, 125, 21.0f, textColour);
+            line ("只支持常见图片格式、txt和excel的文件格式"_s, 160, 18.0f, greyText);
+            break;
+        case State::loading: line ("识别中"_s, 85, 20.0f, textColour); break;
+        case State::imported:
+            g.setColour (juce::Colour (greyText));
+            g.setFont (makeYaHeiFont (18.0f));
+            g.drawText ("共导入"_s + juce::String (list.getNumResults()) + "只股票"_s, margin, getHeight() - 44, 250, 30, juce::Justification::centredLeft);
+            break;
+        case State::search: break;
+    }
+}

@@ -1,0 +1,48 @@
+// 添加股票: puts securities into one watch-list group and takes them out again. They come from a search, from what was added
+// today, or from a file with a list.
+#pragma once
+
+#include "mystock/CodeList.h"
+#include "mystock/StockImport.h"
+#include "widgets/Buttons.h"
+
+class CodeListComponent : public juce::Component, private juce::TextEditor::Listener, private juce::KeyListener, private juce::Timer
+{
+public:
+    enum class State { tip, history, search, upload, loading, imported };
+
+    explicit CodeListComponent (const GroupName& group);
+    ~CodeListComponent() override;
+
+    void search (const juce::String& text);              // empty: what was added today
+    void startImport (const juce::File& file);
+    State getState() const { return state; }
+    const CCodeList& getList() const { return list; }
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+    void parentHierarchyChanged() override;
+    bool keyPressed (const juce::KeyPress& key) override;
+
+private:
+    void setState (State newState);
+    void chooseFile();
+    void showImport (parseStockFromFile::em_ReturnStyle result, const std::vector<v1::ObjInfo>& found);
+    void showToggleText();
+    juce::Rectangle<int> getFrame() const;
+
+    void textEditorTextChanged (juce::TextEditor&) override { search (editor.getText()); }
+    bool keyPressed (const juce::KeyPress& key, juce::Component*) override;
+    void timerCallback() override;
+
+    State state = State::tip;
+    CCodeList list;
+    juce::TextEditor editor;
+    juce::ImageComponent searchIcon;
+    juce::ImageButton clearButton, importButton, backButton;
+    CHvButton uploadButton, toggleAllButton;
+    double progress = 0.0;
+    juce::ProgressBar progressBar { progress };
+    bool addsAll = true;                                 // else the button takes all out
+    std::unique_ptr<juce::FileChooser> fileChooser;
+};

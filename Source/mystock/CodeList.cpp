@@ -1,0 +1,114 @@
+#include "mystock/CodeList.h"
+
+#include "constants/Labels.h"
+#include "mystock/MyStockManager.h"
+#include "mystock/SearchHistory.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr juce::uint32 addColour = 0xff2864f0, takeOutColour = 0xff3a486d, kindColour = 0xff666666, selectedGround = 0xffd5d5d5, ground = 0xfffafafa;
+constexpr int addDialogHistory = 2, codeWidth = 100, nameWidth = 120, kindWidth = 50, margin = 8, actionX = 280;
+
+juce::String fromLibrary (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+}
+
+CCodeList::CCodeList (const GroupName& newGroup) : group (newGroup)
+{
+    list.setModel (this);
+    list.setRowHeight (30);
+    list.setColour (juce::ListBox::backgroundColourId, juce::Colour (ground));
+    list.setColour (juce::ListBox::outlineColourId, {});
+    list.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
+    addAndMakeVisible (list);
+    changes = getWatchLists().changed.keep ([this] (WatchListChange, const GroupName&, const GroupName&) { list.repaint(); });
+}
+
+void CCodeList::setResults (const std::vector<v1::ObjInfo>& newResults)
+{
+    results = newResults;
+    list.updateContent();
+    list.selectRow (0);
+    list.repaint();
+}
+
+bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->isInGroup (fromLibrary (results[(size_t) row].code), group); }
+
+WatchListResult CCodeList::report (WatchListResult result) const
+{
+    if (result == WatchListResult::signInNeeded)
+        requestLoginDialog ("自选股"_s);
+    else if (result == WatchListResult::full)
+        showQZMessageBox ("提示"_s, "自选股组合最多可添加200只股票！"_s);
+    return result;
+}
+
+void CCodeList::toggle (int row)
+{
+    if (! juce::isPositiveAndBelow (row, getNumResults()))
+        return;
+    const auto security = results[(size_t) row];
+    const auto code = fromLibrary (security.code);
+    auto* manager = CMyStockMgr::getInstance();
+    if (manager->isInGroup (code, group))
+        report (manager->removeStock (code, group));
+    else if (report (manager->addStock (code, group)) == WatchListResult::done)
+        KeyboardSpiritHistory::getInstance()->addRecord (security, addDialogHistory);
+}
+
+bool CCodeList::addOrRemoveAll (bool add)
+{
+    auto* manager = CMyStockMgr::getInstance();
+    juce::StringArray codes;
+    for (const auto& security : results)
+        if (const auto code = fromLibrary (security.code); manager->isInGroup (code, group) != add)
+            codes.add (code);
+    if (! add)
+        return report (manager->removeStocks (codes, group)) == WatchListResult::done;
+
+    const int room = juce::jmax (0, CMyStockMgr::maxStocks - manager->getGroupStocks (group).size()), wanted = codes.size();
+    codes.removeRange (room, wanted);
+    const auto result = manager->addStocks (codes, group);
+    return report (result == WatchListResult::done && wanted > room ? WatchListResult::full : result) == WatchListResult::done;
+}
+
+//======================================================================================================================
+// The second click of a double click on the action is none of its own.
+void CCodeList::listBoxItemClicked (int row, const juce::MouseEvent& event)
+{
+    if (event.x > actionX && event.getNumberOfClicks() == 1)
+        toggle (row);
+}
+
+void CCodeList::listBoxItemDoubleClicked (int row, const juce::MouseEvent& event)
+{
+    if (event.x <= actionX)
+        toggle (row);
+}
+
+void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
+{
+    if (! juce::isPositiveAndBelow (row, getNumResults()))
+        return;
+    if (selected)
+        g.fillAll (juce::Colour (selectedGround));
+
+    const auto& security = results[(size_t) row];
+    const bool present = isInGroup (row);
+    const juce::Colour colour (present ? takeOutColour : addColour);
+    auto area = juce::Rectangle<int> (width, height).reduced (margin, 0);
+    g.setFont (makeYaHeiFont (18.0f));
+    g.setColour (colour);
+    g.drawText (fromLibrary (security.shortCode), area.removeFromLeft (codeWidth), juce::Justification::centredLeft, true);
+    g.drawText (fromLibrary (security.name), area.removeFromLeft (nameWidth), juce::Justification::centredLeft, true);
+    g.drawText (present ? "删除"_s : "添加"_s, area.removeFromRight (area.getWidth() - kindWidth), juce::Justification::centredRight);
+    g.setColour (juce::Colour (kindColour));
+    for (const auto& category : SearchCategories)
+        if (category.kind == security.kind)
+            g.drawText (category.caption, area, juce::Justification::centredLeft);
+}
+
+bool CCodeList::keyPressed (const juce::KeyPress& key) { return list.keyPressed (key); }
+void CCodeList::resized() { list.setBounds (getLocalBounds()); }

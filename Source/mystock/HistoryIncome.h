@@ -1,0 +1,27 @@
+// 历史涨跌统计: how the signals of "orva" did on one security.
+#pragma once
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/MessageThread.h"
+
+class selfStockIncome : public juce::Component
+{
+public:
+    explicit selfStockIncome (const juce::String& code);
+
+    bool hasFigures() const { return figures.isObject(); }
+    juce::String getText (const juce::Identifier& key) const;            // as shown: "一" until there are figures
+
+    void paint (juce::Graphics&) override;
+
+private:
+    void answerArrived (const std::string& json);
+    juce::String getRestriction() const;                 // "不适用于B股"
+    void paintSummary (juce::Graphics&, juce::Rectangle<int> area) const;
+    void paintTable (juce::Graphics&, juce::Rectangle<int> area, bool rising) const;
+
+    v1::ObjInfo info;
+    juce::var figures;
+    juce::String notice;                                 // why there are none
+};

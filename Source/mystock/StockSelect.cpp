@@ -1,0 +1,270 @@
+#include "mystock/StockSelect.h"
+
+#include "QZ_Common/Images.h"
+#include "constants/ConstantText.h"
+#include "mystock/GroupNames.h"
+#include "mystock/MyStockManager.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr juce::uint32 textColour = 0xff333333, chosenGround = 0xffadd8e6, selectedGround = 0xffe6e6e6, lineColour = 0xffc8c8c8;
+constexpr int columns = 4, footerHeight = 40, allButFunctionsAndIndicators = 11;
+
+struct Board { ConstantText name, id; };
+constexpr Board boards[] { { "沪深A股", "qz_1_sec_8" }, { "上证A股", "SHind365" }, { "深证A股", "SZI00051" }, { "中小板", "SZI00052" },
+                           { "创业板", "SZI00131" }, { "上证B股", "SHind366" }, { "深证B股", "SZI00132" } };
+
+struct BlockKind { ConstantText name; v1::eBlockType type; };
+constexpr BlockKind blockKinds[] { { "地区板块", v1::eBlockType::region }, { "行业板块", v1::eBlockType::industry }, { "热门概念板块", v1::eBlockType::conceptBlock } };
+
+juce::String fromLibrary (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+}
+
+// An entry of the tree; a click on one with a list shows it.
+class CStockSelect::BlockItem : public juce::TreeViewItem
+{
+public:
+    explicit BlockItem (const juce::String& newText, std::function<void()> onClick = {}) : text (newText), show (std::move (onClick)) {}
+
+    BlockItem& add (const juce::String& itemText, std::function<void()> onClick = {})
+    {
+        auto item = std::make_unique<BlockItem> (itemText, std::move (onClick));
+        auto& added = *item;
+        addSubItem (item.release());                     // the parent owns it
+        return added;
+    }
+
+    bool mightContainSubItems() override { return getNumSubItems() > 0; }
+    juce::String getUniqueName() const override { return text; }
+    int getItemHeight() const override { return 24; }
+
+    void itemClicked (const juce::MouseEvent& event) override
+    {
+        if (show && ! event.mods.isPopupMenu())
+            show();
+        else if (! show)
+            setOpen (! isOpen());
+    }
+
+    void paintItem (juce::Graphics& g, int width, int height) override
+    {
+        if (isSelected())
+        {
+            g.setColour (juce::Colour (selectedGround));
+            g.fillRect (0, 0, width, height);
+        }
+        g.setColour (juce::Colour (textColour));
+        g.setFont (makeYaHeiFont (16.0f));
+        g.drawText (text, 2, 0, width - 2, height, juce::Justification::centredLeft, true);
+    }
+
+    void paintOpenCloseButton (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool) override
+    {
+        const auto picture = loadImageFile (isOpen() ? "openbutton" : "closebutton");
+        if (picture.isValid())
+            g.drawImageAt (picture, (int) area.getCentreX() - picture.getWidth() / 2, (int) area.getCentreY() - picture.getHeight() / 2);
+    }
+
+private:
+    juce::String text;
+    std::function<void()> show;
+};
+
+//======================================================================================================================
+CStockSelect::CStockSelect()
+    : icon (loadImageFile ("popup_icon_shares_default")), root (std::make_unique<BlockItem> ("板块"_s)),
+      searchList ({ .historyKind = 4, .showCategory = false, .categoryMask = 57, .background = juce::Colours::white, .text = juce::Colour (textColour), .clickableHistory = true }),
+      okButton ("确 定"_s), cancelButton ("取 消"_s)
+{
+    auto& boardItems = root->add ("系统板块"_s);
+    for (const auto& board : boards)
+        boardItems.add (board.name, [this, id = juce::String (board.id)] { showBlock (id); });
+    auto& groupItems = root->add ("自选股"_s);
+    for (const auto& group : CMyStockMgr::getInstance()->getGroups())
+        groupItems.add (group.name.text, [this, name = group.name] { showGroup (name); });
+    for (const auto& kind : blockKinds)
+    {
+        auto& kindItem = root->add (kind.name);
+        std::vector<v1::stBlock> blocks;
+        v1::QZdata_GetBlockInfoWithType (kind.type, blocks);
+        for (const auto& block : blocks)
+            if (fromLibrary (block.name).trim().isNotEmpty())
+                kindItem.add (fromLibrary (block.name), [this, id = fromLibrary (block.id)] { showBlock (id); });
+    }
+    tree.setRootItem (root.get());
+    tree.setRootItemVisible (false);
+    tree.setColour (juce::TreeView::backgroundColourId, juce::Colours::white);
+    tree.setColour (juce::TreeView::selectedItemBackgroundColourId, {});
+    addAndMakeVisible (tree);
+
+    grid.setModel (this);
+    grid.setRowHeight (25);
+    grid.setColour (juce::ListBox::backgroundColourId, juce::Colours::white);
+    grid.setColour (juce::ListBox::outlineColourId, {});
+    grid.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xff9c9fa9));
+    addAndMakeVisible (grid);
+
+    makePlainCancelButton (cancelButton);
+    for (auto* button : { &okButton, &cancelButton })
+    {
+        button->setFont (makeYaHeiFont (16.0f));
+        button->setCornerSize (3.0f);
+        addAndMakeVisible (button);
+    }
+    okButton.onClick = [this] { confirm(); };
+    cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };
+
+    editor.keepFocusWhenEmpty = true;
+    editor.listener = this;
+    editor.setKeyboardSpirit (&searchList);
+    editor.setBorder ({});
+    editor.setIndents (6, 0);
+    editor.setFont (makeYaHeiFont (16.0f));
+    editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
+    editor.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff3a4053));
+    editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (0xff3a4053));
+    editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
+    editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
+    addAndMakeVisible (editor);
+
+    searchList.setTitleShown (false);
+    searchList.listener = this;
+    addChildComponent (searchList);
+    setSize (600, 400);
+}
+
+CStockSelect::~CStockSelect() { tree.setRootItem (nullptr); }
+
+//======================================================================================================================
+void CStockSelect::showCodes (const juce::StringArray& codes)
+{
+    members.clear();
+    for (const auto& code : codes)
+    {
+        v1::Minimal member;
+        v1::QZdata_GetCNName (member, code.toStdString());
+        members.push_back ({ code.toStdString(), member.name.empty() ? code.toStdString() : member.name });
+    }
+    chosen = -1;
+    grid.deselectAllRows();
+    grid.updateContent();
+    grid.scrollToEnsureRowIsOnscreen (0);
+    grid.repaint();
+}
+
+void CStockSelect::showBlock (const juce::String& blockId)
+{
+    v1::stBlock block;
+    v1::QZdata_GetBlockInfo (blockId.toStdString(), block);
+    juce::StringArray codes;
+    for (const auto& code : block.members)
+        codes.add (fromLibrary (code));
+    showCodes (codes);
+}
+
+void CStockSelect::showGroup (const GroupName& group) { showCodes (CMyStockMgr::getInstance()->getGroupStocks (group)); }
+
+void CStockSelect::choose (int index)
+{
+    chosen = juce::isPositiveAndBelow (index, (int) members.size()) ? index : -1;
+    grid.repaint();
+}
+
+bool CStockSelect::confirm()
+{
+    v1::ObjInfo security;
+    if (chosen >= 0)
+    {
+        v1::QZdata_GetGoodsinfo (security, members[(size_t) chosen].code, 0);
+        if (! security.name.empty())
+        {
+            accept (security);
+            return true;
+        }
+    }
+    showMessageComponentDialog ({ .heading = "请先选择股票"_s });
+    return false;
+}
+
+void CStockSelect::accept (const v1::ObjInfo& security)
+{
+    result = { fromLibrary (security.code), fromLibrary (security.name), {} };
+    for (const auto& member : members)
+        result.codes.add (fromLibrary (member.code));
+    endDialog (*this, dialogOk);
+}
+
+bool CStockSelect::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
+{
+    searchList.place (editor, { 220, 190 }, true);
+    return searchList.handleKey (key, text);
+}
+
+void CStockSelect::editorClicked()
+{
+    searchList.place (editor, { 220, 190 }, true);
+    searchList.loadHistory (allButFunctionsAndIndicators);
+}
+
+//======================================================================================================================
+int CStockSelect::getNumRows() { return ((int) members.size() + columns - 1) / columns; }
+
+int CStockSelect::getIndexAt (int row, int x) const
+{
+    const int width = juce::jmax (1, grid.getVisibleRowWidth() / columns);
+    return row * columns + juce::jlimit (0, columns - 1, x / width);
+}
+
+void CStockSelect::listBoxItemClicked (int row, const juce::MouseEvent& event) { choose (getIndexAt (row, event.x)); }
+
+void CStockSelect::listBoxItemDoubleClicked (int, const juce::MouseEvent&)
+{
+    if (chosen >= 0)
+        confirm();
+}
+
+void CStockSelect::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool)
+{
+    g.setFont (makeYaHeiFont (16.0f));
+    for (int column = 0; column < columns; ++column)
+    {
+        const int index = row * columns + column;
+        if (index >= (int) members.size())
+            return;
+        auto cell = juce::Rectangle<int> (column * (width / columns), 0, width / columns, height);
+        if (index == chosen)
+        {
+            g.setColour (juce::Colour (chosenGround));
+            g.fillRect (cell);
+        }
+        cell.removeFromLeft (8);
+        g.setOpacity (1.0f);
+        if (icon.isValid())
+            g.drawImageAt (icon, cell.getX(), (height - icon.getHeight()) / 2);
+        g.setColour (juce::Colour (textColour));
+        g.drawText (fromLibrary (members[(size_t) index].name), cell.withTrimmedLeft (20), juce::Justification::centredLeft, true);
+    }
+}
+
+void CStockSelect::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    g.setColour (juce::Colour (lineColour));
+    g.fillRect (0, getHeight() - footerHeight, getWidth(), 1);
+    g.fillRect (getWidth() / 4, 0, 1, getHeight() - footerHeight);
+    g.setColour (juce::Colour (textColour));
+    g.setFont (makeYaHeiFont (14.0f));
+    g.drawText ("股票代码/简称"_s, 12, getHeight() - footerHeight, 86, footerHeight, juce::Justification::centredLeft);
+}
+
+void CStockSelect::resized()
+{
+    const int quarter = getWidth() / 4, height = getHeight() - footerHeight - 1, y = getHeight() - 35;
+    tree.setBounds (1, 1, quarter - 2, height);
+    grid.setBounds (quarter + 1, 1, getWidth() - quarter - 2, height);
+    editor.setBounds (100, y, 160, 30);
+    okButton.setBounds (getWidth() - 160, y, 70, 30);
+    cancelButton.setBounds (getWidth() - 80, y, 70, 30);
+}

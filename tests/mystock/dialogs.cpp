@@ -1,0 +1,123 @@
+// The dialogs around the watch lists, used without their windows.
+#include "WatchListTest.h"
+
+#include "mystock/BatchOperation.h"
+#include "mystock/ChooseGroup.h"
+#include "mystock/CodeList.h"
+#include "mystock/GroupTabs.h"
+#include "mystock/HistoryIncome.h"
+#include "mystock/SearchHistory.h"
+#include "mystock/StockSelect.h"
+
+class Dialogs : public WatchListTest
+{
+protected:
+    void SetUp() override
+    {
+        WatchListTest::SetUp();
+        signIn ("demo4", "10004");
+    }
+};
+
+TEST_F (Dialogs, GroupsChangeOnlyWhenConfirmed)
+{
+    const GroupName a ("甲"_s), b ("乙"_s);
+    manager().createGroup (a);
+    manager().createGroup (b);
+    manager().addStock ("SH600000", a);
+    manager().addStock ("SZ000001", b);
+
+    ChooseBlockPanel panel;
+    const auto select = [&] (int row)
+    {
+        const auto position = juce::Point<float> (20.0f, 20.0f + 31.0f * (float) row);
+        panel.mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), position, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &panel, &panel,
+                           juce::Time(), position, juce::Time(), 1, false });
+    };
+    const auto rename = [&] (int row, const juce::String& name)
+    {
+        select (row);
+        panel.startRenaming();
+        panel.enterName (name);
+    };
+    panel.refresh (false);
+    rename (0, "丙"_s);                                  // the names change places
+    rename (1, "甲"_s);
+    rename (0, "乙"_s);
+    EXPECT_EQ (here(), "自选股=;甲=SH600000;乙=SZ000001"_s);
+    panel.startNewGroup();
+    panel.enterName ("丁"_s);
+    panel.addCodes ({ "SH600519", "SZ000002" });
+    panel.apply();
+    EXPECT_EQ (here(), "自选股=;乙=SH600000;甲=SZ000001;丁=SH600519,SZ000002"_s);
+
+    panel.refresh (true);
+    EXPECT_EQ (panel.getSelectedGroupName().text, "丁"_s) << "the mark follows the name";
+    select (0);
+    panel.deleteSelected();                              // the default group stays
+    select (1);
+    panel.deleteSelected();
+    panel.apply();
+    EXPECT_EQ (here(), "自选股=;甲=SZ000001;丁=SH600519,SZ000002"_s);
+}
+
+TEST_F (Dialogs, BatchCountsItsTicks)
+{
+    juce::StringArray codes;
+    for (int i = 0; i < 25; ++i)
+        codes.add ("SH" + juce::String (600000 + i));
+    manager().addStocks (codes, own);
+    BatchOperationPanel panel;
+    panel.setStocks (codes, { 2, 5, 7 }, own);
+    EXPECT_EQ (panel.getTitle(), "代码批量操作[3/25]"_s);
+    const auto press = [&] (const juce::String& text)
+    {
+        for (auto* child : panel.getChildren())
+            if (auto* button = dynamic_cast<juce::Button*> (child); button != nullptr && button->getButtonText() == text)
+                button->onClick();
+    };
+    press ("反 选"_s);
+    EXPECT_EQ (panel.getTitle(), "代码批量操作[22/25]"_s);
+    press ("从板块中删除"_s);
+    EXPECT_EQ (panel.getTitle(), "代码批量操作[0/3]"_s);
+    EXPECT_EQ (manager().getGroupCodes (own), "SH600002,SH600005,SH600007");
+}
+
+TEST_F (Dialogs, AddingAllAddsWhatFits)
+{
+    juce::StringArray codes;
+    for (int i = 0; i < 190; ++i)
+        codes.add ("SH" + juce::String (600000 + i));
+    manager().addStocks (codes, own);
+    std::vector<v1::ObjInfo> found;
+    for (const auto* code : { "SZ000001", "SH600000", "SZ000002" })
+        v1::QZdata_GetGoodsinfo (found.emplace_back(), code, 0);
+    CCodeList list (own);
+    list.setResults (found);
+    int changes = 0;
+    const auto handle = getWatchLists().changed.keep ([&] (auto...) { ++changes; });
+    EXPECT_TRUE (list.addOrRemoveAll (true));
+    EXPECT_EQ (changes, 1);
+    EXPECT_EQ (manager().getGroupStocks (own).size(), 192);
+    EXPECT_TRUE (KeyboardSpiritHistory::getInstance()->getRecords (2, 0).empty());
+    EXPECT_TRUE (list.addOrRemoveAll (false));
+    EXPECT_EQ (manager().getGroupStocks (own).size(), 189);
+    list.toggle (0);
+    EXPECT_TRUE (list.isInGroup (0));
+    EXPECT_EQ (KeyboardSpiritHistory::getInstance()->getRecords (2, 0).size(), 1u);
+}
+
+TEST_F (Dialogs, StatisticsComeFromTheSecuritysOwnBars)
+{
+    const auto figures = [] (const char* code)
+    {
+        auto panel = std::make_unique<selfStockIncome> (code);
+        EXPECT_EQ (panel->getText ("attackTimes"), "一"_s);
+        waitUntil ([&] { return panel->hasFigures(); }, 1000);
+        return panel;
+    };
+    EXPECT_EQ (figures ("SH900950")->getText ("winRatio"), "一"_s);     // a B share
+    const auto panel = figures ("SH600000");
+    EXPECT_GT (panel->getText ("attackTimes").getIntValue(), 10);
+    EXPECT_TRUE (panel->getText ("winRatio").endsWith ("%"));
+}

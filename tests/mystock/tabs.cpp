@@ -1,0 +1,116 @@
+// The page 自选股: its tabs and its list always speak of the same group.
+#include "WatchListTest.h"
+
+#include "RankList/Panels.h"
+#include "mystock/GroupTabs.h"
+#include "mystock/MyStockList.h"
+#include "mystock/Panels.h"
+#include "shell/framework/Combine.h"
+
+class Page : public WatchListTest
+{
+protected:
+    void SetUp() override
+    {
+        WatchListTest::SetUp();
+        static const bool registered = []
+        {
+            registerRankListPanels (*PanelFactory::getInstance());
+            registerMyStockPanels (*PanelFactory::getInstance());
+            return true;
+        }();
+        ASSERT_TRUE (registered);
+        signIn ("demo4", "10004");
+        manager().createGroup (GroupName ("甲"_s));
+        manager().addStocks ({ "SH600000", "SZ000001", "SZ000002", "SH600519" }, GroupName ("甲"_s));
+        manager().addStock ("SH600000", own);
+    }
+
+    void open (const juce::String& group = {})
+    {
+        const auto file = juce::JSON::parse (juce::File (DATA_FOLDER).getChildFile ("Page/mystock.json"));
+        auto settings = file["FIRSTCOMPONENT"]["Archive"].clone();
+        settings.getDynamicObject()->setProperty ("typeLinkage", 1);
+        settings["CombineContent"][1].getDynamicObject()->setProperty ("SourceLinkage", group);
+        page = std::make_unique<CombineComponentEx> (PanelContext { .componentName = "CombineComponent", .groupName = "自选股"_s });
+        page->setVisible (true);
+        page->applyLayoutParams (settings);
+        page->setSize (870, 600);
+    }
+    void TearDown() override
+    {
+        page = nullptr;
+        WatchListTest::TearDown();
+    }
+
+    CMyStockTabBarComponent& tabs() { return dynamic_cast<CMyStockTabBarComponent&> (*page->tabBar); }
+    MyStockComponent* list() { return dynamic_cast<MyStockComponent*> (page->getContent()); }
+    juce::String shown()                                 // tab: codes
+    {
+        runMessageLoop (20);
+        juce::StringArray codes;
+        if (list() != nullptr)
+            for (const auto& row : list()->getModel().getAllRows())
+                codes.add (row.code);
+        return tabs().getCurrentTabText() + ":" + (list() != nullptr ? list()->getMyStockGroup().text : "-") + ":" + codes.joinIntoString (",");
+    }
+
+    std::unique_ptr<CombineComponentEx> page;
+};
+
+TEST_F (Page, OpensOnTheGroupAskedFor)
+{
+    open();
+    EXPECT_EQ (shown(), "自选股:自选股:SH600000"_s);
+    open ("甲"_s);
+    EXPECT_EQ (shown(), "甲:甲:SH600000,SZ000001,SZ000002,SH600519"_s);
+    page->reloadData();                                  // reconnected
+    page->onLoginChanged();
+    EXPECT_EQ (shown(), "甲:甲:SH600000,SZ000001,SZ000002,SH600519"_s);
+}
+
+TEST_F (Page, TabsAndListChangeTogether)
+{
+    open();
+    tabs().setCurrentIndex (0);
+    EXPECT_EQ (shown(), "最近浏览:-:"_s);
+    tabs().setCurrentIndex (2);
+    EXPECT_EQ (shown().upToLastOccurrenceOf (":", false, false), "甲:甲"_s);
+    manager().renameGroup (GroupName ("甲"_s), GroupName ("乙"_s));
+    EXPECT_EQ (shown().upToLastOccurrenceOf (":", false, false), "乙:乙"_s);
+
+    library_test::control ("elsewhere group 丙 SZ000004");
+    EXPECT_TRUE (waitUntil ([&] { return tabs().getNumTabs() == 4; }));
+    EXPECT_EQ (shown().upToLastOccurrenceOf (":", false, false), "乙:乙"_s) << "made elsewhere";
+    tabs().setCurrentIndex (0);
+    manager().createGroup (GroupName ("丁"_s));
+    EXPECT_EQ (shown(), "丁:丁:"_s) << "made here";
+    manager().deleteGroup (GroupName ("丁"_s));
+    EXPECT_EQ (shown(), "自选股:自选股:SH600000"_s);
+}
+
+TEST_F (Page, RowsAreDraggedInTheGroupsOwnOrder)
+{
+    open ("甲"_s);
+    shown();
+    static_cast<CTableView::Listener&> (*list()).rowMoved (0, 2);
+    EXPECT_EQ (shown(), "甲:甲:SZ000001,SZ000002,SH600000,SH600519"_s);
+    list()->sortByColumn (list()->getTable().getView().findColumn ({ "涨幅%", "涨幅"_s, "现价"_s }), true);
+    static_cast<CTableView::Listener&> (*list()).rowMoved (0, 2);
+    EXPECT_EQ (manager().getGroupCodes (GroupName ("甲"_s)), "SZ000001,SZ000002,SH600000,SH600519");
+}
+
+TEST_F (Page, EveryTabOfTenGroupsCanBeReached)
+{
+    while (manager().createGroup())
+    {
+    }
+    open();
+    ASSERT_EQ (tabs().getNumTabs(), 11);
+    for (int i = 0; i < tabs().getNumTabs(); ++i)
+    {
+        tabs().setCurrentIndex (i);
+        const auto place = tabs().getLocalArea (nullptr, tabs().getTabScreenBounds (i));
+        EXPECT_TRUE (tabs().getLocalBounds().withTrimmedRight (140).getHorizontalRange().contains (place.getHorizontalRange())) << i;
+    }
+}
