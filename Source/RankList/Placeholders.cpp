@@ -21,7 +21,7 @@ CAddMyStockComponent::CAddMyStockComponent()
     };
     addAndMakeVisible (button);
     lookAndFeelChanged();
-    setSize (150, 140);
+    setSize (200, 195);
 }
 
 void CAddMyStockComponent::lookAndFeelChanged()

@@ -5,7 +5,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-class CAddMyStockComponent : public juce::Component      // "暂无股票 点击添加", 150 x 140
+class CAddMyStockComponent : public juce::Component      // "暂无股票 点击添加"
 {
 public:
     CAddMyStockComponent();

@@ -25,6 +25,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     addChildComponent (label);
     addChildComponent (noDataPanel);
     loadColours();
+    watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // they mark what is in one
 }
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
@@ -398,7 +399,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
     }
     if (plain && changesMyStock && key.isKeyCode (Key::deleteKey))
     {
-        removeFromMyStock (GroupName (getMyStockGroupName()));
+        removeFromMyStock (isMyStockView() ? getMyStockGroup() : GroupName (getMyStockGroupName()));
         return true;
     }
     return table.keyPressed (key);

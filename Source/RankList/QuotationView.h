@@ -135,6 +135,7 @@ private:
     juce::StringArray selectedCodes;
     bool scrollToSelection = false;
     juce::String sortColumnKey;                                                  // clicked last
+    CallbackHandle watchListChanges;
     std::map<int, GroupName> menuGroups;                                         // by menu id
 
     CTextLabel label;

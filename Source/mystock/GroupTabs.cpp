@@ -212,7 +212,7 @@ void CMyStockTabBarComponent::placeNameEditor()
     const auto place = getTabBounds (findGroupTab (namedGroup)).getIntersection (getLocalBounds());
     if (! nameEditor.isVisible() || place.isEmpty())
         return;
-    nameEditor.setBounds (place.withWidth (juce::jmax (place.getWidth(), 90)));
+    nameEditor.setBounds (place);
     nameEditor.toFront (false);
     const int y = getY() >= 22 ? getY() - 22 : getBottom() + 2;          // a bar at the top edge has no room above
     nameTip.setTopLeftPosition (getX() + place.getX(), y);

@@ -57,7 +57,7 @@ juce::String CMyStockMgr::getGroupCodes (const GroupName& group) const { return 
 
 bool CMyStockMgr::isMyStock (const juce::String& code) const
 {
-    return code.isNotEmpty() && std::any_of (groups.begin(), groups.end(), [&] (const MyStockGroup& g) { return g.codes.contains (code, true); });
+    return allCodes.contains (code.toUpperCase());
 }
 
 bool CMyStockMgr::isInGroup (const juce::String& code, const GroupName& name) const
@@ -254,8 +254,17 @@ void CMyStockMgr::tell (WatchListChange change, const GroupName& group, const Gr
     getWatchLists().changed.call (change, group, previousName);
 }
 
+void CMyStockMgr::collectCodes()
+{
+    allCodes.clear();
+    for (const auto& group : groups)
+        for (const auto& code : group.codes)
+            allCodes.insert (code.toUpperCase());
+}
+
 void CMyStockMgr::saveLocalCopy()
 {
+    collectCodes();
     v1::QZdata_clearMyStockInfo (localKey);
     for (const auto& group : groups)
     {
@@ -294,6 +303,7 @@ void CMyStockMgr::reload()
     auto* users = CUserMgr::getInstance();
     if (users->isSignedIn() && users->getCurrentUser() != nullptr && users->getCurrentUser()->userId.isNotEmpty())
         cloud = std::make_unique<CloudGroups> (users->getCurrentUser()->userId, groups, [this] (const auto& newGroups) { applyServerGroups (newGroups); });
+    collectCodes();
 }
 
 // Tells each difference once, so that only those who show a changed group do something.

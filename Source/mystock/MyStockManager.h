@@ -2,6 +2,8 @@
 // it keeps a copy on this machine and the server's copy the same.
 #pragma once
 
+#include <unordered_set>
+
 #include "mystock/MyStockGroup.h"
 
 class CloudGroups;
@@ -51,9 +53,11 @@ private:
     WatchListResult changeCodes (const GroupName& group, const std::function<WatchListResult (juce::StringArray& codes)>& change);
     void tell (WatchListChange change, const GroupName& group, const GroupName& previousName);
     void applyServerGroups (const std::vector<MyStockGroup>& newGroups);
+    void collectCodes();
     void saveLocalCopy();
 
     std::vector<MyStockGroup> groups;                    // the default group comes first
+    std::unordered_set<juce::String> allCodes;           // in capitals: lists ask for each row
     std::unique_ptr<CloudGroups> cloud;                  // null: nobody, or a visitor
     std::string localKey;                                // whose copy this is
     int lastNumber = 1;                                  // of the proposed names

@@ -15,6 +15,7 @@
 #include "formula/FormulaStore.h"
 #include "shell/Dialogs.h"
 #include "shell/framework/ComponentMgr.h"
+#include "shell/framework/WatchLists.h"
 #include "stock/StockDetail.h"
 #include "widgets/Bubble.h"
 #include "widgets/MenuDrawing.h"
@@ -168,13 +169,18 @@ bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringA
     return false;
 }
 
-// Many securities side by side: those of the watch list on show.
+// Many securities side by side: those of the watch list on show, else of the default group.
 void FrameActions::openWatchedStocks (const stMenuItem& entry, const juce::StringArray& names)
 {
-    const auto params = pages.getShownParams();
+    auto params = pages.getShownParams();
     if (! isMyStockPage (pages.getCurrentFile()))
-        tellMissing (entry.menu_name);
-    else if (! params.stockList.isEmpty())
+    {
+        constexpr int watchListGroup = 1;
+        const GroupName group (getMyStockGroupName());
+        const auto codes = getWatchLists().getGroupStocks ? getWatchLists().getGroupStocks (group) : juce::StringArray();
+        params = { .code = codes[0], .sourceLinkage = group.text, .typeLinkage = watchListGroup, .stockList = codes };
+    }
+    if (! params.stockList.isEmpty())
         pages.openPage ({ .file = entry.page_name, .params = params, .openSource = names });
     else
         showBubble ("暂无自选股"_s);
