@@ -258,7 +258,7 @@ void CFormulaBlock::setUpRangeButton()
         setRangeText (listener->findValuationPanes());   // as in the others
     const juce::StringArray texts = isRadar (*data) ? juce::StringArray ("60", "30", "20", "10", "5") : juce::StringArray ("6月"_s, "1年"_s, "2年"_s, "3年"_s);
     rangeButton = std::make_unique<NumberButton> (texts, getRangeText());
-    rangeButton->setSize (rangeChoiceWidth * texts.size(), titleHeight - 1);
+    rangeWidth = rangeChoiceWidth * texts.size();
     rangeButton->getCurrent = [this] { return getRangeText(); };
     rangeButton->onChosen = [this] (const juce::String& text)
     {
@@ -350,7 +350,7 @@ void CFormulaBlock::resized()
         if (rangeButton != nullptr)
         {
             title.removeFromRight (gap);
-            rangeButton->setBounds (title.removeFromRight (rangeButton->getWidth()).withTrimmedTop (1));
+            rangeButton->setBounds (title.removeFromRight (rangeWidth).withTrimmedTop (1));
         }
         legend->setBounds (title);
     }

@@ -92,6 +92,7 @@ private:
     juce::ImageButton closeButton;
     std::unique_ptr<LearnFormulaButton> learnButton, changeButton;
     std::unique_ptr<NumberButton> rangeButton;
+    int rangeWidth = 0;
     bool selected = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CFormulaBlock)

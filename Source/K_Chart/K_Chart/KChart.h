@@ -119,7 +119,9 @@ private:
     static juce::StringArray getMainChoices();
     static juce::StringArray getSubChoices();
     juce::String getMenuIndicator() const;
-    void addIndicatorMenus (CBuryPopupMenu& menu, int pane);
+    bool isMenuLineSelected() const;
+    void addIndicatorActions (CBuryPopupMenu& menu) const;
+    void addIndicatorMenus (CBuryPopupMenu& menu);
     void switchIndicator (const juce::String& name);
     void indicatorActionChosen (int action);
     void editParameters (const juce::StringArray& names);

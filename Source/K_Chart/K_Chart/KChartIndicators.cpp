@@ -406,25 +406,29 @@ juce::String QZ_KChart::getMenuIndicator() const
     return {};
 }
 
-// pane: whose menu it is; -1 the price pane
-void QZ_KChart::addIndicatorMenus (CBuryPopupMenu& menu, int pane)
+void QZ_KChart::addIndicatorActions (CBuryPopupMenu& menu) const
 {
-    menuPane = pane;
-    if (const auto formula = findFormula (getMenuIndicator()))
-    {
-        CBuryPopupMenu actions;
-        actions.addItem (chartMenu::indicatorActions + usageNotes, "指标用法注释"_s);
-        if (! formula->isHouseIndicator())
-            actions.addItem (chartMenu::indicatorActions + parameters, "修改指标参数"_s);
-        if (formula->isCommon)
-            actions.addItem (chartMenu::indicatorActions + notCommon, "取消常用"_s);
-        else
-            actions.addItem (chartMenu::indicatorActions + common, "设为常用"_s);
-        menu.addSubMenu (pane < 0 ? "当前主图指标"_s : "当前副图指标"_s, actions);
-    }
+    const auto formula = findFormula (getMenuIndicator());
+    if (formula == nullptr)
+        return;
+    menu.addItem (chartMenu::indicatorActions + usageNotes, "指标用法注释"_s);
+    if (! formula->isHouseIndicator())
+        menu.addItem (chartMenu::indicatorActions + parameters, "修改指标参数"_s);
+    if (formula->isCommon)
+        menu.addItem (chartMenu::indicatorActions + notCommon, "取消常用"_s);
+    else
+        menu.addItem (chartMenu::indicatorActions + common, "设为常用"_s);
+}
 
-    menuIndicators = pane < 0 ? getMainChoices() : getSubChoices();
-    CBuryPopupMenu choices;
+void QZ_KChart::addIndicatorMenus (CBuryPopupMenu& menu)
+{
+    const bool overCandles = menuPane < 0;
+    CBuryPopupMenu actions, choices;
+    addIndicatorActions (actions);
+    if (! actions.isEmpty())
+        menu.addSubMenu (overCandles ? "当前主图指标"_s : "当前副图指标"_s, actions);
+
+    menuIndicators = overCandles ? getMainChoices() : getSubChoices();
     for (int i = 0; i < menuIndicators.size(); ++i)
         choices.addItem (chartMenu::indicators + i, menuIndicators[i]);
     if (getIndicatorServices().chooseIndicator != nullptr)
@@ -433,7 +437,16 @@ void QZ_KChart::addIndicatorMenus (CBuryPopupMenu& menu, int pane)
         choices.addItem (chartMenu::moreIndicators, "更多指标..."_s);
     }
     if (! choices.isEmpty())
-        menu.addSubMenu (pane < 0 ? "切换主图指标"_s : "切换副图指标"_s, choices);
+        menu.addSubMenu (overCandles ? "切换主图指标"_s : "切换副图指标"_s, choices);
+}
+
+// The user clicked the line of the indicator whose menu it is.
+bool QZ_KChart::isMenuLineSelected() const
+{
+    if (menuPane >= 0)
+        return panes[(size_t) menuPane]->isLineSelected();
+    const auto& indicators = pricePane.getIndicators();
+    return std::any_of (indicators.begin(), indicators.end(), [] (const auto& indicator) { return indicator->isLineSelected(); });
 }
 
 void QZ_KChart::switchIndicator (const juce::String& name)

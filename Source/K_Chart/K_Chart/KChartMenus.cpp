@@ -138,8 +138,8 @@ void QZ_KChart::buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> positio
         menu.addItem (chartMenu::drawLines, "画线分析"_s);
         menu.addItem (chartMenu::candleStyle, "K线风格"_s);
     }
-    if (const int pane = isOnPricePane (position) ? -1 : findPane (position); ! isLite && pane >= -1)
-        addIndicatorMenus (menu, pane);
+    if (! isLite)
+        addIndicatorMenus (menu);
 }
 
 void QZ_KChart::showContextMenu (juce::Point<int> position)
@@ -147,7 +147,13 @@ void QZ_KChart::showContextMenu (juce::Point<int> position)
     if (getStockCode().isEmpty() || ! juce::Range<int> (paneArea).contains (position.y))
         return;
     CBuryPopupMenu menu (this);
-    buildContextMenu (menu, position);
+    menuPane = isOnPricePane (position) ? -1 : findPane (position);
+    if (menuPane < -1)
+        return;
+    if (! isLite && isMenuLineSelected())
+        addIndicatorActions (menu);
+    else
+        buildContextMenu (menu, position);
     menu.showAsync ({}, [alive = SafePointer<QZ_KChart> (this)] (int id)
     {
         if (alive != nullptr && id != 0)
