@@ -14,12 +14,13 @@ using Painter = void (*) (juce::Graphics&, const Canvas&, const FormulaDraw&);
 
 juce::Point<float> below (juce::Point<float> point, float y) { return { point.x, y }; }
 
-// ALIGN is given as its negative.
+// ALIGN is given as its negative. Without one the icon stands in the middle of its bar: beside it, it would seem to belong to
+// a later bar when many are on show.
 juce::Point<float> placeIcon (juce::Point<float> point, int align, float size, juce::Rectangle<float> area)
 {
     switch (align)
     {
-        case 0:  return point.translated (0, -size / 2);
+        case 0:  return point.translated (-size / 2, -size / 2);
         case -1: return point.translated (-size / 2, -size);
         case -2: return point;
         case -3: return below (point, area.getCentreY() - size / 2);

@@ -14,7 +14,7 @@
 namespace
 {
 constexpr uint32_t noticeColour = 0xff999999;
-constexpr int titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
+constexpr int volumeIndicator = 1, titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
 
 struct ValuationRange { const char* text; int days; };
 constexpr ValuationRange valuationRanges[] { { "3年", 720 }, { "2年", 480 }, { "1年", 240 }, { "6月", 120 } };
@@ -165,6 +165,7 @@ void CFormulaBlock::formulaChanged()
     {
         axis->wholeNumbers = isSpecialDataIndicator (*data->getFormula()) > 0;
         axis->roundsRange = view->roundsRange = axis->wholeNumbers;
+        axis->hand = isSpecialDataIndicator (*data->getFormula()) == volumeIndicator ? 100 : 1;      // as in the title
         learnButton->setVisible (data->getFormula()->isHouseIndicator() && getIndicatorServices().showUsageFilms != nullptr);
         changeButton->setVisible (! lite && getIndicatorServices().chooseIndicator != nullptr);
         setUpRangeButton();

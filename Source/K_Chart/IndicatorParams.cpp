@@ -259,8 +259,8 @@ private:
         auto& row = *rows.emplace_back (std::make_unique<Row> (param, param.getValue()));
         const auto name = averages.empty() ? juce::String::fromUTF8 (param.name.c_str()) : "MA" + juce::String (i + 1);
         setUpLabel (row.name, name + ":", textColour, 18.0f);
-        setUpLabel (row.range, " (参数值："_s + juce::String (param.minimum) + "——"_s + juce::String (param.maximum) + "）"_s, rangeColour, 18.0f);
-        row.range.setMinimumHorizontalScale (1.0f);
+        setUpLabel (row.range, " (参数值："_s + juce::String (param.minimum) + "——"_s + juce::String (param.maximum) + "）"_s, rangeColour, 15.0f);
+        row.range.setMinimumHorizontalScale (0.8f);
         row.spinner.onChange = [this, i] (float value) { valueChanged (i, value); };
         for (auto* child : std::initializer_list<juce::Component*> { &row.name, &row.spinner, &row.range })
             addAndMakeVisible (child);

@@ -33,7 +33,8 @@ CQZCommonDialog::~CQZCommonDialog() { removeMouseListener (this); }
 int CQZCommonDialog::runModal()
 {
     modal = true;
-    setAlwaysOnTop (isAnyWindowOnTop());
+    // A dialog that another one asks with must not get below it, where nobody could answer it.
+    setAlwaysOnTop (isAnyWindowOnTop() || getCurrentlyModalComponent() != nullptr);
     enterModalState (true);
     return runModalLoop();
 }

@@ -16,14 +16,20 @@ enum Subject : uint64_t { holding = 0xd1, marginPart = 0xd2, forecastCount = 0xd
 
 int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
 
-// Wanders between 0 and 1, a new direction every month.
+// Smooth between random knots.
+double wave (uint64_t key, uint64_t subject, int day, int length)
+{
+    const int knot = day / length;
+    const double part = (day % length) / static_cast<double> (length), smooth = part * part * (3 - 2 * part);
+    const double from = unitOf (mix (key, subject, static_cast<uint64_t> (knot))), to = unitOf (mix (key, subject, static_cast<uint64_t> (knot + 1)));
+    return from + (to - from) * smooth;
+}
+
+// Wanders between 0 and 1: over half a year, within weeks, and from day to day.
 double wander (uint64_t key, uint64_t subject, int day)
 {
-    constexpr int length = 20;
-    const int knot = day / length;
-    const double part = (day % length) / static_cast<double> (length);
-    const double from = unitOf (mix (key, subject, static_cast<uint64_t> (knot))), to = unitOf (mix (key, subject, static_cast<uint64_t> (knot + 1)));
-    return from + (to - from) * part + 0.02 * (unitOf (mix (key, subject + 0x100, static_cast<uint64_t> (day))) - 0.5);
+    return 0.7 * wave (key, subject, day, 110) + 0.2 * wave (key, subject + 0x100, day, 17) + 0.08 * wave (key, subject + 0x200, day, 4)
+         + 0.02 * unitOf (mix (key, subject + 0x300, static_cast<uint64_t> (day)));
 }
 }
 

@@ -19,8 +19,9 @@ juce::String unitText (double unit)
 
 AxisTick valueTick (float y, double value, const AxisSettings& settings, double unit)
 {
-    if (unit > 1)
-        return { .y = y, .text = value == 0 ? unitText (unit) : formatFixed (std::trunc (value / unit), 0), .colourId = skin::kline::axisText };
+    if (unit > settings.hand)
+        return { .y = y, .text = value == 0 ? unitText (unit / settings.hand) : formatFixed (std::trunc (value / unit), 0), .colourId = skin::kline::axisText };
+    value /= unit;
     const int decimals = settings.wholeNumbers ? 0 : settings.decimals;
     return { .y = y, .text = formatFixed (decimals == 0 ? std::trunc (value) : value, decimals), .colourId = skin::kline::axisText };
 }
@@ -118,7 +119,7 @@ std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Recta
 
     auto curved = linearScale;
     curved.logarithmic = true;
-    const double unit = settings.type == 1 ? getUnit ({ linearScale.minimum, linearScale.maximum }) : 1;
+    const double unit = settings.type == 1 ? getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand : 1;
     for (const auto& [y, value] : computeTickValues (linearScale, area, settings.unitAtBottom))
     {
         if (settings.type == 2)

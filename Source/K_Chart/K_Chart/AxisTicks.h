@@ -17,6 +17,7 @@ struct AxisSettings
     bool wholeNumbers = false;
     bool unitAtBottom = false;                           // names the unit of large numbers even when there is no 0
     double percentBase = 0;
+    int hand = 1;                                        // volumes: shares in what is counted
 };
 
 double roundStep (double hundredths);                    // between two ticks: 5, 10, then one significant digit

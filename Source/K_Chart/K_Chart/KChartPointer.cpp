@@ -176,7 +176,8 @@ void QZ_KChart::mouseMove (const juce::MouseEvent& event)
 
 void QZ_KChart::mouseExit (const juce::MouseEvent&)
 {
-    if (! crossHair.isVisible() && ! reallyContains (getMouseXYRelative(), true))
+    const auto mouse = getMouseXYRelative();             // may still be on a button of a pane
+    if (! crossHair.isVisible() && ! (reallyContains (mouse, true) && paneArea.contains (mouse.y)))
         hideCursorLabels();
 }
 

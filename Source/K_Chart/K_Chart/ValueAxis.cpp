@@ -25,7 +25,7 @@ void CY_BasicCoordinate::setCoordinateType (int newType)
 AxisSettings CY_BasicCoordinate::getSettings() const
 {
     const double firstClose = series.getValue (series.getFirstIndex(), "ShouPanJia");
-    return { type, series.getDecimal(), wholeNumbers, roundsRange, percentBase != 0 ? percentBase : firstClose };
+    return { type, series.getDecimal(), wholeNumbers, roundsRange, percentBase != 0 ? percentBase : firstClose, hand };
 }
 
 void CY_BasicCoordinate::updateRange()
@@ -58,7 +58,8 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
     const auto settings = getSettings();
     if (type == percentScale)
         return settings.percentBase > 0 ? formatFixed ((value - settings.percentBase) / settings.percentBase * 100, settings.decimals) + "%" : juce::String();
-    return formatFixed (value / getUnit (getRange()), wholeNumbers ? 0 : settings.decimals);     // in the unit of the labels
+    const auto range = getRange();
+    return formatFixed (value / hand / getUnit ({ range.getStart() / hand, range.getEnd() / hand }), wholeNumbers ? 0 : settings.decimals);     // in the unit of the labels
 }
 
 void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)

@@ -23,6 +23,7 @@ public:
     bool wholeNumbers = false;
     bool roundsRange = false;                            // indicator panes of large numbers
     bool titleBand = true;
+    int hand = 1;                                        // labels count so many shares as one
     double percentBase = 0;                              // 0: close of the first bar on show
     ColourProvider colourProvider;
 
