@@ -78,6 +78,7 @@ void CY_BasicCoordinate::hideCursorValue() { vernier.hide(); }
 
 void CY_BasicCoordinate::resized()
 {
+    hideCursorValue();
     vernier.setBounds (labelLeft, 0, std::max (getWidth() - 2 * labelLeft, 0), vernier.getPreferredHeight());
     updateRange();
 }
