@@ -40,6 +40,7 @@ CK_MainBlock::~CK_MainBlock() = default;
 
 void CK_MainBlock::createChildren()
 {
+    setOpaque (! colourProvider);                        // a picture without transparent parts is copied, not mixed in
     range = std::make_unique<CCalc_MaxMinValue>();
     range->listener = this;
     data = std::make_unique<CK_Data> (range.get());
@@ -248,6 +249,12 @@ void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
     for (auto& indicator : indicators)
         if (indicator->isVisible())
             indicator->mouseDown (event.getEventRelativeTo (indicator.get()));
+}
+
+void CK_MainBlock::paint (juce::Graphics& g)
+{
+    if (isOpaque())
+        g.fillAll (findColour (skin::window::background));
 }
 
 void CK_MainBlock::paintOverChildren (juce::Graphics& g)
