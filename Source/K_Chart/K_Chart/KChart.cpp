@@ -228,7 +228,7 @@ void QZ_KChart::barsChanged (int event)
 void QZ_KChart::onLoginChanged()
 {
     refreshMyStock();
-    restoreArchive (defaults);
+    restoreArchive (juce::var (defaults));                                       // a copy: it is replaced on the way
 }
 
 void QZ_KChart::reloadData()
