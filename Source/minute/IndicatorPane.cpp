@@ -5,7 +5,6 @@
 #include "QZ_Common/Images.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
-#include "formula/FormulaStore.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -25,21 +24,31 @@ juce::Colour getLineColour (const juce::Component& view, uint32_t colour, size_t
 
 IndicatorRight getIndicatorRight (const juce::String& name)
 {
-    const auto* formulas = CFormulaMgr::getInstance();
-    const auto* rights = Function_Mgr::getInstance();
-    if (formulas == nullptr || rights == nullptr)
-        return IndicatorRight::unknown;
+    const auto indicator = std::ranges::find_if (minuteIndicators, [&] (const auto& entry) { return name == entry.name; });
+    if (indicator == std::end (minuteIndicators))
+        return IndicatorRight::notListed;
+    const juce::String code (indicator->functionCode);
+    if (code.isEmpty())
+        return IndicatorRight::usable;
 
-    const auto id = formulas->getFormulaId (name.toStdString());
-    if (id != "0" && rights->getFunctions().empty())
+    const auto* rights = Function_Mgr::getInstance();
+    if (rights == nullptr || rights->getFunctions().empty())
         return IndicatorRight::unknown;
-    switch (rights->checkPermission (id))
+    switch (rights->checkPermission (code))
     {
         case FunctionRight::usable: return IndicatorRight::usable;
         case FunctionRight::notUsable: return IndicatorRight::notUsable;
         case FunctionRight::notListed: break;
     }
     return IndicatorRight::notListed;
+}
+
+juce::String findMinuteIndicator (const juce::String& anyName)
+{
+    for (const auto& [name, caption, code] : minuteIndicators)
+        if (anyName.equalsIgnoreCase (name) || anyName == juce::String::fromUTF8 (caption) || (anyName.isNotEmpty() && anyName == code))
+            return name;
+    return {};
 }
 
 bool isIndicatorListed (const juce::String& name)
@@ -130,8 +139,10 @@ public:
         text.append (name == "VOL" ? "成交量"_s : name == "CJE" ? "成交额"_s : name == "FIFLOW" ? "资金流入  "_s : data.getTitle() + "   ",
                      font, findColour (skin::minute::paneTitle));
         for (size_t i = 0; i < values.size(); ++i)
-            text.append (values[i].name + ":" + (valuesHidden ? juce::String ("--") : formatAmount (values[i].value, name == "MACD" ? 3 : 2, ! isAmount)) + "   ",
-                         font, getLineColour (*this, values[i].colour, i));
+        {
+            const auto value = valuesHidden ? juce::String ("--") : formatAmount (values[i].value, name == "MACD" ? 3 : 2, ! isAmount);
+            text.append (values[i].name + ":" + value + "   ", font, getLineColour (*this, values[i].colour, i));
+        }
         text.draw (g, getLocalBounds().reduced (2, 0).toFloat());
     }
 

@@ -5,6 +5,11 @@
 #include "minute/PaneAxes.h"
 #include "widgets/Buttons.h"
 
+struct MinuteIndicatorName { const char *name, *caption, *functionCode; };
+constexpr MinuteIndicatorName minuteIndicators[] = { { "VOL", "成交量", "" }, { "CJE", "成交额", "" }, { "MACD", "MACD", "" },
+                                                     { "FIFLOW", "资金流入", "10117" }, { "STZF", "分时冲关", "10116" } };
+juce::String findMinuteIndicator (const juce::String& anyName);                  // its name by any of the three; or empty
+
 // Whether the account may use an indicator. Rights that have not been read yet are unknown.
 enum class IndicatorRight { unknown, notListed, notUsable, usable };
 IndicatorRight getIndicatorRight (const juce::String& name);

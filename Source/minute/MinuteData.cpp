@@ -152,11 +152,12 @@ void Min_Data::loadMissing()
 void Min_Data::request (int date)
 {
     asked.insert (date);
-    IMinStock::getHisMin (info.code, std::to_string (date), toMessageThread (*this, [number = requestNumber, date] (auto& self, const auto& chart, auto status)
+    auto arrived = toMessageThread (*this, [number = requestNumber, date] (auto& self, const auto& chart, auto status)
     {
         if (self.requests.isLatest (number))
             self.pastArrived (date, chart, status);
-    }));
+    });
+    IMinStock::getHisMin (info.code, std::to_string (date), std::move (arrived));
 }
 
 void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status)
@@ -261,7 +262,8 @@ int getBeijingTimeOfDay (int64_t time)
 
 int64_t makeBeijingTime (int yyyymmdd, int hhmm)
 {
-    const std::chrono::year_month_day day { std::chrono::year (yyyymmdd / 10000), std::chrono::month ((unsigned) yyyymmdd / 100 % 100), std::chrono::day ((unsigned) yyyymmdd % 100) };
+    const std::chrono::year_month_day day { std::chrono::year (yyyymmdd / 10000), std::chrono::month ((unsigned) yyyymmdd / 100 % 100),
+                                            std::chrono::day ((unsigned) yyyymmdd % 100) };
     if (! day.ok())
         return 0;
     return std::chrono::sys_days (day).time_since_epoch().count() * secondsPerDay + (hhmm / 100 * 60 + hhmm % 100) * 60 - beijingOffset;

@@ -103,9 +103,15 @@ std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
         std::vector<FormulaValue> values;
         for (const auto& [line, draw] : day.outputs)
         {
-            const auto& series = line != nullptr ? line->values : draw->values;
-            if (index < series.size())
-                values.push_back ({ juce::String::fromUTF8 ((line != nullptr ? line->name : draw->name).c_str()), line != nullptr ? line->colour : draw->colour, series[index] });
+            const auto add = [&] (const auto& output)
+            {
+                if (index < output.values.size())
+                    values.push_back ({ juce::String::fromUTF8 (output.name.c_str()), output.colour, output.values[index] });
+            };
+            if (line != nullptr)
+                add (*line);
+            else
+                add (*draw);
         }
         return values;
     }

@@ -19,18 +19,6 @@ constexpr size_t maxSubPanes = 3;
 struct PaneShares { int all, price, below; };
 constexpr PaneShares paneShares[] = { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 5, 2, 1 } };
 
-struct IndicatorName { const char *name, *caption, *functionCode; };
-constexpr IndicatorName indicatorNames[] = { { "VOL", "成交量", "" }, { "CJE", "成交额", "" }, { "MACD", "MACD", "" },
-                                             { "FIFLOW", "资金流入", "10117" }, { "STZF", "分时冲关", "10116" } };
-
-juce::String findIndicator (const juce::String& anyName)
-{
-    for (const auto& [name, caption, code] : indicatorNames)
-        if (anyName.equalsIgnoreCase (name) || anyName == juce::String::fromUTF8 (caption) || (anyName.isNotEmpty() && anyName == code))
-            return name;
-    return {};
-}
-
 juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)                // empty: it applies
 {
     return info.isBlock() ? "板块"_s : info.isIndex() ? "指数"_s : info.checkType (10) ? "B股"_s : juce::String();
@@ -208,7 +196,8 @@ void MinuteView::securityChanged()
         refreshMyStock();
     }
     if (isMainModule)
-        postOpenStockCommand ({ .sender = getComponentName(), .code = params.code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+        postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
+                                .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
 void MinuteView::setDays (int days)
@@ -272,7 +261,7 @@ void MinuteView::refreshLegends()
 //======================================================================================================================
 bool MinuteView::showIndicator (const juce::String& anyName)
 {
-    const auto name = findIndicator (anyName);
+    const auto name = findMinuteIndicator (anyName);
     const auto right = getIndicatorRight (name);
     if (name.isEmpty() || right == IndicatorRight::notListed || right == IndicatorRight::notUsable)
         return false;
@@ -331,7 +320,7 @@ void MinuteView::restoreArchive (const juce::var& defaults)
         state = defaults;
     if (const auto* names = state["SubChart"].getArray())
         for (const auto& entry : *names)
-            if (const auto name = findIndicator (entry.toString()); name.isNotEmpty() && name != "STZF")
+            if (const auto name = findMinuteIndicator (entry.toString()); name.isNotEmpty() && name != "STZF")
             {
                 if (! isLite)
                     subPanes.clear();                    // one pane, the last choice
@@ -339,7 +328,7 @@ void MinuteView::restoreArchive (const juce::var& defaults)
                     continue;                            // small charts have no room for a notice
                 addSubPane (name);
             }
-    wantsBreakthrough = findIndicator (state["MainChart"].toString()) == "STZF";
+    wantsBreakthrough = findMinuteIndicator (state["MainChart"].toString()) == "STZF";
 }
 
 void MinuteView::saveArchive()
@@ -367,7 +356,7 @@ void MinuteView::refreshRights()
     if (indicatorTabs != nullptr)
     {
         std::vector<TabItem> tabs;
-        for (const auto& [name, caption, code] : indicatorNames)
+        for (const auto& [name, caption, code] : minuteIndicators)
             if (isIndicatorListed (name) && juce::String (name) != "STZF")
                 tabs.push_back ({ .id = name, .text = juce::String::fromUTF8 (caption) });
         indicatorTabs->setContent (tabs);

@@ -9,8 +9,6 @@
 namespace
 {
 enum MenuId { firstDays = 1, overlayChooser = 6, firstIndicator = 8, kLine = 15, companyData = 16, firstOverlay = 700, firstGroup = 1300 };
-constexpr const char* menuIndicators[] = { "VOL", "CJE", "MACD", "FIFLOW", "STZF" };
-constexpr const char* menuIndicatorTexts[] = { "成交量", "成交额", "MACD", "资金流入", "分时冲关" };
 constexpr const char* dayTexts[] = { "当日分时图", "最近二日", "最近三日", "最近四日", "最近五日" };
 
 // Index tabs are named by short codes, which shares of the other market have too.
@@ -312,16 +310,22 @@ void MinuteView::showContextMenu()
     CBuryPopupMenu days;
     for (int i = 0; i < Min_Data::maxDays; ++i)
     {
-        days.addItem (makeItem (firstDays + i, juce::String::fromUTF8 (dayTexts[i]), data.getDays() == i + 1 && data.getHistoryDate() == 0, "Alt+" + juce::String (i + 1)));
+        const bool isOn = data.getDays() == i + 1 && data.getHistoryDate() == 0;
+        days.addItem (makeItem (firstDays + i, juce::String::fromUTF8 (dayTexts[i]), isOn, "Alt+" + juce::String (i + 1)));
         if (i == 0)
             days.addSeparator();
     }
     menu.addSubMenu ("多日分时图"_s, days);
 
     CBuryPopupMenu indicators;
-    for (int i = 0; i < (int) std::size (menuIndicators); ++i)
-        if (const juce::String name = menuIndicators[i]; isIndicatorListed (name))
-            indicators.addItem (firstIndicator + i, juce::String::fromUTF8 (menuIndicatorTexts[i]), true, name == "STZF" ? isBreakthroughOn() : name == getSubIndicator());
+    int indicatorId = firstIndicator;
+    for (const auto& [name, caption, code] : minuteIndicators)
+    {
+        const bool isOn = name == juce::String ("STZF") ? isBreakthroughOn() : getSubIndicator() == name;
+        if (isIndicatorListed (name))
+            indicators.addItem (indicatorId, juce::String::fromUTF8 (caption), true, isOn);
+        ++indicatorId;
+    }
     menu.addSubMenu ("分时指标"_s, indicators);
 
     if (getWatchLists().showStockSelectDialog || pricePane.getNumOverlays() > 0)
@@ -343,11 +347,11 @@ void MinuteView::menuItemChosen (int id)
         setDays (id);
     else if (id == overlayChooser)
         chooseOverlay();
-    else if (id == firstIndicator + 4)
-        toggleBreakthrough();
-    else if (id >= firstIndicator && id < firstIndicator + 4)
+    else if (id >= firstIndicator && id < firstIndicator + (int) std::size (minuteIndicators))
     {
-        if (showIndicator (menuIndicators[id - firstIndicator]))
+        if (const juce::String name = minuteIndicators[id - firstIndicator].name; name == "STZF")
+            toggleBreakthrough();
+        else if (showIndicator (name))
             saveArchive();
     }
     else if (id == kLine)

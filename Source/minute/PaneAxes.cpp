@@ -6,6 +6,7 @@
 namespace
 {
 constexpr double leastStep = 0.01;                                               // yuan between two marks
+constexpr int halfText = 7;                                                      // height of a mark's text
 constexpr int headRoom = 20;                                                     // over the highest value of an indicator
 
 // From the middle to both edges, where marks have no line and stand inside.
@@ -20,7 +21,8 @@ template <typename MakeText> std::vector<AxisMark> makeEvenMarks (int height, in
         {
             const double y = height / 2.0 + direction * i * height / (double) intervals;
             const bool isEdge = i == intervals / 2;
-            marks.push_back ({ isEdge ? y - direction * 7 : y, 0, makeText (y), ! isEdge, true, direction < 0 ? skin::minute::rise : skin::minute::fall });
+            const int colourId = direction < 0 ? skin::minute::rise : skin::minute::fall;
+            marks.push_back ({ isEdge ? y - direction * halfText : y, 0, makeText (y), ! isEdge, true, colourId });
         }
     return marks;
 }
@@ -101,11 +103,14 @@ void FormulaNumberY::buildMarks()
     if (! range.isSet())
         return;
 
-    const auto add = [this] (double y, const juce::String& text, bool drawLine) { marks.push_back ({ y, 0, text, drawLine, true, skin::minute::axisText }); };
+    const auto add = [this] (double y, const juce::String& text, bool drawLine)
+    {
+        marks.push_back ({ y, 0, text, drawLine, true, skin::minute::axisText });
+    };
     if (const double largest = std::max (range.max, -range.min); largest > 1e6)
     {
         scale = std::pow (10.0, (int) std::log10 (largest) - 5);
-        add (getHeight() - 7, "X" + juce::String ((int64_t) scale), false);
+        add (getHeight() - halfText, "X" + juce::String ((int64_t) scale), false);
     }
     const int intervals = countIntervals();
     for (int i = 1; i < intervals; ++i)

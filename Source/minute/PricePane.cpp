@@ -139,8 +139,10 @@ bool MainBlock::hasOverlay (const juce::String& code) const
 
 void MainBlock::addOverlay (const juce::String& code)
 {
-    const auto isFree = [this] (int colourId) { return std::ranges::none_of (overlays, [=] (const auto& overlay) { return overlay->getColourId() == colourId; }); };
-    const auto colour = std::ranges::find_if (overlayColours, isFree);
+    const auto colour = std::ranges::find_if (overlayColours, [this] (int colourId)
+    {
+        return std::ranges::none_of (overlays, [=] (const auto& overlay) { return overlay->getColourId() == colourId; });
+    });
     if (colour == overlayColours.end() || hasOverlay (code))
         return;
     overlays.push_back (std::make_unique<MinAddBlock> (code, data.getDays(), *colour, [this]
@@ -256,20 +258,22 @@ void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPerce
             return height / 2 - (getRange().max > 0 ? value * height / 4 / getRange().max : 0.0);
         return percentAxis.yOfPrice (base, value);
     };
+    const auto layOut = [&] (auto& output, const std::vector<int64_t>& times, auto yAt)
+    {
+        output.points.clear();
+        for (size_t i = 0; i < std::min (output.values.size(), times.size()); ++i)
+        {
+            const double x = timeAxis.xOfTime (times[i]);
+            output.points.emplace_back (x - axisWidth, x < 0 ? noPoint : yAt (i));
+        }
+    };
 
     for (const auto& [date, day] : formulaData.getResults())
         for (const auto& [line, draw] : day.outputs)
-        {
-            auto& points = line != nullptr ? line->points : draw->points;
-            const auto& values = line != nullptr ? line->values : draw->values;
-            points.clear();
-            for (size_t i = 0; i < std::min (values.size(), day.times.size()); ++i)
-            {
-                const double x = timeAxis.xOfTime (day.times[i]);
-                const double y = x < 0 ? noPoint : line != nullptr ? yOf (*line, values[i]) : values[i] > 0.00001 ? percentAxis.yOfPrice (base, draw->prices[i]) : noPoint;
-                points.emplace_back (x - axisWidth, y);
-            }
-        }
+            if (line != nullptr)
+                layOut (*line, day.times, [&] (size_t i) { return yOf (*line, line->values[i]); });
+            else
+                layOut (*draw, day.times, [&] (size_t i) { return draw->values[i] > 0.00001 ? yOf ({}, draw->prices[i]) : noPoint; });
 }
 
 void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) const
@@ -280,7 +284,8 @@ void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) con
             if (marks != nullptr)
                 drawMarks (g, *marks);
             else if (line->kind == QZFormulaLine::curve)
-                drawCurve (g, line->points, line->colour != QZFormulaLine::noColour ? juce::Colour (line->colour) : view.findColour (skin::minute::legendValue));
+                drawCurve (g, line->points, line->colour != QZFormulaLine::noColour ? juce::Colour (line->colour)
+                                                                                    : view.findColour (skin::minute::legendValue));
             else if (line->kind == QZFormulaLine::sticks)
                 drawSticks (g, *line, view.getHeight() / 2, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
         }
@@ -307,13 +312,14 @@ void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
 
 std::vector<LegendEntry> MainFormulaBlock::legendEntries (int64_t time) const
 {
+    const int decimals = std::max (formulaData.getData().getDecimals(), 2);
     std::vector<LegendEntry> entries;
     for (const auto& [name, colour, value] : formulaData.valuesAt (time))
     {
         if (name == "LINGXIAN" || name == "DKX")
             continue;
         entries.push_back ({ name == "AVERAGE" ? "均价:"_s : name + ":", skin::minute::legendText });
-        entries.push_back ({ value != -DBL_MAX ? formatFixed (value, std::max (formulaData.getData().getDecimals(), 2)) : juce::String ("--"), skin::minute::legendValue });
+        entries.push_back ({ value != -DBL_MAX ? formatFixed (value, decimals) : juce::String ("--"), skin::minute::legendValue });
     }
     return entries;
 }

@@ -64,7 +64,8 @@ void M_Title_Button::refreshRights()
 
 std::vector<std::pair<titleButton*, int>> M_Title_Button::getButtons()
 {
-    std::vector<std::pair<titleButton*, int>> buttons { { &myStockButton, 55 }, { &overlayButton, 40 }, { &minusButton, 30 }, { &plusButton, 30 }, { &breakthroughButton, 64 } };
+    std::vector<std::pair<titleButton*, int>> buttons { { &myStockButton, 55 }, { &overlayButton, 40 }, { &minusButton, 30 },
+                                                         { &plusButton, 30 }, { &breakthroughButton, 64 } };
     std::erase_if (buttons, [] (const auto& entry) { return ! entry.first->isVisible(); });
     return buttons;
 }

@@ -1,0 +1,83 @@
+// Paid indicators follow the rights of the account, also while they are on show.
+#include "Chart.h"
+
+#include "QZ_Common/AccountRequests.h"
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Network.h"
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/UserManager.h"
+#include "minute/MinuteView.h"
+
+namespace
+{
+class IndicatorRights : public ChartTest
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        juce::File (DATA_FOLDER).getChildFile ("system").copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("system"));
+        ChartTest::SetUpTestSuite();
+    }
+    static void TearDownTestSuite()
+    {
+        Function_Mgr::deleteInstance();
+        CUserMgr::deleteInstance();
+        ChartTest::TearDownTestSuite();
+    }
+
+    static void signIn (int level)
+    {
+        constexpr int accountTime = 30000;               // the server makes its accounts first
+        const auto phone = juce::String (19900000000 + level);
+        const auto samples = juce::File::getCurrentWorkingDirectory().getChildFile ("market/accounts/samples.txt");
+        ASSERT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }, accountTime));
+        const auto line = samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false);
+        const auto password = line.fromLastOccurrenceOf (" ", false, false);
+        const auto answered = std::make_shared<bool> (false);
+        sendAccountRequest (10001, { { "username", phone }, { "password", password } }, [answered] (const AccountAnswer& answer)
+        {
+            *answered = answer.ok;
+            changeUser (readUserRecord (answer.data, LoginType::password));
+        });
+        ASSERT_TRUE (waitUntil ([&] { return *answered; }, accountTime));
+        const auto connected = std::make_shared<bool> (false);
+        waitForMarketConnection ([connected] (bool isConnected) { *connected = isConnected; });
+        ASSERT_TRUE (waitUntil ([&] { return *connected; }));
+    }
+
+    static int countVisiblePanes (const juce::Component& parent)
+    {
+        int count = 0;
+        for (const auto* child : parent.getChildren())
+            if (child->isVisible())
+                count += dynamic_cast<const MinuteIndicatorBaseView*> (child) != nullptr ? 1 : countVisiblePanes (*child);
+        return count;
+    }
+};
+}
+
+TEST_F (IndicatorRights, FiguresGoWithTheRight)
+{
+    signIn (64);
+    MinuteView chart ({ .componentName = "MinuteView" });
+    chart.setSize (1000, 700);
+    // Chosen yesterday; the rights have not been read yet.
+    chart.applyLayoutParams (juce::JSON::parse (R"({"SubChart":["FIFLOW"],"MainChart":"STZF"})"));
+    chart.setStockCode ("SZ000001");
+    EXPECT_EQ (countVisiblePanes (chart), 1);
+    EXPECT_FALSE (chart.isBreakthroughOn());
+    EXPECT_TRUE (waitUntil ([&] { return countVisiblePanes (chart) == 2 && chart.isBreakthroughOn(); }));
+
+    control ("right 10117=listed");
+    EXPECT_TRUE (waitUntil ([&] { return countVisiblePanes (chart) == 1; }));
+    EXPECT_FALSE (chart.showIndicator ("资金流入"_s));
+    EXPECT_EQ (chart.getSubIndicator(), "FIFLOW") << "a refused choice changes nothing";
+    control ("right 10117=usable");
+    EXPECT_TRUE (waitUntil ([&] { return countVisiblePanes (chart) == 2; }));
+
+    chart.setStockCode ("SH000001");
+    EXPECT_FALSE (chart.isBreakthroughOn()) << "not for an index";
+    chart.setStockCode ("SZ000001");
+    EXPECT_TRUE (chart.isBreakthroughOn());
+}
