@@ -59,7 +59,6 @@ protected:
 
 TEST_F (IndicatorRights, FiguresGoWithTheRight)
 {
-    signIn (64);
     MinuteView chart ({ .componentName = "MinuteView" });
     chart.setSize (1000, 700);
     // Chosen yesterday; the rights have not been read yet.
@@ -67,6 +66,7 @@ TEST_F (IndicatorRights, FiguresGoWithTheRight)
     chart.setStockCode ("SZ000001");
     EXPECT_EQ (countVisiblePanes (chart), 1);
     EXPECT_FALSE (chart.isBreakthroughOn());
+    signIn (64);
     EXPECT_TRUE (waitUntil ([&] { return countVisiblePanes (chart) == 2 && chart.isBreakthroughOn(); }));
 
     control ("right 10117=listed");
