@@ -220,7 +220,7 @@ private:
     {
         text.applyFontToAllText (line.style.font);
         text.applyColourToAllText (juce::Colour (line.style.colour));
-        text.setColour (juce::TextEditor::backgroundColourId, line.style.backgroundColour != 0 ? juce::Colour (line.style.backgroundColour) : juce::Colours::white);
+        text.setColour (juce::TextEditor::backgroundColourId, line.style.backgroundColour != 0 ? juce::Colour (line.style.backgroundColour) : findColour (juce::ResizableWindow::backgroundColourId));
         text.repaint();
     }
 
