@@ -8,6 +8,9 @@
 #include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/K_Chart/HistoryBars.h"
 #include "K_Chart/K_Chart/MainPane.h"
+#include "K_Chart/drawing/LineManager.h"
+#include "K_Chart/drawing/LineStore.h"
+#include "K_Chart/drawing/ToolTable.h"
 #include "QZ_Common/LookAndFeelManager.h"
 
 namespace
@@ -64,21 +67,35 @@ void print (const char* name, std::vector<double> times)
     std::printf ("%-36s median %.2f ms, longest %.2f ms\n", name, times[times.size() / 2], times.back());
 }
 
-void scroll (Chart& chart)
+void scroll (Chart& chart, const char* name)
 {
-    chart.show ("SH600000");
-    chart.pane.getData().loadBackTo (0);
-    Chart::waitFor ([&] { return ! chart.pane.getData().hasEarlierBars(); });
     chart.paint();                                       // loads the fonts
     std::vector<double> times;
-    for (int i = 0; i < 500; ++i)
+    for (int i = 0; i < 300; ++i)
     {
         const double start = now();
         chart.pane.scrollBars (-1, true);
         chart.paint();
         times.push_back (now() - start);
     }
-    print ("one bar further, 500 on show", times);
+    print (name, times);
+}
+
+// An object of the user over the bars of the last years.
+void draw (Chart& chart, const DrawingTool& tool, size_t number)
+{
+    const auto& bars = chart.pane.getData().getBars();
+    auto line = std::make_shared<Line_Data>();
+    line->id = tool.entry.id;
+    line->style.colour = 0xffffff00;
+    line->timePeriod = dayBars;
+    line->recoveryRight = chart.pane.getData().getAdjustMode();
+    for (size_t point = 0; point < 2 || point < static_cast<size_t> (tool.clicks); ++point)
+    {
+        const auto& bar = bars[bars.size() - 20 - (number * 7 + point * 23) % 600];
+        line->keyPoints.push_back ({ .price = bar.close, .time = bar.time });
+    }
+    DrawnLines::of (chart.pane.getData().getCode())->add (line);
 }
 
 // From the library's answer to the finished picture, as while the user steps through a list.
@@ -120,7 +137,24 @@ int main (int argc, char** argv)
         }
         else
         {
-            scroll (chart);
+            chart.show ("SH600000");
+            chart.pane.getData().loadBackTo (0);
+            Chart::waitFor ([&] { return ! chart.pane.getData().hasEarlierBars(); });
+            scroll (chart, "one bar further, 500 on show");
+            chart.pane.createDrawingLayer();
+            for (size_t i = 0; i < 100; ++i)
+                draw (chart, *findTool (1), i);
+            chart.pane.scrollBars (300, true);
+            scroll (chart, "the same with 100 drawn lines");
+
+            const auto lines = DrawnLines::of ("SH600000");
+            lines->remove ([] (const Line_Data&) { return true; });
+            for (size_t i = 0; const auto& entry : getPaletteEntries())
+                if (const auto* tool = findTool (entry.id))
+                    draw (chart, *tool, i++);
+            chart.pane.scrollBars (300, true);
+            scroll (chart, "the same with one of each tool");
+            lines->remove ([] (const Line_Data&) { return true; });
             step (chart);
         }
     }

@@ -6,6 +6,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "K_Chart/drawing/DrawnLine.h"
+#include "constants/Literals.h"
 
 enum class LineMode { solid = 1, dashDot = 2, dashed = 3 };
 

@@ -1,0 +1,66 @@
+// The narrow list of a watch-list group beside a chart, and what a list writes to a file.
+#include "Lists.h"
+
+#include "RankList/ExportWizard.h"
+#include "RankList/LiteList.h"
+#include "RankList/StockLists.h"
+#include "shell/framework/WatchLists.h"
+
+class NarrowList : public ListTest
+{
+protected:
+    void SetUp() override
+    {
+        getWatchLists().getGroupStocks = [this] (const GroupName& group) { return groups[group.text]; };
+    }
+    void TearDown() override { getWatchLists().getGroupStocks = nullptr; }
+
+    std::map<juce::String, juce::StringArray> groups;
+};
+
+TEST_F (NarrowList, FollowsItsGroupAndTellsTheRowThatIsChosen)
+{
+    groups["A"] = { "SH600000", "SZ000001", "SH600036" };
+    CLiteQuotationComponent list (PanelContext { .componentName = "Lite", .groupName = "Page", .params = { .sourceLinkage = "A" } });
+    list.setSize (270, 900);
+    list.setVisible (true);
+    runMessageLoop (50);
+    EXPECT_EQ (countQuotes(), 3);
+
+    list.handleMessage (CallsMessage (ComponentCommand (200).set ("Code", "SZ000001").toJson()));
+    EXPECT_EQ (list.getStockCode(), "SZ000001");
+    EXPECT_TRUE (list.keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
+    runMessageLoop (20);
+    EXPECT_EQ (announced()[announced().size() - 1], "SH600036");
+
+    // The chosen row stays with its security while others come and go.
+    groups["A"] = { "SH600519", "SH600000", "SZ000001", "SH600036" };
+    getWatchLists().changed.call (WatchListChange::changed, GroupName ("A"), GroupName ("A"));
+    EXPECT_EQ (list.getStockCode(), "SH600036");
+    EXPECT_TRUE (list.keyPressed (juce::KeyPress (juce::KeyPress::upKey)));
+    EXPECT_EQ (list.getStockCode(), "SZ000001");
+
+    // Renamed, it stays; other groups are none of its business.
+    groups["B"] = std::exchange (groups["A"], {});
+    getWatchLists().changed.call (WatchListChange::changed, GroupName ("B"), GroupName ("A"));
+    getWatchLists().changed.call (WatchListChange::deleted, GroupName ("C"), GroupName ("C"));
+    EXPECT_EQ (list.getStockCode(), "SZ000001");
+
+    list.setVisible (false);
+    runMessageLoop (20);
+    EXPECT_EQ (countQuotes(), 0) << "a list out of sight costs nothing";
+}
+
+TEST_F (NarrowList, AFileHoldsEveryCodeButOnlyTheFiguresOnScreen)
+{
+    auto list = makePanel<StockListComponent> (R"({"defaultBlock":"HS_A","QuotationViewType":27,"sortTitleId":199})");
+    ASSERT_TRUE (waitUntil ([&] { return textAt (*list, 0, "ZhangFu%").isNotEmpty(); }));
+
+    const auto all = juce::StringArray::fromLines (makeExportText (*list, { "DaiMa", "MingCheng" }, ','));
+    EXPECT_EQ (all[0], "代码,名称,"_s);
+    EXPECT_EQ (all.size() - 2, list->getModel().getNumRows()) << "titles, and an end of line behind the last row";
+
+    const auto shown = juce::StringArray::fromLines (makeExportText (*list, { "DaiMa", "ZhangFu%" }, '\t'));
+    EXPECT_LT (shown.size(), 40);
+    EXPECT_EQ (shown[1], codeAt (*list, 0) + "\t" + textAt (*list, 0, "ZhangFu%") + "\t");
+}
