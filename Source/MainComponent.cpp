@@ -78,16 +78,10 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
 
 MainContentComponent::~MainContentComponent()
 {
-    removeUserChangeCallback (UserChangeStep::endSubscriptions, userCallback);
     signInFeed = nullptr;
     loginWindow = nullptr;
     if (auto* users = CUserMgr::getInstance())
-    {
         users->onMessageCounts = nullptr;
-        users->removeCallback (levelCallback);
-    }
-    if (auto* activities = QZEvent_Mgr::getInstance())
-        activities->removeCallback (activityCallback);
     removeKeyListener (this);
 }
 
@@ -97,14 +91,14 @@ void MainContentComponent::handleAsyncUpdate()
     followSignIns();
 
     shownUser = nameOfCurrentUser();
-    userCallback = addUserChangeCallback (UserChangeStep::endSubscriptions, [this] { signInFeed = nullptr; });
+    userCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { signInFeed = nullptr; });
     CUserMgr::getInstance()->onMessageCounts = [this]
     {
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
         mainMenu.setMessageState (user != nullptr && user->hasUnread);
     };
-    levelCallback = CUserMgr::getInstance()->addCallback ([this] (int, int) { onLevelChanged(); });
-    activityCallback = QZEvent_Mgr::getInstance()->addCallback ([this] (const juce::String&, int)
+    levelCallback = CUserMgr::getInstance()->keepCallback ([this] (int, int) { onLevelChanged(); });
+    activityCallback = QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String&, int)
     {
         mainMenu.updateUserState();
     });

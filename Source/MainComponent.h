@@ -87,5 +87,5 @@ private:
     std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     juce::String shownUser;                              // for whom menus and panels were loaded
-    int levelCallback = -1, activityCallback = -1, userCallback = -1;
+    CallbackHandle levelCallback, activityCallback, userCallback;
 };

@@ -91,3 +91,5 @@ juce::String QZEvent_Mgr::getEventLink (const juce::String& id) const
 int QZEvent_Mgr::addCallback (std::function<void (const juce::String&, int)> onStateChanged) { return callbacks.add (std::move (onStateChanged)); }
 
 void QZEvent_Mgr::removeCallback (int id) { callbacks.remove (id); }
+
+CallbackHandle QZEvent_Mgr::keepCallback (std::function<void (const juce::String&, int)> onStateChanged) { return callbacks.keep (std::move (onStateChanged)); }

@@ -39,6 +39,15 @@ public:
             stop();
     }
 
+    [[nodiscard]] CallbackHandle keepCallback (std::function<void (const Answer&...)> callback)     // ends with its handle
+    {
+        return CallbackHandle ([id = addCallback (std::move (callback)), weak = juce::WeakReference<DataFeed> (this)]
+        {
+            if (weak != nullptr)
+                weak->removeCallback (id);
+        });
+    }
+
 private:
     void start()
     {

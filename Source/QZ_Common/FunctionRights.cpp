@@ -131,6 +131,8 @@ int Function_Mgr::addCallback (std::function<void()> onRightsRead) { return call
 
 void Function_Mgr::removeCallback (int id) { callbacks.remove (id); }
 
+CallbackHandle Function_Mgr::keepCallback (std::function<void()> onRightsRead) { return callbacks.keep (std::move (onRightsRead)); }
+
 const std::vector<FunctionName>& getFunctionNames()
 {
     static const auto names = []

@@ -39,6 +39,7 @@ public:
 
     int addCallback (std::function<void()> onRightsRead);
     void removeCallback (int id);
+    [[nodiscard]] CallbackHandle keepCallback (std::function<void()> onRightsRead);          // ends with its handle
 
     JUCE_DECLARE_SINGLETON (Function_Mgr, true)
 

@@ -54,6 +54,8 @@ int addUserChangeCallback (UserChangeStep step, std::function<void()> callback) 
 
 void removeUserChangeCallback (UserChangeStep step, int id) { getCallbacks (step).remove (id); }
 
+CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback) { return getCallbacks (step).keep (std::move (callback)); }
+
 bool changeUser (const UserRecord& user)
 {
     const auto record = user;                            // it may belong to the list that signing in changes

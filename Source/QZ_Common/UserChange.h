@@ -9,7 +9,7 @@
 // same user signs in again.
 #pragma once
 
-#include <functional>
+#include "QZ_Common/CallbackList.h"
 
 struct UserRecord;
 
@@ -17,6 +17,7 @@ enum class UserChangeStep { saveFormerUser, endSubscriptions, loadNewUser };
 
 int addUserChangeCallback (UserChangeStep step, std::function<void()> callback);
 void removeUserChangeCallback (UserChangeStep step, int id);
+[[nodiscard]] CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback);    // ends with its handle
 
 bool changeUser (const UserRecord& user);                // true when it is another one than before
 void changeToVisitor();                                  // signs out: a visitor without a name

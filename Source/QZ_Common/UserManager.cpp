@@ -309,6 +309,8 @@ int CUserMgr::addCallback (std::function<void (int, int)> onLevelChanged) { retu
 
 void CUserMgr::removeCallback (int id) { levelCallbacks.remove (id); }
 
+CallbackHandle CUserMgr::keepCallback (std::function<void (int, int)> onLevelChanged) { return levelCallbacks.keep (std::move (onLevelChanged)); }
+
 juce::File userFolder()
 {
     auto* users = CUserMgr::getInstance();

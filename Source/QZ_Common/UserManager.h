@@ -62,6 +62,7 @@ public:
 
     int addCallback (std::function<void (int oldLevel, int newLevel)> onLevelChanged);
     void removeCallback (int id);
+    [[nodiscard]] CallbackHandle keepCallback (std::function<void (int oldLevel, int newLevel)> onLevelChanged);     // ends with its handle
     std::function<void()> onMessageCounts;               // unreadMessages, unreadNotices of the current user were read
 
     JUCE_DECLARE_SINGLETON (CUserMgr, true)

@@ -38,12 +38,11 @@ JUCE_IMPLEMENT_SINGLETON (CQuotationTitleMgr)
 CQuotationTitleMgr::CQuotationTitleMgr()
 {
     load();
-    userCallback = addUserChangeCallback (UserChangeStep::loadNewUser, [this] { load(); });
+    userCallback = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { load(); });
 }
 
 CQuotationTitleMgr::~CQuotationTitleMgr()
 {
-    removeUserChangeCallback (UserChangeStep::loadNewUser, userCallback);
     clearSingletonInstance();
 }
 

@@ -6,6 +6,7 @@
 
 #include <juce_core/juce_core.h>
 
+#include "QZ_Common/CallbackList.h"
 #include "widgets/Table.h"
 
 class CQuotationTitleMgr
@@ -25,7 +26,7 @@ private:
     void load();                                         // the current user's
 
     std::map<int, std::vector<juce::String>> titles;
-    int userCallback = -1;
+    CallbackHandle userCallback;
 };
 
 std::vector<stTableColumn> buildColumns (int tableType, const std::vector<juce::String>& keys);  // unknown keys are left out

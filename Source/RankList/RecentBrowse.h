@@ -18,6 +18,7 @@ public:
 
     int addCallback (std::function<void()> onChanged) { return callbacks.add (std::move (onChanged)); }
     void removeCallback (int id) { callbacks.remove (id); }
+    [[nodiscard]] CallbackHandle keepCallback (std::function<void()> onChanged) { return callbacks.keep (std::move (onChanged)); }
 
     JUCE_DECLARE_SINGLETON (CRecentBrowseDataMgr, true)
 

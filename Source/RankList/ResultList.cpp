@@ -45,16 +45,10 @@ void CQuotationViewComponent::cellClicked (int, int)     // the user may want th
 //======================================================================================================================
 CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : CQuotationViewBase (context)
 {
-    browseCallback = CRecentBrowseDataMgr::getInstance()->addCallback ([this] { showChanges(); });
+    browseCallback = CRecentBrowseDataMgr::getInstance()->keepCallback ([this] { showChanges(); });
     setSortField (0);
     setTableType (3);
     showRows (getRecentRows());
-}
-
-CRecentBrowseComponent::~CRecentBrowseComponent()
-{
-    if (auto* manager = CRecentBrowseDataMgr::getInstance())
-        manager->removeCallback (browseCallback);
 }
 
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)

@@ -23,7 +23,6 @@ class CRecentBrowseComponent : public CQuotationViewBase             // "RecentB
 {
 public:
     explicit CRecentBrowseComponent (const PanelContext& context);
-    ~CRecentBrowseComponent() override;
 
     void applyLayoutParams (const juce::var& settings) override;
     void reloadData() override;
@@ -37,5 +36,5 @@ private:
     std::vector<v1::Minimal> getRecentRows();
     void showChanges();
 
-    int browseCallback = -1;
+    CallbackHandle browseCallback;
 };

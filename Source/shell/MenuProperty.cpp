@@ -66,7 +66,7 @@ MenuPropery::MenuPropery()
         juce::MessageManager::callAsync ([problem] { showWarningTip (problem); });       // the window is still being made
     }
 
-    rightsCallback = Function_Mgr::getInstance()->addCallback ([this]
+    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this]
     {
         if (onChanged)
             onChanged();
@@ -75,8 +75,6 @@ MenuPropery::MenuPropery()
 
 MenuPropery::~MenuPropery()
 {
-    if (auto* rights = Function_Mgr::getInstance())
-        rights->removeCallback (rightsCallback);
     clearSingletonInstance();
 }
 

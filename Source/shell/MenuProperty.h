@@ -1,6 +1,7 @@
 // The system menu (system/system_menu.json), reduced to what the user may use.
 #pragma once
 
+#include "QZ_Common/CallbackList.h"
 #include "shell/MenuItem.h"
 
 class MenuPropery
@@ -20,5 +21,5 @@ private:
     MenuPropery();
 
     MenuItems menu;
-    int rightsCallback = -1;
+    CallbackHandle rightsCallback;
 };

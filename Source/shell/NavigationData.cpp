@@ -125,7 +125,7 @@ JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
 CNavigationData::CNavigationData()
 {
-    rightsCallback = Function_Mgr::getInstance()->addCallback ([this]
+    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this]
     {
         if (areSame (stored, current))
             loadMenus (level);                           // an entry that comes back stands where the user had put it
@@ -138,8 +138,6 @@ CNavigationData::CNavigationData()
 
 CNavigationData::~CNavigationData()
 {
-    if (auto* rights = Function_Mgr::getInstance())
-        rights->removeCallback (rightsCallback);
     clearSingletonInstance();
 }
 

@@ -2,6 +2,7 @@
 // with his rights.
 #pragma once
 
+#include "QZ_Common/CallbackList.h"
 #include "shell/MenuItem.h"
 
 class CNavigationData
@@ -35,5 +36,5 @@ private:
     MenuItems stored;                                    // nothing to write while the navigation is like this
     juce::File file;                                     // of the user it was loaded for
     int level = 1;
-    int rightsCallback = -1;
+    CallbackHandle rightsCallback;
 };

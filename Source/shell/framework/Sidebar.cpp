@@ -23,13 +23,7 @@ SidebarComponent::SidebarComponent (const PanelContext& context) : SidebarCompon
 
 SidebarComponent::SidebarComponent (const PanelContext& context, bool horizontalCaptions) : BaseComponent (context), horizontal (horizontalCaptions)
 {
-    rightsCallback = Function_Mgr::getInstance()->addCallback ([this] { refreshSelection(); });
-}
-
-SidebarComponent::~SidebarComponent()
-{
-    if (auto* rights = Function_Mgr::getInstance())
-        rights->removeCallback (rightsCallback);
+    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this] { refreshSelection(); });
 }
 
 //======================================================================================================================

@@ -12,7 +12,6 @@ class SidebarComponent : public BaseComponent
 {
 public:
     explicit SidebarComponent (const PanelContext& context);
-    ~SidebarComponent() override;
 
     int entryHeight = 33;                                                        // of horizontal captions
 
@@ -67,7 +66,7 @@ private:
     juce::String selectedId;
     std::deque<juce::String> history;                                            // ids chosen before, newest last
     bool showsIndex = false;
-    int rightsCallback = -1;
+    CallbackHandle rightsCallback;
 };
 
 // The same with horizontal captions.
