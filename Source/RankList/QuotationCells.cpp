@@ -1,9 +1,10 @@
-// The cells of the quotation lists, by the column's key.
+#include "RankList/QuotationCells.h"
+
 #include "QZ_Common/Text.h"
-#include "RankList/CellValues.h"
 #include "RankList/ColumnTitles.h"
-#include "RankList/QuotationView.h"
 #include "constants/Columns.h"
+#include "shell/framework/WatchLists.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -17,7 +18,14 @@ constexpr TypeTag typeTags[] =
 };
 }
 
-juce::Colour CQuotationViewBase::getColour (CellTone tone) const
+void QuotationCells::loadColours (const juce::Component& owner)
+{
+    colours = { .rise = owner.findColour (skin::window::rise), .fall = owner.findColour (skin::window::fall), .flat = owner.findColour (skin::window::flat),
+                .code = owner.findColour (skin::list::name), .special = owner.findColour (skin::list::amount), .myStock = owner.findColour (skin::list::myStock),
+                .text = owner.findColour (skin::list::text) };
+}
+
+juce::Colour QuotationCells::getColour (CellTone tone) const
 {
     switch (tone)
     {
@@ -30,7 +38,7 @@ juce::Colour CQuotationViewBase::getColour (CellTone tone) const
     return colours.text;
 }
 
-std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& code, const juce::String& columnKey, int row)
+std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, const juce::String& columnKey, int row) const
 {
     if (code.empty() || columnKey.isEmpty())
         return nullptr;
@@ -53,16 +61,16 @@ std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& co
     return cell;
 }
 
-std::optional<CellValue> CQuotationViewBase::findValue (const std::string& code, const juce::String& columnKey, int category) const
+std::optional<CellValue> QuotationCells::findValue (const std::string& code, const juce::String& columnKey, int category) const
 {
-    const int decimals = model->getSecurity (code).getDecimal();
+    const int decimals = data.getSecurity (code).getDecimal();
     if (category == financialColumn)
     {
-        const auto record = model->getFinancial (code);
+        const auto record = data.getFinancial (code);
         return record != nullptr ? getFinancialValue (columnKey, *record, decimals) : std::nullopt;
     }
 
-    const auto* quote = model->findQuote (code);
+    const auto* quote = data.findQuote (code);
     if (quote == nullptr)
         return std::nullopt;
     if (category == fundFlowColumn)
@@ -70,12 +78,12 @@ std::optional<CellValue> CQuotationViewBase::findValue (const std::string& code,
     if (columnKey != "LingZhangGu")
         return getQuoteValue (columnKey, quote->dyna, decimals);
     const auto& leader = quote->dyna.leadingStock;
-    return CellValue { leader.empty() ? juce::String() : juce::String::fromUTF8 (model->getSecurity (leader).name.c_str()) };
+    return CellValue { leader.empty() ? juce::String() : juce::String::fromUTF8 (data.getSecurity (leader).name.c_str()) };
 }
 
-std::shared_ptr<CCellBase> CQuotationViewBase::createMaskedCell (const std::string& code, const juce::String& columnKey, int row) const
+std::shared_ptr<CCellBase> QuotationCells::createMasked (const std::string& code, const juce::String& columnKey, int row) const
 {
-    const auto* quote = model->findQuote (code);
+    const auto* quote = data.findQuote (code);
     if (quote == nullptr)
         return nullptr;
     auto cell = std::make_shared<CCellBase>();
@@ -89,7 +97,7 @@ std::shared_ptr<CCellBase> CQuotationViewBase::createMaskedCell (const std::stri
     return cell;
 }
 
-void CQuotationViewBase::fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const
+void QuotationCells::fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const
 {
     if (columnKey == "XuHao")
     {
@@ -98,18 +106,18 @@ void CQuotationViewBase::fillBasicCell (CCellBase& cell, const std::string& code
     }
 
     const auto fullCode = juce::String::fromUTF8 (code.c_str());
-    cell.text = columnKey == "DaiMa" ? fullCode.substring (2) : juce::String::fromUTF8 (model->getSecurity (code).name.c_str());
+    cell.text = columnKey == "DaiMa" ? fullCode.substring (2) : juce::String::fromUTF8 (data.getSecurity (code).name.c_str());
     const auto& isMyStock = getWatchLists().isMyStock;
-    cell.textColour = ! isMyStockView() && isMyStock && isMyStock (fullCode) ? colours.myStock : colours.code;
+    cell.textColour = marksMyStocks && isMyStock && isMyStock (fullCode) ? colours.myStock : colours.code;
     if (codeColourHook)
         codeColourHook (fullCode, cell.textColour);
 }
 
 // Columns that the page fills itself. Null: it has nothing for this one.
-std::shared_ptr<CCellBase> CQuotationViewBase::createExtraCell (const std::string& code, const juce::String& columnKey) const
+std::shared_ptr<CCellBase> QuotationCells::createExtraCell (const std::string& code, const juce::String& columnKey) const
 {
     quote_data::stUserDefineItem item;
-    if (! model->valueProvider || ! model->valueProvider (code, columnKey.toStdString(), item) || item.texts.empty())
+    if (! data.valueProvider || ! data.valueProvider (code, columnKey.toStdString(), item) || item.texts.empty())
         return nullptr;
 
     const auto& first = item.texts.front();

@@ -21,10 +21,15 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
 {
     model->listener = this;
     model->setActive (isVisible());
+    cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
+    {
+        if (codeColourHook)
+            codeColourHook (code, colour);
+    };
     addAndMakeVisible (table);
     addChildComponent (label);
     addChildComponent (noDataPanel);
-    loadColours();
+    cells.loadColours (*this);
     watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // they mark what is in one
 }
 
@@ -194,6 +199,12 @@ void CQuotationViewBase::visibleRangeChanged (int first, int end)
     updateWarmPrompt (end);
 }
 
+std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& code, const juce::String& columnKey, int row)
+{
+    cells.marksMyStocks = ! isMyStockView();
+    return cells.create (code, columnKey, row);
+}
+
 void CQuotationViewBase::storeRow (int row)
 {
     const auto* record = model->getRow (row);
@@ -203,7 +214,7 @@ void CQuotationViewBase::storeRow (int row)
         const auto code = record->code;
         content.code = fromStd (code);
         for (const auto& column : table.getView().getColumnLayout().getAll())
-            content.cells.push_back (masked ? createMaskedCell (code, column.record.key, row) : createCell (code, column.record.key, row));
+            content.cells.push_back (masked ? cells.createMasked (code, column.record.key, row) : createCell (code, column.record.key, row));
     }
     table.store (std::move (content));
 }
@@ -458,15 +469,8 @@ void CQuotationViewBase::resized()
     noDataPanel.setBounds (area.withTrimmedTop (26).reduced (1));      // below the titles
 }
 
-void CQuotationViewBase::loadColours()
-{
-    colours = { .rise = findColour (skin::window::rise), .fall = findColour (skin::window::fall), .flat = findColour (skin::window::flat),
-                .code = findColour (skin::list::name), .special = findColour (skin::list::amount), .myStock = findColour (skin::list::myStock),
-                .text = findColour (skin::list::text) };
-}
-
 void CQuotationViewBase::lookAndFeelChanged()
 {
-    loadColours();
+    cells.loadColours (*this);
     updateVisibleRows();
 }

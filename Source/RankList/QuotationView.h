@@ -1,7 +1,7 @@
 // The base of all quotation lists: a table of live quotes with its columns, selection, menu and keys.
 #pragma once
 
-#include "RankList/CellValues.h"
+#include "RankList/QuotationCells.h"
 #include "RankList/Placeholders.h"
 #include "shell/framework/BaseComponent.h"
 #include "shell/framework/WatchLists.h"
@@ -80,8 +80,6 @@ public:
     void resized() override;
 
 protected:
-    struct Colours { juce::Colour rise, fall, flat, code, special, myStock, text; };
-
     // Of the list
     void listChanged() override;
     void rowChanged (const std::string& code) override { updateRow (code); }
@@ -109,6 +107,7 @@ protected:
     void markSortColumn();
 
     std::shared_ptr<ns_quote::CQuotationData> model;
+    QuotationCells cells { *model };
     juce::String selectedCode;                                                   // the last one that the linked panels were told
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
     int  tableType = 0;
@@ -122,13 +121,6 @@ private:
     void chooseRow (int row, bool scrollTo);
     void changeMyStock (const GroupName& group, bool add);
     void updateWarmPrompt (int endRow);
-    void loadColours();
-
-    std::shared_ptr<CCellBase> createMaskedCell (const std::string& code, const juce::String& columnKey, int row) const;
-    void fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const;
-    std::optional<CellValue> findValue (const std::string& code, const juce::String& columnKey, int category) const;
-    std::shared_ptr<CCellBase> createExtraCell (const std::string& code, const juce::String& columnKey) const;
-    juce::Colour getColour (CellTone tone) const;
 
     CTableController table { this };
     juce::Range<int> shownRows;
@@ -141,7 +133,6 @@ private:
     CTextLabel label;
     emptyData_Component noDataPanel;
     int labelPosition = 1, labelHeight = 20;                                     // 1 above the table, 2 below
-    Colours colours;
 };
 
 // A given list in the market's order: the library sorts blocks only, so the list takes the order of all shares.

@@ -160,7 +160,11 @@ void CTableView::store (TableRow row)
         return;
     const int number = row.row;
     markChanges (row);
-    rows[(size_t) number] = std::move (row);
+    auto& stored = rows[(size_t) number];
+    for (size_t i = 0; i < std::min (row.cells.size(), stored.cells.size()); ++i)
+        if (row.cells[i] != nullptr && stored.cells[i] != nullptr)
+            row.cells[i]->keepLayoutOf (*stored.cells[i]);
+    stored = std::move (row);
     repaintRow (number);
 }
 

@@ -33,6 +33,12 @@ const TextRun& CCellBase::getRun (const juce::Font& font, int maxWidth) const
     return *run;
 }
 
+void CCellBase::keepLayoutOf (const CCellBase& former)
+{
+    if (run == nullptr && text == former.text)
+        run = former.run;
+}
+
 int CCellBase::getPreferredWidth (const juce::Font& font) const
 {
     if (decoration == tick)

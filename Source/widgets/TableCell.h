@@ -13,6 +13,8 @@ struct CCellBase
     virtual ~CCellBase() = default;
     virtual void paint (juce::Graphics&, juce::Rectangle<int> area, const juce::Font&, juce::Justification) const;
 
+    void keepLayoutOf (const CCellBase& former);         // saves measuring a text that has not changed
+
     juce::String text;
     int value = 0;
     juce::Colour textColour, backgroundColour, borderColour, tagColour;       // transparent: not drawn

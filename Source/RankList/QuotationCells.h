@@ -1,0 +1,33 @@
+// Makes the cells of lists of securities by the column's key: the full, the narrow and the top lists share it.
+#pragma once
+
+#include "RankList/CellValues.h"
+#include "widgets/TableCell.h"
+
+class QuotationCells
+{
+public:
+    explicit QuotationCells (ns_quote::CQuotationData& model) : data (model) {}
+
+    void loadColours (const juce::Component& owner);                             // of its skin; again when that changes
+    juce::Colour getColour (CellTone tone) const;
+
+    // Null without code or column.
+    std::shared_ptr<CCellBase> create (const std::string& code, const juce::String& columnKey, int row) const;
+
+    // Stars instead of values, but for number and change. Null before the first quote.
+    std::shared_ptr<CCellBase> createMasked (const std::string& code, const juce::String& columnKey, int row) const;
+
+    std::function<void (const juce::String& code, juce::Colour& colour)> codeColourHook;     // code and name cells
+    bool marksMyStocks = true;                                                   // code and name in their own colour
+
+private:
+    void fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const;
+    std::optional<CellValue> findValue (const std::string& code, const juce::String& columnKey, int category) const;
+    std::shared_ptr<CCellBase> createExtraCell (const std::string& code, const juce::String& columnKey) const;
+
+    struct Colours { juce::Colour rise, fall, flat, code, special, myStock, text; };
+
+    ns_quote::CQuotationData& data;
+    Colours colours;
+};
