@@ -1,6 +1,7 @@
-// The store's files. Each is written beside the old one and renamed over it; a damaged one is kept under another name.
+// The store's files. A damaged one stays until something new takes its place, and is then kept under another name.
 #include "formula/Archive.h"
 #include "formula/FormulaStore.h"
+#include "platform/files/SafeFile.h"
 
 #include <algorithm>
 #include <cmath>
@@ -24,44 +25,6 @@ std::optional<std::string> readFile (const std::string& path)
         return {};
     std::string bytes ((std::istreambuf_iterator<char> (stream)), std::istreambuf_iterator<char>());
     return stream.bad() ? std::nullopt : std::optional (std::move (bytes));
-}
-
-bool replaceFile (const std::string& path, const std::string& bytes)
-{
-    std::error_code error;
-    const std::filesystem::path target (path);
-    if (target.has_parent_path())
-        std::filesystem::create_directories (target.parent_path(), error);
-
-    const std::string temporary = path + ".new";
-    {
-        std::ofstream stream (temporary, std::ios::binary | std::ios::trunc);
-        stream.write (bytes.data(), static_cast<std::streamsize> (bytes.size()));
-        stream.close();
-        if (! stream)
-        {
-            std::filesystem::remove (temporary, error);
-            return false;
-        }
-    }
-    std::filesystem::rename (temporary, target, error);
-    if (error)
-    {
-        std::error_code ignored;
-        std::filesystem::remove (temporary, ignored);
-    }
-    return ! error;
-}
-
-// The next save would destroy what couldn't be read. One copy for each state of the file.
-void keepDamagedFile (const std::string& path)
-{
-    std::error_code error;
-    const auto size = std::filesystem::file_size (path, error);
-    const auto time = std::filesystem::last_write_time (path, error).time_since_epoch().count();
-    if (! error)
-        std::filesystem::copy_file (path, path + ".damaged-" + std::to_string (time) + "-" + std::to_string (size),
-                                    std::filesystem::copy_options::skip_existing, error);
 }
 
 }
@@ -96,6 +59,15 @@ bool CFormulaMgr::loadFile (const std::string& path)
     }
 }
 
+// The first new content of a damaged file must not destroy what couldn't be read.
+bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) const
+{
+    if (! safe_file::replace (path, bytes, 0644, damagedFiles.contains (path)))
+        return false;
+    damagedFiles.erase (path);
+    return true;
+}
+
 // A file that isn't there is a fresh installation.
 bool CFormulaMgr::loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&))
 {
@@ -114,7 +86,7 @@ bool CFormulaMgr::loadUserFile (const char* file, void (CFormulaMgr::*read) (Arc
     catch (const ArchiveError&)
     {
     }
-    keepDamagedFile (pathOf (file));
+    damagedFiles.insert (pathOf (file));
     return false;
 }
 
@@ -192,7 +164,7 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
             formula->save (archive);
         }
         archive.write (endMark);
-        return replaceFile (path, archive.getBytes());
+        return writeFile (path, archive.getBytes());
     }
     catch (const ArchiveError&)
     {
@@ -221,7 +193,7 @@ bool CFormulaMgr::saveCommonFormulas()
     for (const auto& name : names)
         archive.writeText (name);
     archive.write (endMark);
-    if (! replaceFile (pathOf (commonFile), archive.getBytes()))
+    if (! writeFile (pathOf (commonFile), archive.getBytes()))
         return false;
     savedCommonNames = names;
     return true;
@@ -243,5 +215,5 @@ bool CFormulaMgr::saveCustomParams()
         }
     }
     archive.write (endMark);
-    return replaceFile (pathOf (paramFile), archive.getBytes());
+    return writeFile (pathOf (paramFile), archive.getBytes());
 }

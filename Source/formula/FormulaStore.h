@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <shared_mutex>
 
 // What the program knows of a formula beyond its text: function code and the account levels that may use it.
@@ -82,6 +83,7 @@ private:
 
     std::string pathOf (const char* file) const { return folder + "/" + file; }
     bool loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&));
+    bool writeFile (const std::string& path, const std::string& bytes) const;
     void readFormulas (ArchiveReader& archive);
     void readCommonFormulas (ArchiveReader& archive);
     void readCustomParams (ArchiveReader& archive);
@@ -97,5 +99,6 @@ private:
     std::vector<FormulaIdRecord> formulaIdRecords;
     std::map<std::string, std::vector<std::string>> groupCatalogue;
     std::vector<std::string> savedCommonNames;        // as the file has them
+    mutable std::set<std::string> damagedFiles;       // not replaced yet
     bool isLoaded = false;
 };

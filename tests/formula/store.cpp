@@ -109,13 +109,21 @@ TEST_F (FormulaStore, setsDamagedFilesAside)
         CFormulaMgr store (folder);
         EXPECT_FALSE (store.loadFormulas());
         EXPECT_NE (store.getFormula ("A"), nullptr);  // what could be read is there
-        EXPECT_EQ (countFiles ("damaged"), 1u);
     }
     CFormulaMgr store (folder);
     store.loadFormulas();
-    EXPECT_TRUE (store.saveCustomFormulas());
-    EXPECT_EQ (countFiles ("damaged"), 1u);
-    EXPECT_EQ (countFiles (".new"), 0u);
+
+    // Nothing can be written: the damaged file stays as it is.
+    std::filesystem::create_directories (folder + "/customFormula.dat.tmp/x");
+    EXPECT_FALSE (store.saveCustomFormulas());
+    EXPECT_EQ (std::filesystem::file_size (folder + "/customFormula.dat"), size - 20);
+    std::filesystem::remove_all (folder + "/customFormula.dat.tmp");
+
+    for (int save = 0; save < 2; ++save)              // set aside once
+        EXPECT_TRUE (store.saveCustomFormulas());
+    EXPECT_EQ (countFiles (".bad"), 1u);
+    EXPECT_EQ (std::filesystem::file_size (folder + "/customFormula.dat.bad"), size - 20);
+    EXPECT_EQ (countFiles (".tmp"), 0u);
 
     // A parameter that the file doesn't name stays unset, and nonsense isn't read.
     std::ofstream (folder + "/customParamter.dat") << "nonsense";

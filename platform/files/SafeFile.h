@@ -1,0 +1,15 @@
+// Writing and keeping files so that a full disk, a crash or a broken file never costs what was there before. Needs no JUCE.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace safe_file
+{
+// Writes beside the file, flushes, checks, and renames over it. keepFormer: what was there is unreadable, and is set aside
+// once the new content is on the disk. False, with errno: the old content is still there.
+bool replace (const std::string& path, std::string_view content, int mode = 0644, bool keepFormer = false);
+
+// Renames the file to <name>.bad, .bad2 and so on. False, with errno: it is still in its place.
+bool setAside (const std::string& path);
+}
