@@ -3,6 +3,7 @@
 //     quote = std::make_unique<LiveObject<IFullQuoteStock>> (code, [this] (const auto& message) { show (IFullQuoteStock::to_dyna (message)); });
 //
 // The function runs on the message thread, only for valid data and only while the object lives. It may destroy the object.
+// A second one hears that the data could not be had: a panel that shows nothing else yet says so. The object tries on.
 #pragma once
 
 #include <dvex/objects.h>
@@ -22,8 +23,8 @@ public:
     using Message = typename live_object::MessageOf<typename Interface::Callback>::type;
     using Function = std::function<void (const Message&)>;
 
-    template <typename Label> LiveObject (const Label& label, Function function)
-        : object (Interface::get (label)), received (std::make_shared<Function> (std::move (function)))
+    template <typename Label> LiveObject (const Label& label, Function function, std::function<void()> onFailure = {})
+        : object (Interface::get (label)), received (std::make_shared<Function> (std::move (function))), failed (std::move (onFailure))
     {
         subscribe();
     }
@@ -58,6 +59,8 @@ private:
         {
             unsubscribe();                               // after a failed snapshot no changes would come either
             renewal.ended();
+            if (const auto notice = failed; notice && status == dvex::getter_indicator::failed)
+                notice();                                // may destroy this object
         }
         else
         {
@@ -69,6 +72,7 @@ private:
 
     std::shared_ptr<Interface> object;
     std::shared_ptr<Function> received;
+    std::function<void()> failed;
     std::string key;
     RequestNumber subscription;
     Renewal renewal { [this] { subscribe(); } };

@@ -38,6 +38,12 @@ template <typename Receiver, typename Function> auto toMessageThread (Receiver& 
     };
 }
 
+// Destroys it on the next turn of the message loop: its own code may still be running.
+template <typename Owned> void destroyLater (Owned owned)
+{
+    juce::MessageManager::callAsync ([later = std::make_shared<Owned> (std::move (owned))]() mutable { later = nullptr; });
+}
+
 // Drops answers to anything but the latest request.
 class RequestNumber
 {

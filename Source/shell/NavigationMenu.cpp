@@ -1,5 +1,6 @@
 #include "shell/NavigationMenu.h"
 
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Pages.h"
 #include "shell/NavigationManager.h"
@@ -172,12 +173,11 @@ void CNavigationMenu::reloadMenus()
     rebuild();
 }
 
-// A button of the old row may have asked for this, so the row is deleted on the next turn.
+// A button of the old row may have asked for this.
 void CNavigationMenu::rebuild()
 {
     removeAllChildren();
-    auto old = std::make_shared<std::vector<std::unique_ptr<Item>>> (std::exchange (items, {}));
-    juce::MessageManager::callAsync ([old]() mutable { old = nullptr; });
+    destroyLater (std::exchange (items, {}));
 
     for (const auto& group : CNavigationData::getInstance()->getNavigation())
     {
