@@ -4,6 +4,7 @@
 #include "formula/FunctionTable.h"
 
 #include <algorithm>
+#include <ctime>
 
 namespace {
 
@@ -11,6 +12,14 @@ constexpr int dayBarsOnly = 105, failed = 108, outOfRange = 114, stackFull = 115
 constexpr size_t maxStack = 1023;
 constexpr double textCost = 20;                       // texts are made anew all the time
 constexpr int dayPeriod = 5;
+constexpr double longestLoop = 0.6;                   // seconds
+
+double getThreadTime()
+{
+    timespec time {};
+    clock_gettime (CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<double> (time.tv_sec) + static_cast<double> (time.tv_nsec) * 1e-9;
+}
 
 }
 
@@ -24,6 +33,7 @@ void Evaluator::setBars (Bars newBars)
 {
     bars = std::make_shared<const Bars> (std::move (newBars));
     barCount = static_cast<int> (bars->size());
+    columns.clear();
 }
 
 void Evaluator::setSecurity (const std::string& newCode, int newPeriod)
@@ -74,7 +84,6 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
     if (resultCode != 0)
         results.clear();
     stack.clear();
-    quotes.clear();
     aligned.clear();
     context->chain.pop_back();
     context = nullptr;
@@ -96,7 +105,6 @@ void Evaluator::reset (std::span<const double> arguments)
     for (size_t i = 0; i < parameterCount; ++i)
         variables[i].value = i < arguments.size() ? arguments[i] : static_cast<double> (formula->params[i].getValue());
     stack.clear();
-    quotes.clear();
     aligned.clear();
     drawings.clear();
     position = 0;
@@ -152,6 +160,8 @@ void Evaluator::executeOne (const Instruction& instruction)
                 position = static_cast<size_t> (instruction.operand);
             return;
         case opJump:
+            if (static_cast<size_t> (instruction.operand) < position)
+                chargeLoop();
             position = static_cast<size_t> (instruction.operand);
             return;
 
@@ -186,6 +196,16 @@ void Evaluator::chargeWork (double values)
 {
     context->workLeft -= values;
     if (context->workLeft < 0)
+        throw Failure { failed };
+}
+
+// What a turn costs differs by a million times: the clock decides. That of the thread, so that a busy machine changes nothing.
+void Evaluator::chargeLoop()
+{
+    const double now = getThreadTime();
+    if (context->loopEnd == 0)
+        context->loopEnd = now + longestLoop;
+    if (now > context->loopEnd)
         throw Failure { failed };
 }
 

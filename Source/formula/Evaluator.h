@@ -14,6 +14,7 @@ struct RunContext
     int instructionsLeft = 2000000;
     double workLeft = 1e9;                              // values still to be computed
     double memoryLeft = 2e9;                           // bytes still to be taken by series, texts and arrays
+    double loopEnd = 0;                               // when loops must have ended, in seconds of this thread; 0: none yet
     std::map<std::pair<std::string, int>, std::shared_ptr<const std::vector<v1::HisQuote>>> bars;      // by code and period
 };
 
@@ -105,6 +106,7 @@ private:
     static KernelInput toInput (const Value& value);
     void chargeMemory (double bytes);
     void chargeWork (double values);
+    void chargeLoop();                                // one more turn
     Series getBarField (int id);
     Series getExtra (const std::vector<double>& values);
     Value callBarData (int id, Arguments arguments);
@@ -178,6 +180,7 @@ private:
     int period = 5;
     int barCount = 0;
     std::shared_ptr<const Bars> bars = std::make_shared<Bars>();
+    std::map<int, Series> columns;                    // fields of the bars, read once for all formulas over them
     SecurityRecord security;
     ExtraSeries extra;
 
@@ -190,7 +193,6 @@ private:
     std::vector<Variable> variables;                  // parameters first
     size_t parameterCount = 0;
     size_t variablesInUse = 0;
-    std::map<int, Series> quotes;                     // fields of the bars, made once
     std::map<std::string, AlignedBars> aligned;       // bars of other securities
     std::vector<std::shared_ptr<FormulaDraw>> drawings;
     CResults results;

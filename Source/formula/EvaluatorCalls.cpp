@@ -181,7 +181,7 @@ double Evaluator::getWindow (const KernelRow& row, const KernelCall& call) const
 Evaluator::Series Evaluator::getBarField (int id)
 {
     constexpr int trueRange = 45184;
-    auto& series = quotes[id];
+    auto& series = columns[id];
     if (series != nullptr)
         return series;
 

@@ -266,6 +266,7 @@ Value Evaluator::callSort (int id, Arguments arguments)
     if (first > last)
         return 0.0;
     const auto part = elements.subspan (static_cast<size_t> (first - 1), static_cast<size_t> (last - first + 1));
+    chargeWork (static_cast<double> (part.size()) * 16);
     if (id == sort)
     {
         std::ranges::sort (part, isLess);
@@ -305,6 +306,7 @@ Value Evaluator::callOption (int id, Arguments arguments)
             return {};
         first = std::max (first, value->series->firstValid);
     }
+    chargeWork (barCount * 100.0);
     auto result = makeSeries();
     for (auto i = static_cast<size_t> (first); i < static_cast<size_t> (barCount); ++i)
     {

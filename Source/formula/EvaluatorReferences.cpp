@@ -149,10 +149,17 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     nested.extra = reference.code == code ? extra : listener->getExtraSeries (reference.code);
     nested.bars = getBars (reference.code, reference.period);
     nested.barCount = static_cast<int> (nested.bars->size());
+    const bool sameBars = nested.bars == bars;
+    if (sameBars)
+        nested.columns = columns;
     if (nested.barCount == 0)
         throw Failure { barsMissing };
     if (const int failure = nested.runWith (*referenced, *context, arguments))
         throw Failure { failure };
+    if (sameBars)
+        for (const auto& [id, series] : nested.columns)
+            if (columns.emplace (id, series).second)
+                pool.push_back (series);
 
     const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;
     const auto isWanted = [&] (auto& result) { return result.line != nullptr && result.line->name == output; };

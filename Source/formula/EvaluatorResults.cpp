@@ -41,7 +41,6 @@ void filterSignal (CDataArray& signal, const CDataArray& opposite)
 void Evaluator::collectResults()
 {
     stack.clear();
-    quotes.clear();
     const auto isOutput = [&] (size_t index)
     {
         const size_t slot = index - parameterCount;

@@ -9,9 +9,15 @@
 TEST (Runs, endInTime)
 {
     Market market (makeDays (5000));
-    const auto start = juce::Time::getMillisecondCounter();
-    EXPECT_EQ (market.evaluate ("X:=0;WHILE 1 DO X:=1;Y:X;"), 108);
-    EXPECT_LT (juce::Time::getMillisecondCounter() - start, 10000u);
+    for (const auto* source : { "X:=0;WHILE 1 DO X:=1;Y:X;", "VARIABLE:A[65535]=1;X:=0;WHILE 1 DO X:=SORT(A,1,65535,0);Y:X;",
+                                "X:=0;WHILE 1 DO X:=SUMBARS(V,1000000000);Y:X;", "X:=0;WHILE 1 DO X:=SETVAL(C>0,C,5000,O);Y:X;",
+                                "X:=0;WHILE 1 DO X:=HOD(C,0);Y:X;", "X:=0;WHILE 1 DO X:=POW(C,1.5);Y:X;",
+                                "S:='a';FOR I=1 TO 20 DO S:=S+S;X:=0;WHILE 1 DO X:=STRFIND(S,'b',1);Y:X;" })
+    {
+        const auto start = juce::Time::getMillisecondCounter();
+        EXPECT_EQ (market.evaluate (source), 108) << source;
+        EXPECT_LT (juce::Time::getMillisecondCounter() - start, 10000u) << source;
+    }
     EXPECT_EQ (market.evaluate ("S:='a';FOR I=1 TO 99 DO S:=S+S;Y:STRLEN(S);"), 108);
     EXPECT_EQ (market.evaluate ("FOR I=1 TO 100000 DO D:=DRAWICON(C>O,L,1);Y:C;"), 108);
     EXPECT_EQ (market.evaluate ("X:=0;FOR I=1 TO 100000 DO X:=AVEDEV(C,2000);Y:X;"), 108);

@@ -101,6 +101,7 @@ TEST (Values, ofSeriesFunctions)
         { four, "IF(C>2,C,O);", { 1, 2, 3, 4 } },
         { four, "LAST(C>1,2,1);", { 0, 0, 0, 1 } },
         { four, "SETVAL(C=2,0*C,2,C);", { 0, 0, 2, 2 } },
+        { { 1, 2, 3, 4, 5, 6 }, "SETVAL(C>1,0*C,IF(C=2,3,0-2),C);", { 3, 4, 5, 6, 6, 0 } },       // the latest wins
         { four, "BARSLAST(C=2);", { none, 0, 1, 2 } },
         { four, "BARSSINCE(C>2);", { none, none, 0, 1 } },
         { four, "LONGCROSS(C,2.5+0*C,2);", { 0, 0, 1, 0 } },
@@ -184,4 +185,33 @@ TEST (Values, ofBars)
     ASSERT_EQ (market.evaluate ("PE;INDEXMPE;"), 0);
     EXPECT_EQ (market.line (0).firstValid, 2);
     EXPECT_EQ (market.line (1).firstValid, 0);
+}
+
+// Over more bars than a window has, where sums are carried on from one window to the next.
+TEST (Values, correlateEveryWindowByItself)
+{
+    constexpr size_t length = 7;
+    const auto bars = makeDays (60, 3000);
+    Market market (bars);
+    ASSERT_EQ (market.evaluate ("X:RELATE(C,H,7);Y:COVAR(C,H,7);Z:BETA2(C,H,7);"), 0);
+    for (size_t last = length - 1; last < bars.size(); ++last)
+    {
+        double meanC = 0, meanH = 0, cc = 0, hh = 0, ch = 0;
+        for (size_t i = last + 1 - length; i <= last; ++i)
+        {
+            meanC += bars[i].close / length;
+            meanH += bars[i].high / length;
+        }
+        for (size_t i = last + 1 - length; i <= last; ++i)
+        {
+            const double c = bars[i].close - meanC, h = bars[i].high - meanH;
+            cc += c * c / length;
+            hh += h * h / length;
+            ch += c * h / length;
+        }
+        const int bar = static_cast<int> (last);
+        EXPECT_NEAR (market.line (0).getValue (bar), ch / std::sqrt (cc * hh), 1e-9) << last;
+        EXPECT_NEAR (market.line (1).getValue (bar), ch, 1e-9) << last;
+        EXPECT_NEAR (market.line (2).getValue (bar), ch / hh, 1e-9) << last;
+    }
 }

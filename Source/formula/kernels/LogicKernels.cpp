@@ -3,6 +3,7 @@
 #include "formula/kernels/MarketTime.h"
 
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
 namespace {
@@ -135,31 +136,44 @@ int smoothedAverage (const KernelCall& call)
     return first + 1;
 }
 
-// Where X is set, some bars after (or before) it get a value of their own; all others the second series.
+// Where X is set, some bars after (or before) it get a value of their own; all others the second series. The latest wins:
+// so from the end on each bar is set once, and next leads from every bar to the last unset one before it.
 int setValues (const KernelCall& call)
 {
     const int start = std::max (getStart (call), call.c.first);
-    const double *x = call.x.values, *others = call.a.values, *value = call.c.values;
-    int ahead = start;                                // bars before this one are set already
-    for (int i = start; i < call.count; ++i)
+    std::vector<int> next (static_cast<size_t> (std::max (call.count - start, 0)) + 1);       // by bar - start + 1; 0: none left
+    std::iota (next.begin(), next.end(), 0);
+    const auto findUnset = [&] (int bar)
     {
-        const int64_t distance = isSet (x[i]) ? toWhole (std::clamp (call.b.values[i], -1e9, 1e9)) : 0;
-        if (! isSet (x[i]))
+        auto place = static_cast<size_t> (bar - start + 1);
+        while (next[place] != static_cast<int> (place))
+            place = static_cast<size_t> (next[place] = next[static_cast<size_t> (next[place])]);
+        return static_cast<int> (place) + start - 1;
+    };
+    const auto set = [&] (int first, int last, double value)
+    {
+        for (int bar = findUnset (last); bar >= first; bar = findUnset (bar))
         {
-            if (i >= ahead)
-                call.out[i] = others[i];
+            call.out[bar] = value;
+            next[static_cast<size_t> (bar - start + 1)] = bar - start;
+        }
+    };
+
+    for (int i = call.count - 1; i >= start; --i)
+    {
+        if (! isSet (call.x.values[i]))
             continue;
-        }
-        call.out[i] = distance == 0 ? value[i] : others[i];
+        const int distance = static_cast<int> (toWhole (std::clamp (call.b.values[i], -1e9, 1e9)));
+        const double value = call.c.values[i];
+        set (i, i, distance == 0 ? value : call.a.values[i]);
         if (distance > 0)
-        {
-            const int end = static_cast<int> (std::min<int64_t> (i + 1 + distance, call.count));
-            std::fill (call.out + i + 1, call.out + end, value[i]);
-            ahead = std::max (ahead, end);
-        }
+            set (i + 1, std::min (i + distance, call.count - 1), value);
         else if (distance < 0)
-            std::fill (call.out + std::max<int64_t> (i + distance, start), call.out + i, value[i]);
+            set (std::max (i + distance, start), i - 1, value);
     }
+    for (int i = start; i < call.count; ++i)
+        if (next[static_cast<size_t> (i - start + 1)] == i - start + 1)
+            call.out[i] = call.a.values[i];
     return start;
 }
 

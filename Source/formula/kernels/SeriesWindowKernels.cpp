@@ -155,7 +155,7 @@ int setBack (const KernelCall& call)
 // Number and series in one: call.a.values is null for a number.
 int barsOfSum (const KernelCall& call)
 {
-    constexpr int64_t limit = 2000000000;             // steps, so that no formula holds the program up
+    constexpr int64_t limit = 300000000;              // steps, so that no formula holds the program up
     const double* x = call.x.values;
     int64_t steps = 0;
     const int start = call.a.values == nullptr ? call.x.first : getStart (call);

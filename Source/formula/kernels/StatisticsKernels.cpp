@@ -141,37 +141,35 @@ template <auto function> int overSeries (const KernelCall& call)
     return first < call.count ? first : -1;
 }
 
-// Relative to the first values, so that equal ones have a variance of exactly 0.
-double getCovariance (const double* a, const double* b, int length)
+struct Moments { double covariance = 0, varianceA = 0, varianceB = 0; };
+
+double getCovariance (const Moments& window) { return window.covariance; }
+
+double getCorrelation (const Moments& window)
 {
-    double sumA = 0, sumB = 0;
-    for (int i = 0; i < length; ++i)
+    const double product = std::sqrt (window.varianceB) * std::sqrt (window.varianceA);
+    const double result = product > smallest ? window.covariance / product : 0;
+    return window.varianceA <= smallest && result == 0 ? 1 : result;
+}
+
+double getBeta (const Moments& window) { return window.varianceB > smallest ? window.covariance / window.varianceB : 0; }
+
+// Sums over a part of a window, relative to the pivots.
+struct PairSums
+{
+    void add (double valueA, double valueB)
     {
-        sumA += a[i] - a[0];
-        sumB += b[i] - b[0];
+        a += valueA;
+        b += valueB;
+        aa += valueA * valueA;
+        bb += valueB * valueB;
+        ab += valueA * valueB;
     }
-    const double meanA = a[0] + sumA / length, meanB = b[0] + sumB / length;
-    double sum = 0;
-    for (int i = 0; i < length; ++i)
-        sum += (a[i] - meanA) * (b[i] - meanB);
-    return sum / length;
-}
 
-double getCorrelation (const double* a, const double* b, int length)
-{
-    const double varianceA = getCovariance (a, a, length);
-    const double product = std::sqrt (getCovariance (b, b, length)) * std::sqrt (varianceA);
-    const double result = product > smallest ? getCovariance (a, b, length) / product : 0;
-    return varianceA <= smallest && result == 0 ? 1 : result;
-}
+    double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
+};
 
-double getBeta (const double* a, const double* b, int length)
-{
-    const double variance = getCovariance (b, b, length);
-    return variance > smallest ? getCovariance (a, b, length) / variance : 0;
-}
-
-// Windows that don't fit become the whole series, except for beta.
+// Windows that don't fit become the whole series, except for beta. The sums are made as for the deviation.
 template <auto function, bool mustFit> int overTwo (const KernelCall& call)
 {
     KernelCall both = call;
@@ -181,10 +179,33 @@ template <auto function, bool mustFit> int overTwo (const KernelCall& call)
         return -1;
     if (length < 0)
         length = call.count - both.x.first;
-    const int start = both.x.first + length - 1;
-    for (int i = start; i < call.count; ++i)
-        call.out[i] = function (call.x.values + i - length + 1, call.a.values + i - length + 1, length);
-    return start;
+
+    const double *a = call.x.values, *b = call.a.values;
+    const double scale = 1.0 / length;
+    std::vector<PairSums> ends (static_cast<size_t> (length));            // of the block, by their first bar
+    for (int block = both.x.first; block + length <= call.count; block += length)
+    {
+        const int last = block + length - 1;
+        const double pivotA = a[last], pivotB = b[last];
+        PairSums sums;
+        for (int i = length - 1; i >= 0; --i)
+        {
+            sums.add (a[block + i] - pivotA, b[block + i] - pivotB);
+            ends[static_cast<size_t> (i)] = sums;
+        }
+        sums = {};
+        const int windows = std::min (length, call.count - last);
+        for (int i = 0; i < windows; ++i)
+        {
+            sums.add (a[last + i] - pivotA, b[last + i] - pivotB);
+            const auto& end = ends[static_cast<size_t> (i)];
+            const double totalA = (end.a + sums.a) * scale, totalB = (end.b + sums.b) * scale;
+            call.out[last + i] = function ({ (end.ab + sums.ab) * scale - totalA * totalB,
+                                             std::max ((end.aa + sums.aa) * scale - totalA * totalA, 0.0),
+                                             std::max ((end.bb + sums.bb) * scale - totalB * totalB, 0.0) });
+        }
+    }
+    return both.x.first + length - 1;
 }
 
 int volatility (const KernelCall& call)
@@ -218,9 +239,9 @@ constexpr KernelRow rows[] {
     { 62, Shape::SS, overSeries<getAbsoluteDeviation>, true },
     { 271, Shape::SS, overSeries<getForecast>, true },
     { 272, Shape::SS, overSeries<getSlope>, true },
-    { 45065, Shape::SSN, overTwo<getCorrelation, false>, true },
-    { 45072, Shape::SSN, overTwo<getCovariance, false>, true },
-    { 45073, Shape::SSN, overTwo<getBeta, true>, true },
+    { 45065, Shape::SSN, overTwo<getCorrelation, false> },
+    { 45072, Shape::SSN, overTwo<getCovariance, false> },
+    { 45073, Shape::SSN, overTwo<getBeta, true> },
     { 45105, Shape::SNN, volatility, true },
 };
 
