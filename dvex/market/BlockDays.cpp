@@ -46,20 +46,54 @@ double BlockDays::sizeOf (int block) const
     return std::max (1.0, size);
 }
 
-void BlockDays::begin (State& state, int block, int day) const
+BlockDay dayOf (const BlockMoment& moment, int day)
 {
-    if (state.day >= 0 && ! state.minutes.empty())   // the day that ends keeps the extremes that were seen
+    BlockDay result;
+    auto& bar = result.bar;
+    bar.day = day;
+    bar.traded = moment.opened;
+    bar.previousClose = moment.previousClose;
+    bar.open = moment.open;
+    bar.high = moment.high;
+    bar.low = moment.low;
+    bar.close = moment.last;
+    bar.lots = moment.volume / 100;
+    bar.amount = moment.amount;
+    result.flows = moment.flows;
+    result.hasFlows = true;
+    return result;
+}
+
+// Before a new day begins, one that somebody watched is summed up to its end and kept.
+void BlockDays::turnTo (State& state, int block, int day) const
+{
+    const auto watchedDay = [&]
     {
-        int high = 0, low = 0;
-        for (const auto& minute : state.minutes)
-        {
-            high = std::max (high, minute.high);
-            low = low == 0 ? minute.low : std::min (low, minute.low);
-        }
+        std::lock_guard lock (state.mutex);
+        return state.day >= 0 && state.day < day && ! state.minutes.empty() ? state.day : -1;
+    };
+    if (watchedDay() < 0)
+        return;
+    std::lock_guard turning (state.turnMutex);
+    const int former = watchedDay();
+    if (former < 0)
+        return;
+
+    auto seen = std::make_shared<SeenDay>();
+    seen->end = moment (block, former, wholeDay, ShareDays::flows, true);
+    seen->minutes = minutes (block, former, wholeDay);
+    seen->flows = flowsByMinute (block, former, minutesPerDay);
+    {
         std::lock_guard lock (state.historyMutex);
-        state.seen[state.day] = { high, low };
+        state.seen[former] = std::move (seen);
         state.historyPresent = -1;
     }
+    std::lock_guard lock (state.mutex);
+    begin (state, block, day);
+}
+
+void BlockDays::begin (State& state, int block, int day) const
+{
     state.day = day;
     state.outsideTrades = shares.tradesFromOutside();
     std::array<DayFacts::Past, 3> past;
@@ -218,6 +252,7 @@ void BlockDays::addMinutes (State& state, int day, int first, int last, int slot
 std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
 {
     auto& state = stateOf (block);
+    turnTo (state, block, day);
     std::lock_guard lock (state.mutex);
     if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
         begin (state, block, day);
@@ -263,6 +298,7 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
 std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progress) const
 {
     auto& state = stateOf (block);
+    turnTo (state, block, day);
     std::lock_guard lock (state.mutex);
     if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
         begin (state, block, day);
@@ -278,6 +314,7 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
 std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool wide) const
 {
     auto& state = stateOf (block);
+    turnTo (state, block, day);
     {
         std::lock_guard lock (state.mutex);
         if (state.day == day && state.outsideTrades == shares.tradesFromOutside() && state.latest != nullptr

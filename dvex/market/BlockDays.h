@@ -32,7 +32,22 @@ struct BlockMinute
     int64_t volume = 0, amount = 0;
 };
 
-struct BlockDay { DayBar bar; Flows flows {}; bool hasFlows = false; };
+// A day as it was shown while it happened: it stays like this.
+struct SeenDay
+{
+    std::shared_ptr<const BlockMoment> end;
+    std::vector<BlockMinute> minutes;
+    std::vector<Flows> flows;             // up to the end of each minute
+};
+
+struct BlockDay
+{
+    DayBar bar;
+    Flows flows {};
+    bool hasFlows = false;
+    std::shared_ptr<const SeenDay> seen {};   // null: nobody watched it, and it follows from its bar
+};
+BlockDay dayOf (const BlockMoment& moment, int day);
 
 class BlockDays
 {
@@ -59,6 +74,7 @@ private:
     struct State;
     struct Sums;
     State& stateOf (int block) const;
+    void   turnTo (State& state, int block, int day) const;
     void   begin (State& state, int block, int day) const;
     void   addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
     std::vector<BlockDay> compute (int block, int first, int last) const;

@@ -185,6 +185,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
         return days;
     }
     auto& state = stateOf (block);
+    turnTo (state, block, present);
     std::lock_guard lock (state.historyMutex);
     first = std::max (1, first);
     if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty()
@@ -196,8 +197,8 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
         for (auto& day : state.history)
             if (const auto seen = state.seen.find (day.bar.day); seen != state.seen.end())
             {
-                day.bar.high = std::max ({ seen->second.first, day.bar.open, day.bar.close });
-                day.bar.low = std::min ({ seen->second.second, day.bar.open, day.bar.close });
+                day = dayOf (*seen->second->end, day.bar.day);
+                day.seen = seen->second;
             }
     }
     const auto from = std::find_if (state.history.begin(), state.history.end(),

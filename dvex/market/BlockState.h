@@ -14,6 +14,7 @@ struct BlockDays::State
 {
     std::mutex mutex;                     // held for the cheap parts
     std::mutex historyMutex;              // held while days are summed up
+    std::mutex turnMutex;                 // held while a day that ends is kept
 
     int day = -1;
     int previousClose = 0;
@@ -44,7 +45,7 @@ struct BlockDays::State
     int historyPresent = -1;              // days before it are in `history`
     unsigned historyTrades = 0;
     std::vector<BlockDay> history;
-    std::map<int, std::pair<int, int>> seen;   // highest and lowest value of days that were watched as they happened
+    std::map<int, std::shared_ptr<const SeenDay>> seen;   // days that were watched as they happened
 };
 
 } // namespace market

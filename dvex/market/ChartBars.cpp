@@ -112,20 +112,8 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
     if (blocks.fileOf (block) == nullptr && present.progress.minute > 0)
     {
         const auto m = blocks.moment (block, present.day, present.progress, ShareDays::flows, true);
-        Day day;
-        day.bar.day = present.day;
-        day.bar.traded = m->opened;
-        day.bar.previousClose = m->previousClose;
-        day.bar.open = m->open;
-        day.bar.high = m->high;
-        day.bar.low = m->low;
-        day.bar.close = m->last;
-        day.bar.lots = m->volume / 100;
-        day.bar.amount = m->amount;
-        day.flows = m->flows;
-        day.hasFlows = true;
-        if (m->opened)
-            list.push_back (day);
+        if (const auto day = dayOf (*m, present.day); m->opened)
+            list.push_back ({ day.bar, day.flows, true, {} });
     }
     return list;
 }

@@ -108,31 +108,41 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
     }
 }
 
-void Charts::fillBlockMinutes (const v1::ObjInfo& info, int block, const Present& present, std::vector<v1::HisQuote>& out) const
+SeenDay Charts::presentMinutes (int block, const Present& present) const
 {
-    const auto whole = blocks.moment (block, present.day, present.progress, ShareDays::flows, true);
-    const auto minutes = blocks.minutes (block, present.day, present.progress);
-    const auto flows = blocks.flowsByMinute (block, present.day, present.progress.minute);
-    double weighted = 0, volume = 0;
-    int64_t volumeSum = 0, amountSum = 0;
-    int open = 0, high = 0, low = 0;
-    for (size_t m = 0; m < minutes.size(); ++m)
+    SeenDay day;
+    day.end = blocks.moment (block, present.day, present.progress, ShareDays::flows, true);
+    day.minutes = blocks.minutes (block, present.day, present.progress);
+    day.flows = blocks.flowsByMinute (block, present.day, present.progress.minute);
+    if (day.minutes.size() <= day.flows.size())
+        return day;
+
+    auto& running = day.minutes.back();
+    running.volume = day.end->volume;
+    running.amount = day.end->amount;
+    for (size_t m = 0; m + 1 < day.minutes.size(); ++m)
     {
-        auto minute = minutes[m];
-        if (m == flows.size())   // it still runs
-        {
-            minute.volume = whole->volume - volumeSum;
-            minute.amount = whole->amount - amountSum;
-        }
-        volumeSum += minute.volume;
-        amountSum += minute.amount;
+        running.volume -= day.minutes[m].volume;
+        running.amount -= day.minutes[m].amount;
+    }
+    day.flows.push_back (day.end->flows);
+    return day;
+}
+
+void Charts::fillBlockMinutes (const v1::ObjInfo& info, const SeenDay& day, int64_t midnight, std::vector<v1::HisQuote>& out) const
+{
+    double weighted = 0, volume = 0;
+    int open = 0, high = 0, low = 0;
+    for (size_t m = 0; m < day.minutes.size(); ++m)
+    {
+        const auto& minute = day.minutes[m];
         weighted += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
         volume += static_cast<double> (minute.volume);
         high = std::max (high, minute.high);
         low = low == 0 ? minute.low : std::min (low, minute.low);
 
         v1::HisQuote quote;
-        quote.time = endOfMinute (present.midnight, static_cast<int> (m));
+        quote.time = endOfMinute (midnight, static_cast<int> (m));
         quote.price = quote.close = minute.last / 100.0;
         quote.open = std::clamp (m == 0 ? minute.last : open, minute.low, minute.high) / 100.0;
         quote.high = minute.high / 100.0;
@@ -141,7 +151,7 @@ void Charts::fillBlockMinutes (const v1::ObjInfo& info, int block, const Present
         quote.amount = static_cast<double> (minute.amount);
         quote.averagePrice = volume > 0 ? std::clamp<double> (weighted / volume, low, high) / 100 : quote.price;
         quote.leadingLine = isMainIndex (info.code) ? minute.evenLast / 100.0 : 0;
-        setFlows (quote, m < flows.size() ? flows[m] : whole->flows);
+        setFlows (quote, day.flows[m]);
         open = minute.last;
         out.push_back (quote);
     }
@@ -228,8 +238,9 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
         const int block = directory.findBlock (info.code);
         if (day == present.day && blocks.fileOf (block) == nullptr)
         {
-            previousClose = blocks.moment (block, day, present.progress, ShareDays::flows, true)->previousClose / 100.0;
-            fillBlockMinutes (info, block, present, minutes);
+            const auto today = presentMinutes (block, present);
+            previousClose = today.end->previousClose / 100.0;
+            fillBlockMinutes (info, today, present.midnight, minutes);
         }
         else
         {
@@ -240,7 +251,10 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
                 return result;
             previousClose = found->bar.scale.price (found->bar.previousClose);
             day = found->bar.day;
-            fillPastBlockMinutes (info, *found, minutes);
+            if (found->seen != nullptr)
+                fillBlockMinutes (info, *found->seen, midnightOf (day), minutes);
+            else
+                fillPastBlockMinutes (info, *found, minutes);
         }
     }
     result.head = { info.code, midnightOf (day), previousClose };

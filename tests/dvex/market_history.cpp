@@ -378,6 +378,12 @@ TEST (MarketClock, ShowsTheDayChange)
     exchange.moveClock (parseTime ("2024-05-10 15:31:00"));
     const auto friday = exchange.moment ("SH000001").quote, share = exchange.moment ("SH600519").quote;
     const auto count = exchange.changeCount ("SH600519");
+
+    // What was shown of a watched day stays.
+    struct Shown { const char* code; std::vector<v1::HisQuote> minutes, quarters, days; };
+    std::vector<Shown> shown;
+    for (const auto* code : { "SH000001", "QZ885301", "SH600519" })
+        shown.push_back ({ code, exchange.minutes (code, 0).minutes, barsOf (exchange, code, 2, 16), barsOf (exchange, code, 5, 3) });
     exchange.moveClock (parseTime ("2024-05-12 20:00:00"));
     EXPECT_EQ (exchange.changeCount ("SH600519"), count);
     exchange.nextDay();
@@ -389,9 +395,17 @@ TEST (MarketClock, ShowsTheDayChange)
     EXPECT_EQ (dateText (cleared.quote.time), "2024-05-13");
     EXPECT_TRUE (exchange.minutes ("SH600519", 0).minutes.empty());
     EXPECT_NEAR (exchange.moment ("SH000001").quote.previousClose, friday.last, 0.001 * friday.last);
-    const auto bar = barsOf (exchange, "SH000001", 5, 1).back();
-    EXPECT_EQ (bar.high, friday.high);
-    EXPECT_EQ (bar.low, friday.low);
+    const auto areSame = [] (const std::vector<v1::HisQuote>& before, const std::vector<v1::HisQuote>& after)
+    {
+        return ! before.empty() && before.size() == after.size()
+            && std::memcmp (before.data(), after.data(), before.size() * sizeof (v1::HisQuote)) == 0;
+    };
+    for (const auto& [code, minutes, quarters, days] : shown)
+    {
+        EXPECT_TRUE (areSame (minutes, exchange.minutes (code, parseTime ("2024-05-10")).minutes)) << code;
+        EXPECT_TRUE (areSame (quarters, barsOf (exchange, code, 2, 16))) << code;
+        EXPECT_TRUE (areSame (days, barsOf (exchange, code, 5, 3))) << code;
+    }
 }
 
 TEST (MarketClock, TheSameSeedAndTimeGiveTheSameMarket)
