@@ -24,6 +24,7 @@ public:
         setSize (width, height);
     }
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
+    void paintOverChildren (juce::Graphics& g) override { drawFocusFrame (g, *this); }
     void resized() override { form.setBounds (getLocalBounds().withTrimmedTop (24).withSizeKeepingCentre (380, getHeight() - 24).withTrimmedTop (12)); }
 
 private:
@@ -193,14 +194,14 @@ private:
 int runForm (AccountForm& form, const juce::String& title, int width, int height)
 {
     FormPage page (form, width, height);
-    return runComponentInDialog (page, title);
+    return runComponentInDialog (page, title, {}, juce::TopLevelWindow::getActiveTopLevelWindow());
 }
 }
 
 int showRegisterDialog (bool callerHandlesLogin)
 {
     RegisterForm form;
-    const int result = runForm (form, "账号注册"_s, 600, 430);
+    const int result = runForm (form, "账号注册"_s, 600, 460);
     if (result == wantsLogin && ! callerHandlesLogin)
         return showLoginDialogModal ({ .source = "注册框"_s });
     return result;

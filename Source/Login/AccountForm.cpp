@@ -10,20 +10,22 @@
 
 namespace
 {
-constexpr int lineHeight = 34, linkHeight = 30, errorHeight = 20, hintIndent = 4, codeButtonWidth = 110;
+constexpr int lineHeight = 34, linkHeight = 30, errorHeight = 20, codeButtonWidth = 110;
 constexpr int pictureWanted = 410;                       // the server's answer when it wants the picture check
 
 constexpr const char* codeTypes[] { "login", "forget", "bind" };      // by CodeField::Purpose
 
-const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintColour { 0xff999999 };
+const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintColour { 0xff999999 }, focusColour { 0xffff9900 };
 using namespace skin::button;
 }
 
 //======================================================================================================================
-FormField::FormField (const juce::String& placeholder, bool isPassword) : hint (placeholder), editor ({}, isPassword ? (juce::juce_wchar) 0x2022 : 0)
+FormField::FormField (const juce::String& placeholder, bool hidden)
+    : editor ({}, hidden ? (juce::juce_wchar) 0x2022 : 0), isPassword (hidden)
 {
+    editor.keepsHint = true;
     editor.setFont (makeYaHeiFont (18.0f));
-    editor.setTextToShowWhenEmpty (hint, hintColour);
+    editor.setTextToShowWhenEmpty (placeholder, hintColour);
     editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
     editor.onTextChange = [this] { setError ({}); };
     error.setFont (makeYaHeiFont (14.0f));
@@ -42,14 +44,11 @@ void FormField::focus()
         editor.grabKeyboardFocus();
 }
 
-// The editor hides its hint as soon as it has the focus, which the first field has from the beginning.
-void FormField::paintOverChildren (juce::Graphics& g)
+void FormField::correct()
 {
-    if (! editor.hasKeyboardFocus (false) || ! editor.isEmpty())
-        return;
-    g.setColour (hintColour);
-    g.setFont (editor.getFont());
-    g.drawText (hint, editor.getBounds().withTrimmedLeft (hintIndent).withTrimmedTop (hintIndent), juce::Justification::centredLeft);
+    focus();
+    if (isPassword)
+        editor.selectAll();
 }
 
 void FormField::resized()
@@ -214,6 +213,7 @@ void AccountForm::addRow (juce::Component& row, int height)
 
 void AccountForm::focusFirstEmpty()
 {
+    cursorPlaced = isShowing();
     for (auto* field : fields)
         if (field->getText().isEmpty())
             return field->focus();
@@ -223,15 +223,27 @@ void AccountForm::focusFirstEmpty()
 
 void AccountForm::visibilityChanged()
 {
+    cursorPlaced = false;
     if (isShowing())
         focusFirstEmpty();
 }
 
-// A window that opens takes the focus itself and hands it on to nobody.
+// A window that opens takes the focus itself, or hands it on to its first field, which may be filled in.
 void AccountForm::globalFocusChanged (juce::Component* focused)
 {
-    if (focused != nullptr && focused == getTopLevelComponent() && isShowing())
+    if (focused != nullptr && isShowing() && (focused == getTopLevelComponent() || (! cursorPlaced && isParentOf (focused))))
         focusFirstEmpty();
+    if (auto* page = getParentComponent())
+        page->repaint();
+}
+
+void drawFocusFrame (juce::Graphics& g, juce::Component& page)
+{
+    auto* focused = dynamic_cast<juce::Button*> (juce::Component::getCurrentlyFocusedComponent());
+    if (focused == nullptr || ! page.isParentOf (focused))
+        return;
+    g.setColour (focusColour);
+    g.drawRoundedRectangle (page.getLocalArea (focused, focused->getLocalBounds()).toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
 void AccountForm::setBusy (bool isNowBusy)
@@ -242,15 +254,19 @@ void AccountForm::setBusy (bool isNowBusy)
     button.setEnabled (! busy);
     if (busy)
         showError ({});
-    else
-        focusFirstEmpty();                               // a field that is switched off loses the focus
+    else                                                 // a field that is switched off loses the focus
+    {
+        focusFirstEmpty();
+        if (! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false))
+            fields.back()->correct();
+    }
 }
 
 bool AccountForm::check (FormField& field, bool isRight, const juce::String& problem)
 {
     field.setError (isRight ? juce::String() : problem);
     if (! isRight)
-        field.focus();
+        field.correct();
     return isRight;
 }
 

@@ -18,10 +18,10 @@ public:
     void setText (const juce::String& text) { editor.setText (text, false); }
     void setError (const juce::String& text);                                    // empty: none
     void focus();
+    void correct();                                      // the focus, and the next key replaces a password, which nobody can read
     CCustomTextEditor& getEditor() { return editor; }
 
     void resized() override;
-    void paintOverChildren (juce::Graphics& g) override;
 
 protected:
     virtual juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) { return line; }
@@ -40,8 +40,8 @@ private:
         }
     };
 
-    const juce::String hint;
     Editor editor;
+    const bool isPassword;
     juce::Label error;
 };
 
@@ -80,6 +80,7 @@ public:
     void setBusy (bool isBusy);
     bool isBusy() const { return busy; }
     void showError (const juce::String& text) { status.setText (text, juce::dontSendNotification); }
+    void focusFirstEmpty();
 
     void resized() override;
     void paint (juce::Graphics& g) override;
@@ -98,11 +99,12 @@ protected:
 
 private:
     void globalFocusChanged (juce::Component* focused) override;
-    void focusFirstEmpty();
 
     LoginLookAndFeel look;
     std::vector<FormField*> fields;
     std::vector<std::pair<juce::Component*, int>> rows;
     juce::Label status;
-    bool busy = false;
+    bool busy = false, cursorPlaced = false;
 };
+
+void drawFocusFrame (juce::Graphics& g, juce::Component& page);                  // around the button or box with the focus, if it lies in the page

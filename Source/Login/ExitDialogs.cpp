@@ -139,7 +139,8 @@ void postLogout (bool endAutoLogin)
         user->autoLogin = false;
     users.saveLastExitTime();
 
-    const auto quit = [] { juce::JUCEApplicationBase::quit(); };
+    // On a later turn: the question that led here may still run its loop inside that of a menu, which would swallow the end.
+    const auto quit = [] { juce::MessageManager::callAsync ([] { juce::JUCEApplicationBase::quit(); }); };
     if (! users.isSignedIn() || user->autoLogin)
         return quit();                                   // a kept login stays valid for the next start
     sendAccountRequest (logoutRequest, { { "token", users.getToken() } }, [quit] (const AccountAnswer&) { quit(); });

@@ -26,7 +26,12 @@ public:
             autoLogin.setToggleState (user->autoLogin, juce::dontSendNotification);
         }
         makeLink (forgotten);
-        forgotten.onClick = [] { showRecoverPasswordDialog(); };
+        forgotten.onClick = [self = SafePointer (this)]
+        {
+            showRecoverPasswordDialog();
+            if (self != nullptr)
+                self->focusFirstEmpty();
+        };
         options.addAndMakeVisible (autoLogin);
         options.addAndMakeVisible (forgotten);
         addField (name);
@@ -110,8 +115,13 @@ LoginPage::LoginPage (const LoginRequest& request)
         makeLink (*button);
     registerButton.onClick = [this]
     {
-        if (showRegisterDialog (true) == dialogOk && onSucceeded)
+        const SafePointer self (this);
+        const bool registered = showRegisterDialog (true) == dialogOk;
+        if (self == nullptr)
+            return;
+        if (registered && onSucceeded)
             juce::MessageManager::callAsync (onSucceeded);
+        (passwordForm->isVisible() ? static_cast<AccountForm&> (*passwordForm) : *codeForm).focusFirstEmpty();
     };
     visitorButton.onClick = [this] { signInAsVisitor(); };
     cancelButton.onClick = [this]

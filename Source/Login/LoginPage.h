@@ -18,6 +18,7 @@ public:
 
     void resized() override;
     void paint (juce::Graphics& g) override;
+    void paintOverChildren (juce::Graphics& g) override { drawFocusFrame (g, *this); }
 
 private:
     class PasswordForm;

@@ -16,7 +16,7 @@ bool isAnyWindowOnTop()
 
 //======================================================================================================================
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
-    : juce::DocumentWindow (title, juce::Colour(), options.buttons, options.addToDesktop), content (newContent), border (options.border)
+    : juce::DocumentWindow (title, juce::Colour(), options.buttons, false), content (newContent), onDesktop (options.addToDesktop), border (options.border)
 {
     setTitleBarHeight (30);
     setContentNonOwned (newContent, true);
@@ -30,8 +30,16 @@ CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* ne
 
 CQZCommonDialog::~CQZCommonDialog() { removeMouseListener (this); }
 
+// Only once its place is set: a window that moves while the desktop takes it in may end up in the upper left corner.
+void CQZCommonDialog::joinDesktop()
+{
+    if (onDesktop && ! isOnDesktop())
+        juce::TopLevelWindow::addToDesktop();
+}
+
 int CQZCommonDialog::runModal()
 {
+    joinDesktop();
     modal = true;
     // A dialog that another one asks with must not get below it, where nobody could answer it.
     setAlwaysOnTop (isAnyWindowOnTop() || getCurrentlyModalComponent() != nullptr);
@@ -41,6 +49,7 @@ int CQZCommonDialog::runModal()
 
 void CQZCommonDialog::showNonModal()
 {
+    joinDesktop();
     modal = false;
     setVisible (true);
 }

@@ -49,8 +49,11 @@ public:
     void closeButtonPressed() override;
 
 private:
+    void joinDesktop();
+
     juce::Component::SafePointer<juce::Component> content;
     juce::ComponentDragger dragger;
+    const bool onDesktop;
     bool border, modal = true, dragging = false;
 };
 
@@ -128,7 +131,8 @@ void endDialog (juce::Component& content, int result);   // ends the dialog arou
 // True while a window of this program is kept above the others: a new dialog must be too, or it would open behind.
 bool isAnyWindowOnTop();
 
-int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize = {});    // no size: the content's
+// No size: the content's. In the middle of the screen, or over another window.
+int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize = {}, juce::Component* over = nullptr);
 
 int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel = false);
 int showClearMessageBox (const juce::String& title, const juce::String& message);   // 是 and 否

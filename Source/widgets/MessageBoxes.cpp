@@ -17,12 +17,15 @@ void endDialog (juce::Component& content, int result)
         dialog->exitModalState (result);
 }
 
-int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize)
+int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize, juce::Component* over)
 {
     CQZCommonDialog dialog (title, &content);
     if (windowSize.isOrigin())
         windowSize = { content.getWidth() + 2, content.getHeight() + 32 };
-    dialog.centreWithSize (windowSize.x, windowSize.y);
+    if (over != nullptr)
+        dialog.centreAroundComponent (over, windowSize.x, windowSize.y);
+    else
+        dialog.centreWithSize (windowSize.x, windowSize.y);
     return run (dialog);
 }
 
@@ -44,7 +47,7 @@ int showMessageComponentDialog (const MessageText& text)
 {
     CMessageComponent panel (text);
     CQZCommonDialog dialog (text.title, &panel);
-    dialog.setSize (360, 200);
+    dialog.centreWithSize (360, 200);
     return run (dialog);
 }
 
@@ -59,7 +62,7 @@ int showResizableMsgDialog (const MessageText& text)
 {
     CResizableMsgComponent panel (text);
     CQZCommonDialog dialog (text.title, &panel);
-    dialog.setSize (360, 236);
+    dialog.centreWithSize (360, 236);
     return run (dialog);
 }
 
@@ -67,7 +70,7 @@ void showLargeMsgDialog (const juce::String& message, const juce::String& okText
 {
     MsgComponent panel ({ .message = message, .okText = okText, .icon = MessageIcon::success });
     CQZCommonDialog dialog ("提示"_s, &panel);
-    dialog.setSize (500, 360);
+    dialog.centreWithSize (500, 360);
     run (dialog);
 }
 

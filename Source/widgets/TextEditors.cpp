@@ -27,6 +27,16 @@ void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::Mo
     menu.addItem (juce::StandardApplicationCommandIDs::selectAll, "全选"_s);
 }
 
+void CCustomTextEditor::paintOverChildren (juce::Graphics& g)
+{
+    juce::TextEditor::paintOverChildren (g);
+    if (! keepsHint || ! hasKeyboardFocus (false) || ! isEmpty())
+        return;
+    g.setColour (juce::Colour (0xff999999));
+    g.setFont (getFont());
+    g.drawText (getTextToShowWhenEmpty(), getLocalBounds().withTrimmedLeft (getLeftIndent()).withTrimmedTop (getTopIndent()), juce::Justification::centredLeft);
+}
+
 bool CSearchEditor::keyPressed (const juce::KeyPress& key)
 {
     const juce::Component::SafePointer<CSearchEditor> alive (this);

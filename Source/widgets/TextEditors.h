@@ -10,8 +10,10 @@ public:
     explicit CCustomTextEditor (const juce::String& name = {}, juce::juce_wchar hiddenBy = 0);
 
     bool contextMenuEnabled = true;
+    bool keepsHint = false;                              // the text for an empty field also stands there while it has the focus
 
     void addPopupMenuItems (juce::PopupMenu&, const juce::MouseEvent*) override;
+    void paintOverChildren (juce::Graphics&) override;
 };
 
 // Lets its owner see keys first, to move in a list of hits.

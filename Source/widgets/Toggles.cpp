@@ -38,6 +38,14 @@ void CToggleButton::lookAndFeelChanged()
             images = { .on = loaded[2], .off = loaded[0], .offOver = loaded[1] };
 }
 
+bool CToggleButton::keyPressed (const juce::KeyPress& key)
+{
+    if (! isEnabled() || key != juce::KeyPress (juce::KeyPress::spaceKey))
+        return juce::ToggleButton::keyPressed (key);
+    triggerClick();
+    return true;
+}
+
 void CToggleButton::setFont (const juce::Font& newFont)
 {
     font = newFont;

@@ -33,6 +33,7 @@ public:
     int getSuitWidth() const override;
     void setSuitBounds (int x, int y, int width, int height) override { setBounds (x, y, width, height); }
     void paintButton (juce::Graphics&, bool over, bool down) override;
+    bool keyPressed (const juce::KeyPress&) override;    // the space bar ticks it
     void lookAndFeelChanged() override;
 
 private:

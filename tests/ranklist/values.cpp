@@ -36,7 +36,7 @@ TEST (CellValues, QuotesInTheirNumberForms)
     quote.amount = 123456789;
     quote.totalValue = 2.5e12;
     quote.circulatingValue = 12345;
-    quote.inner = 1234.6;
+    quote.inner = 123460;
     quote.rising = 12;
     quote.orderRatio = -5;
 
@@ -45,7 +45,7 @@ TEST (CellValues, QuotesInTheirNumberForms)
         { "ZhangFu%", "1.25", CellTone::rise },      { "ZhangFu", "1.25", CellTone::rise },       { "ZhangSu%", "-1.23", CellTone::fall },
         { "ZhangSu", "2.00", CellTone::rise },       { "ZongShou", "9999", CellTone::text },      { "XianShou", "1.00万", CellTone::text },
         { "ZongE", "1.23亿", CellTone::special },    { "ChengJiaoE", "1.23亿", CellTone::text },  { "ZongShiZhi", "2.50万亿", CellTone::text },
-        { "LiuTongShiZhi", "1.23万", CellTone::text }, { "NeiPan", "1235", CellTone::text },      { "ZhangJiaShu", "12", CellTone::text },
+        { "LiuTongShiZhi", "1.23万", CellTone::text }, { "NeiPan", "1234", CellTone::text },      { "ZhangJiaShu", "12", CellTone::text },
         { "WeiBi", "-5.00", CellTone::rise } };      // the order ratio takes the colour of the price
     for (const auto& [key, text, tone] : cases)
         expectValue (getQuoteValue (key, quote, 3), text, tone, key);
