@@ -19,6 +19,14 @@ void setGreyButton (CHvButton& button, float darker)
 // On the narrow buttons two characters stand apart: 确 定.
 juce::String spread (const juce::String& text) { return text.length() == 2 ? text.substring (0, 1) + " " + text.substring (1) : text; }
 
+// A text that is too wide for its line goes on below.
+void drawMessage (juce::Graphics& g, const juce::Font& font, const juce::String& text, juce::Rectangle<int> area)
+{
+    g.setColour (juce::Colour (darkText));
+    g.setFont (font);
+    drawLines (g, wrapText (font, text, (float) area.getWidth()), area, juce::Justification::centred);
+}
+
 juce::Image loadLargeIcon (MessageIcon icon)
 {
     switch (icon)
@@ -124,9 +132,7 @@ void CQZMessageBox::resized()
 void CQZMessageBox::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
-    g.setColour (juce::Colour (darkText));
-    g.setFont (makeYaHeiFont (19.0f));
-    g.drawFittedText (message, getLocalBounds().withTrimmedBottom (40), juce::Justification::centred, 1, 0.0f);
+    drawMessage (g, makeYaHeiFont (19.0f), message, getLocalBounds().withTrimmedBottom (40).reduced (20, 4));
     g.setColour (juce::Colour (0xffcfcece));
     g.fillRect (0, getHeight() - 40, getWidth(), 1);
 }
@@ -147,9 +153,7 @@ void CclearMessageBox::resized()
 void CclearMessageBox::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
-    g.setColour (juce::Colour (darkText));
-    g.setFont (makeYaHeiFont (18.0f));
-    g.drawText (message, getLocalBounds().withTrimmedBottom (40), juce::Justification::centred);
+    drawMessage (g, makeYaHeiFont (18.0f), message, getLocalBounds().withTrimmedBottom (50).reduced (20, 4));
 }
 
 //======================================================================================================================
@@ -163,6 +167,11 @@ CMessageComponent::CMessageComponent (const MessageText& newText)
     if (text.icon != MessageIcon::none)
         icon = loadImageFile (choice.picture);
     headingColour = text.textColour.isTransparent() ? juce::Colour (choice.colour) : text.textColour;
+    if (text.heading.isNotEmpty() && getTextWidth (makeYaHeiFont (text.textHeight), text.heading) + icon.getWidth() + 30 > getWidth())
+    {
+        text.message = text.message.isEmpty() ? text.heading : text.heading + "\n" + text.message;
+        text.heading = {};
+    }
     setOkText (spread (text.okText));
     setCancelText (spread (text.cancelText));
 }
@@ -248,11 +257,16 @@ MsgComponent::MsgComponent (const MessageText& text) : ok (text.okText), cancel 
     label.setFont (makeYaHeiFont (16.0f));
     label.setJustificationType (juce::Justification::centred);
     label.setColour (juce::Label::textColourId, juce::Colour (darkText));
-    label.setText (text.message, juce::dontSendNotification);
     addAndMakeVisible (label);
 
     setSize (500, 360);
+    showText (text.message);
     setWantsKeyboardFocus (true);
+}
+
+void MsgComponent::showText (const juce::String& text)
+{
+    label.setText (wrapText (label.getFont(), text, (float) getWidth() - 40.0f).joinIntoString ("\n"), juce::dontSendNotification);
 }
 
 bool MsgComponent::keyPressed (const juce::KeyPress& key)
@@ -274,7 +288,7 @@ void MsgComponent::resized()
     }
     else
         ok.setBounds ((getWidth() - 260) / 2, y, 260, height);
-    label.setBounds (0, getHeight() / 2 + 10, getWidth(), 25);
+    label.setBounds (0, getHeight() / 2 + 10, getWidth(), 25 * juce::StringArray::fromLines (label.getText()).size());
 }
 
 void MsgComponent::paint (juce::Graphics& g)
@@ -292,14 +306,16 @@ CResizableMsgComponent::CResizableMsgComponent (const MessageText& text) : MsgCo
     if (! text.textColour.isTransparent())
         label.setColour (juce::Label::textColourId, text.textColour);
     setSize (358, 204);
+    showText (text.message);
+    CResizableMsgComponent::resized();
 }
 
 void CResizableMsgComponent::resized()
 {
-    const int y = getHeight() - 50, textHeight = (int) label.getFont().getHeight();
+    const int y = getHeight() - 50, textHeight = (int) (label.getFont().getHeight() * 1.2f) * juce::StringArray::fromLines (label.getText()).size();
     ok.setBounds (cancel.isVisible() ? getWidth() - 130 : (getWidth() - 80) / 2, y, 80, 30);
     cancel.setBounds (50, y, 80, 30);
-    label.setBounds (0, y - textHeight - 20, getWidth(), textHeight);
+    label.setBounds (0, y - textHeight - 12, getWidth(), textHeight);
 }
 
 void CResizableMsgComponent::paint (juce::Graphics& g)
@@ -319,8 +335,5 @@ void PromptComp::paint (juce::Graphics& g)
         g.drawImageAt (icon, getWidth() / 2 - icon.getWidth() / 2, (int) (0.4f * (float) getHeight()) - icon.getHeight() / 2);
 
     const auto font = makeYaHeiFont (16.0f);
-    const int width = getTextWidth (font, text) + 4, height = (int) font.getHeight() + 4;
-    g.setColour (juce::Colour (darkText));
-    g.setFont (font);
-    g.drawText (text, getWidth() / 2 - width / 2, (int) (0.7f * (float) getHeight()) - height / 2, width, height, juce::Justification::centred);
+    drawMessage (g, font, text, juce::Rectangle<int> (getWidth() - 40, 70).withCentre ({ getWidth() / 2, (int) (0.72f * (float) getHeight()) }));
 }

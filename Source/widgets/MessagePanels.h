@@ -64,6 +64,8 @@ public:
     void resized() override;
 
 protected:
+    void showText (const juce::String& text);            // in as many lines as it needs
+
     CHvButton ok, cancel;
     juce::Label label;
     juce::Image icon;

@@ -245,7 +245,7 @@ void CWarmPrompt::lookAndFeelChanged()
 
 void CWarmPrompt::paint (juce::Graphics& g)
 {
-    g.setColour (juce::Colour (0xff666666));
+    g.setColour (getSkinColour (skin::selection::text));
     g.setFont (font);
     g.drawText (getRiskNotice(), getLocalBounds(), juce::Justification::centred);
 }
