@@ -8,6 +8,7 @@
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Network.h"
+#include "QZ_Common/Renewal.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
@@ -139,6 +140,7 @@ void MainContentComponent::waitForConnection()
 void MainContentComponent::timerCallback()
 {
     stopTimer();
+    Renewal::connectionIsBack();
     pages.getContent().reloadData();
 }
 

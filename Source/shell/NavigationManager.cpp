@@ -1,5 +1,6 @@
 #include "shell/NavigationManager.h"
 
+#include "QZ_Common/FunctionRights.h"
 #include "shell/NavigationData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
@@ -100,8 +101,9 @@ private:
     {
         shown.entries.clear();
         hidden.entries.clear();
-        for (const auto& entry : entries)
-            (entry.visible ? shown : hidden).entries.push_back (entry);
+        for (const auto& entry : entries)                // a hidden one without effect is not offered
+            if (entry.visible || Function_Mgr::getInstance()->checkPermission (entry.funcid) != FunctionRight::notUsable)
+                (entry.visible ? shown : hidden).entries.push_back (entry);
         for (auto* list : { &hiddenList, &shownList })
         {
             list->updateContent();

@@ -261,6 +261,7 @@ MsgComponent::MsgComponent (const MessageText& text) : ok (text.okText), cancel 
 
     setSize (500, 360);
     showText (text.message);
+    MsgComponent::resized();
     setWantsKeyboardFocus (true);
 }
 

@@ -377,6 +377,8 @@ bool CTableView::keyPressed (const juce::KeyPress& key)
             }
             else if (row != currentRow || selection.size() != 1)
                 selectRow (row, true);
+            else
+                scrollToShow (row);                      // it may have been scrolled away
             return true;
         }
     return false;
