@@ -12,5 +12,8 @@ fi
 install_packages "${packages[@]}"
 
 [ -f build/build.ninja ] || cmake --preset release -DTARNWICK_TESTS=OFF > /dev/null
-ninja -C build --quiet program
+if [ ! -x build/Tarnwick/Tarnwick ]; then
+    echo "Building Tarnwick. This takes some minutes the first time."
+fi
+NINJA_STATUS='[%p] ' ninja -C build program              # says how far it is
 exec build/Tarnwick/Tarnwick "$@"

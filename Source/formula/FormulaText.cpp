@@ -5,7 +5,7 @@
 FormulaText readFormulaText (const std::string& name, const std::string& text)
 {
     std::map<std::string, std::string> properties;
-    size_t position = 0;
+    size_t position = text.starts_with ("\xef\xbb\xbf") ? 3 : 0;         // a byte-order mark
     FormulaText result;
     while (position < text.size())
     {

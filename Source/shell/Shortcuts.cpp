@@ -23,13 +23,9 @@ constexpr IndexList indexLists[] { { "998", "qz_1_sec_7" }, { "999", "qz_1_sec_6
 // Asks for the same right as the page's entry in the navigation.
 stMenuItem pageEntry (const char* page, const char* block = "")
 {
-    stMenuItem entry;
+    stMenuItem entry { .page_name = page };
     if (const auto* known = findRow (NavigationPageTable, &stNavigationPage::page, page))
-    {
-        entry.funcid = known->id;
-        entry.menu_name = known->title;
-    }
-    entry.page_name = page;
+        entry = { .funcid = known->id, .menu_name = known->title, .page_name = page };
     entry.page_block = block;
     return entry;
 }

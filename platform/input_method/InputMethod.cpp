@@ -71,10 +71,8 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     {
         juce::Desktop::getInstance().removeFocusChangeListener (this);
         juce::X11Symbols::getInstance()->xNextEvent = toolkitNextEvent;
-        closeContext();
-        if (method != nullptr)
-            XCloseIM (method);
-        instance = nullptr;
+        instance = nullptr;                              // context and method end with the connection: closing them here would
+                                                         // wait for the input method, which may have ended as well
     }
 
     int nextEvent (::Display* connection, XEvent* event)
@@ -176,9 +174,11 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
             return;
 
         // Xlib frees method and context itself when the input method ends.
-        XIMCallback ended { reinterpret_cast<XPointer> (this), [] (XIM, XPointer self, XPointer)
+        XIMCallback ended { nullptr, [] (XIM, XPointer, XPointer)
         {
-            auto& bridge = *reinterpret_cast<Bridge*> (self);
+            if (instance == nullptr)
+                return;
+            auto& bridge = *instance;
             bridge.method = nullptr;
             bridge.context = nullptr;
             bridge.window = noWindow;

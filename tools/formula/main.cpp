@@ -94,8 +94,9 @@ public:
 
 int runFormula (const char* file, const std::string& code, int period)
 {
+    std::error_code ignored;
     std::ifstream stream (file, std::ios::binary);
-    if (! stream)
+    if (! stream || std::filesystem::is_directory (file, ignored))
     {
         std::cerr << file << ": can't be read\n";
         return 1;
@@ -109,6 +110,9 @@ int runFormula (const char* file, const std::string& code, int period)
                   << getFormulaMessage (error.code) << "\n";
         return 1;
     }
+
+    if (source.dayOnly)
+        source.formula->usageFlags |= CFormula::dayOnly;
 
     Printer printer;
     printer.run (source.formula, code, period);
