@@ -105,7 +105,7 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
     if (! model->getBlock().blockId.empty())
-        restartBlock();
+        startBlock();
 }
 
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
@@ -127,6 +127,10 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
 
 void CStarStockComponent::showMembers (const juce::String& code)
 {
+    // The sector that the page came back with is told once more; its selected stock stays.
+    const bool isBack = std::exchange (pageState, {}).isObject();
+    if (isBack && day == 0 && findBlockId (code).toStdString() == model->getBlock().blockId)
+        return;
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         setBlock (code);
 }

@@ -54,8 +54,8 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
                       .sortField = settings.getProperty ("sortTitleId", 199),
                       .descending = ! static_cast<bool> (settings["asc"]) });
     selectedRow = settings.getProperty ("defaultRowSelection", true) ? 0 : -1;
-    if (isMainModule && callback)
-        pageState = callback()["List"];
+    if (const auto opened = callback ? callback() : juce::var(); isMainModule || opened["Panels"].isObject())
+        pageState = opened["List"];
     if (pageState.isObject())
         model->prepare ({ .blockId = toStd (pageState["Block"].toString()), .sortField = pageState["SortField"], .descending = pageState["Descending"] });
     table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));

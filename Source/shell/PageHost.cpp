@@ -33,11 +33,8 @@ void PageHost::openPage (const PageOpening& page)
         return;
     }
 
-    auto* owner = getContent().findActiveComponentEx();
-    if (owner == nullptr)
-        owner = getMainPanel();
-    if (owner != nullptr && ! owner->getPageState().isVoid())
-        CPageMgr::getInstance()->savePageState (shownFile, owner->getPageState());
+    if (const auto state = getContent().getPageState(); ! state.isVoid())
+        CPageMgr::getInstance()->savePageState (shownFile, state);
 
     if (! tabs.canOpen (page.file))
         return;

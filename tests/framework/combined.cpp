@@ -52,6 +52,16 @@ TEST_F (Combined, ChangesItsPanelWithTheTabAndKeepsTheSecurity)
     EXPECT_NE (findProbe (*page, "Probe_a"), nullptr);
 }
 
+TEST_F (Combined, ComesBackOnItsTab)
+{
+    build (twoPanels);
+    combination().tabBar->setCurrentIndex (1);
+    const auto state = page->getPageState();
+    build (twoPanels, { .extend = state });
+    EXPECT_NE (findProbe (*page, "Probe_b"), nullptr);
+    EXPECT_EQ (combination().tabBar->getCurrentIndex(), 1);
+}
+
 TEST_F (Combined, HandsOnTheKeysOfItsPanel)
 {
     build (twoPanels);

@@ -136,6 +136,31 @@ TEST_F (Containers, TellPanelsWhatThePageIsOpenedWith)
     EXPECT_EQ (second.commands[0].getText ("Code"), "SH000001");
 }
 
+TEST_F (Containers, GiveEachPanelBackWhatItWasLeftWith)
+{
+    class Keeper : public Probe
+    {
+    public:
+        using Probe::Probe;
+        juce::var getPageState() const override
+        {
+            auto* state = new juce::DynamicObject;
+            state->setProperty ("List", getComponentName());
+            return state;
+        }
+    };
+    PanelFactory::getInstance()->add<Keeper> ("Keeper");
+    const juce::String layout = R"({"RESIZEBAR":0,"WIDTHPERCENT":0.5,"FIRSTCOMPONENT":{"CONTENTNAME":"Keeper_driving"},"SECONDCOMPONENT":{"RESIZEBAR":0,
+        "FIRSTCOMPONENT":{"CONTENTNAME":"Keeper_main","Archive":{"mainModule":true}},"SECONDCOMPONENT":{"CONTENTNAME":"Probe_other"}}})";
+    const auto state = build (layout).getPageState();
+    EXPECT_EQ (state["List"], "Keeper_main");
+
+    build (layout, { .extend = state });
+    EXPECT_EQ (probe ("Keeper_driving").context.pageParams()["List"], "Keeper_driving");
+    EXPECT_EQ (probe ("Keeper_main").context.pageParams()["List"], "Keeper_main");
+    EXPECT_TRUE (probe ("Probe_other").context.pageParams()["List"].isVoid());
+}
+
 TEST_F (Containers, WebPanelsGetTheirAddress)
 {
     PanelFactory::getInstance()->add ("WebBrowser", [] (const PanelContext& context) { return std::make_unique<Probe> (context); });

@@ -104,6 +104,21 @@ void BaseContent::buildParts (const juce::var& node, const ComponentParams& para
     secondContent = build ("SECONDCOMPONENT", Part::second);
 }
 
+// What a page is opened with, as one of its panels sees it: with what that panel was left with.
+static juce::var withOwnState (const juce::var& pageParams, const juce::String& panelName)
+{
+    const auto panels = pageParams["Panels"];
+    if (! panels.isObject())
+        return pageParams;
+    auto own = pageParams.clone();
+    auto& properties = *own.getDynamicObject();
+    properties.removeProperty ("List");                  // may be another panel's
+    if (const auto* state = panels[juce::Identifier (panelName)].getDynamicObject())
+        for (const auto& [name, value] : state->getProperties())
+            properties.setProperty (name, value);
+    return own;
+}
+
 void BaseContent::buildPanel (const juce::var& node, const ComponentParams& params, const juce::var& extend)
 {
     const auto name = node["CONTENTNAME"].toString();
@@ -124,7 +139,7 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
             prepareCombinedPanel (*object, params);
     }
 
-    const auto pageParams = params.extend.isVoid() || params.extend.isUndefined() ? extend : params.extend;
+    const auto pageParams = withOwnState (params.extend.isVoid() || params.extend.isUndefined() ? extend : params.extend, name);
     panel = PanelFactory::getInstance()->create ({ .componentName = name,
                                                    .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
                                                    .eventId = pageParams["eventId"].toString(),
@@ -264,6 +279,29 @@ BaseComponent* BaseContent::findActiveComponent() const
 BaseComponent* BaseContent::findActiveComponentEx() const
 {
     return findPanel ([] (auto& candidate) { return candidate.isInitModule; });
+}
+
+juce::var BaseContent::getPageState() const
+{
+    const auto* owner = findActiveComponentEx();
+    if (owner == nullptr)
+        owner = findActiveComponent();
+
+    auto state = owner != nullptr ? owner->getPageState().clone() : juce::var();
+    auto* panels = new juce::DynamicObject;
+    const juce::var held (panels);
+    findPanel ([&] (auto& each)
+    {
+        if (const auto own = each.getPageState(); own.isObject())
+            panels->setProperty (each.getComponentName(), own);
+        return false;
+    });
+    if (panels->getProperties().isEmpty())
+        return state;
+    if (! state.isObject())
+        state = new juce::DynamicObject;
+    state.getDynamicObject()->setProperty ("Panels", held);
+    return state;
 }
 
 bool BaseContent::showFormula (const std::shared_ptr<CFormula>& formula)

@@ -17,6 +17,8 @@ public:
     BaseComponent* findActiveComponent() const;                                  // the page's main panel, or null
     BaseComponent* findActiveComponentEx() const;                                // the panel whose state is the page's, or null
 
+    juce::var getPageState() const;                                              // of the page's own panel, and under "Panels" of each by name
+
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first
     static BaseContent* getKeyboardContainer() { return keyboardContainer; }     // the part that has the keys, or null

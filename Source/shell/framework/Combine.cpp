@@ -63,7 +63,27 @@ void CombineComponent::setMenuTabBar (const juce::var& settings)
 
 void CombineComponent::setUpTabs (const juce::var& settings)
 {
-    showContentAt (readInt (settings, "typeLinkage") == 2 ? 1 : 0, true);
+    const int saved = getSavedTab();
+    showContentAt (saved >= 0 ? saved : readInt (settings, "typeLinkage") == 2 ? 1 : 0, true);
+    if (saved >= 0)
+        selectTab (saved);
+}
+
+int CombineComponent::getSavedTab() const
+{
+    const int saved = callback ? readInt (callback(), "Tab", -1) : -1;
+    return saved < contents.size() ? saved : -1;
+}
+
+juce::var CombineComponent::getPageState() const
+{
+    auto state = content ? content->getPageState().clone() : juce::var();
+    if (contents.size() < 2 || shownContent < 0)
+        return state;
+    if (! state.isObject())
+        state = new juce::DynamicObject;
+    state.getDynamicObject()->setProperty ("Tab", shownContent);
+    return state;
 }
 
 void CombineComponent::selectTab (int index)
@@ -82,7 +102,8 @@ void CombineComponent::showContentAt (int index, bool primary)
     if (! settings.isObject())
         return;
 
-    showContent (settings["ContentName"].toString(), settings, primary);
+    if (showContent (settings["ContentName"].toString(), settings, primary))
+        shownContent = index;
     resized();
 }
 
@@ -91,6 +112,14 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     auto context = ownContext;
     context.componentName = name;
     context.primary = primary;
+    if (content && callback)                             // what the page was left with belongs to the first panel
+        context.pageParams = [opened = callback]
+        {
+            const auto params = opened().clone();
+            if (auto* object = params.getDynamicObject())
+                object->removeProperty ("List");
+            return params;
+        };
 
     PanelFactory::Maker make;
     if (PanelFactory::kindOf (name) == "CombineComponent")
@@ -249,8 +278,10 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
         for (int i = 0; i < contents.size(); ++i)
             if (contents[i]["ContentName"] == (recentFirst ? "RecentBrowseList" : "MyStockList"))
                 first = i;
+    if (const int saved = getSavedTab(); saved >= 0)
+        first = saved;
 
-    if (typeLinkage != -1)
+    if (typeLinkage != -1 || getSavedTab() >= 0)
         selectTab (first);                                                       // the list marks the tab of its group then
     showContentAt (first, true);
 }

@@ -13,6 +13,7 @@ public:
     BaseComponent* getContent() const { return content.get(); }
 
     void applyLayoutParams (const juce::var& settings) override;
+    juce::var getPageState() const override;                                     // the tab, and the state of its panel
     void commandArrived (const ComponentCommand& command) override;
     void onLoginChanged() override;
     juce::String getStockCode() const override;
@@ -33,6 +34,7 @@ protected:
 
     void showContentAt (int index, bool primary);                                // primary false: waits for its group
     void showGroup (const juce::String& group);                                  // in the watch list inside
+    int  getSavedTab() const;                                                    // -1: the page is opened anew
     void selectTab (int index);                                                  // reports nothing
     void setMenuTabBar (const juce::var& settings);
 
@@ -50,6 +52,7 @@ private:
 
     const PanelContext ownContext;
     InnerPanel content { *this };
+    int shownContent = -1;                                                       // index of the tab whose panel is shown
     std::map<int, juce::var> associations;                                       // by kind of security
     SecurityKind securityKind = SecurityKind::none;
     juce::String myStockGroup;                                                   // the one that the watch list shows

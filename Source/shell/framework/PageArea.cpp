@@ -1,6 +1,7 @@
 #include "shell/framework/PageArea.h"
 
 #include "QZ_Common/Log.h"
+#include "QZ_Common/MessageThread.h"
 #include "constants/Literals.h"
 #include "constants/Product.h"
 #include "platform/paths/Paths.h"
@@ -44,7 +45,7 @@ void PageArea::replaceContent (std::unique_ptr<BaseContent> newContent)
 {
     // The old page's own code may have asked for this: it is out of sight at once, and deleted on the next turn.
     removeChildComponent (content.get());
-    juce::MessageManager::callAsync ([old = std::shared_ptr<BaseContent> (std::move (content))]() mutable { old = nullptr; });
+    destroyLater (std::move (content));
 
     content = std::move (newContent);
     addAndMakeVisible (*content);
