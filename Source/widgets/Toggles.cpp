@@ -38,10 +38,10 @@ void CToggleButton::lookAndFeelChanged()
             images = { .on = loaded[2], .off = loaded[0], .offOver = loaded[1] };
 }
 
-bool CToggleButton::keyPressed (const juce::KeyPress& key)
+bool CToggleButton::keyPressed (const juce::KeyPress& pressed)
 {
-    if (! isEnabled() || key != juce::KeyPress (juce::KeyPress::spaceKey))
-        return juce::ToggleButton::keyPressed (key);
+    if (! isEnabled() || pressed != juce::KeyPress (juce::KeyPress::spaceKey))
+        return juce::ToggleButton::keyPressed (pressed);
     triggerClick();
     return true;
 }

@@ -113,7 +113,7 @@ static juce::var withOwnState (const juce::var& pageParams, const juce::String& 
     auto own = pageParams.clone();
     auto& properties = *own.getDynamicObject();
     properties.removeProperty ("List");                  // may be another panel's
-    if (const auto* state = panels[juce::Identifier (panelName)].getDynamicObject())
+    if (auto* state = panels[juce::Identifier (panelName)].getDynamicObject())
         for (const auto& [name, value] : state->getProperties())
             properties.setProperty (name, value);
     return own;

@@ -115,10 +115,10 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     if (content && callback)                             // what the page was left with belongs to the first panel
         context.pageParams = [opened = callback]
         {
-            const auto params = opened().clone();
-            if (auto* object = params.getDynamicObject())
+            const auto others = opened().clone();
+            if (auto* object = others.getDynamicObject())
                 object->removeProperty ("List");
-            return params;
+            return others;
         };
 
     PanelFactory::Maker make;

@@ -5,6 +5,7 @@
 #include <deque>
 #include <vector>
 
+#include "QZ_Common/CallbackList.h"
 #include "shell/framework/BaseComponent.h"
 #include "widgets/Buttons.h"
 
