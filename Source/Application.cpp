@@ -30,6 +30,7 @@
 #include "mystock/Panels.h"
 #include "platform/crash_record/CrashRecord.h"
 #include "platform/paths/Paths.h"
+#include "platform/quit/Quit.h"
 #include "shell/AudioPlay.h"
 #include "shell/MenuProperty.h"
 #include "shell/NavigationData.h"
@@ -140,7 +141,7 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
     }
 
     // Closing a session or another copy that takes over ends the program as its user would.
-    quitRequests = std::make_unique<platform::QuitRequests> ([] { quit(); });
+    quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);
 
     inputMethod = std::make_unique<platform::InputMethod>();
 

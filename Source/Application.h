@@ -5,6 +5,7 @@
 #include "MainWindow.h"
 #include "QZ_Common/Upgrade.h"
 #include "platform/input_method/InputMethod.h"
+#include "platform/quit/Quit.h"
 #include "platform/single_instance/SingleInstance.h"
 #include "platform/sleep/Sleep.h"
 
@@ -16,11 +17,11 @@ public:
     bool moreThanOneInstanceAllowed() override;
     void initialise (const juce::String& commandLine) override;
     void shutdown() override;
-    void systemRequestedQuit() override { quit(); }
+    void systemRequestedQuit() override { platform::quitProgram(); }
     void suspended() override;
     void resumed() override;
 
-    void loginClosed() override { quit(); }
+    void loginClosed() override { platform::quitProgram(); }
     void loginSucceeded (bool backToHome) override;
 
 private:

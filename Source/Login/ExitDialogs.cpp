@@ -4,6 +4,7 @@
 #include "QZ_Common/AccountRequests.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
+#include "platform/quit/Quit.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -139,8 +140,7 @@ void postLogout (bool endAutoLogin)
         user->autoLogin = false;
     users.saveLastExitTime();
 
-    // On a later turn: the question that led here may still run its loop inside that of a menu, which would swallow the end.
-    const auto quit = [] { juce::MessageManager::callAsync ([] { juce::JUCEApplicationBase::quit(); }); };
+    const auto quit = platform::quitProgram;
     if (! users.isSignedIn() || user->autoLogin)
         return quit();                                   // a kept login stays valid for the next start
     sendAccountRequest (logoutRequest, { { "token", users.getToken() } }, [quit] (const AccountAnswer&) { quit(); });

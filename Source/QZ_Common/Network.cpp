@@ -5,6 +5,7 @@
 #include "QZ_Common/AppConfig.h"
 #include "QZ_Common/ProgramReceiver.h"
 #include "QZ_Common/UserManager.h"
+#include "platform/quit/Quit.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 
@@ -16,7 +17,7 @@ bool usesBackupNetwork() { return (int) AppConfig::getInstance()->getValue (netw
 
 std::function<void()>& getQuitFunction()
 {
-    static std::function<void()> quit = [] { juce::JUCEApplicationBase::quit(); };
+    static std::function<void()> quit = platform::quitProgram;
     return quit;
 }
 }
