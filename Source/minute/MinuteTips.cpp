@@ -22,6 +22,8 @@ MinuteTips::MinuteTips (const Min_Data& minuteData) : data (minuteData)
 void MinuteTips::update (int64_t time)
 {
     const auto* record = data.getRecordAt (time);
+    if (record == nullptr)                               // still to come
+        record = data.getRecordAt (-1);
     minute = record != nullptr ? *record : v1::HisQuote();
     setSize (boxWidth, (data.isMainIndex() ? 11 : 13) * rowHeight + 2 * margin);
     repaint();
@@ -79,4 +81,13 @@ void MinuteTips::paint (juce::Graphics& g)
 }
 
 void MinuteTips::mouseDown (const juce::MouseEvent& event) { dragger.startDraggingComponent (this, event); }
-void MinuteTips::mouseDrag (const juce::MouseEvent& event) { dragger.dragComponent (this, event, &constrainer); }
+void MinuteTips::mouseDrag (const juce::MouseEvent& event)
+{
+    dragger.dragComponent (this, event, &constrainer);
+    wasMoved = true;
+}
+
+void MinuteTips::place (juce::Rectangle<int> chart)
+{
+    setTopLeftPosition (wasMoved ? getBounds().constrainedWithin (chart).getPosition() : chart.getPosition());
+}

@@ -9,6 +9,7 @@ public:
     explicit MinuteTips (const Min_Data& data);
 
     void update (int64_t time);                          // -1: the latest
+    void place (juce::Rectangle<int> chart);             // in a corner, or where the user put it
 
     void paint (juce::Graphics&) override;
     void mouseDown (const juce::MouseEvent&) override;
@@ -22,4 +23,5 @@ private:
     v1::HisQuote minute;
     juce::ComponentBoundsConstrainer constrainer;
     juce::ComponentDragger dragger;
+    bool wasMoved = false;
 };

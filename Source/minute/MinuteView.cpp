@@ -141,7 +141,7 @@ void MinuteView::layoutPanes (juce::Rectangle<int> area)
     legend.setBounds (row);
     crossStar.setBounds (area.reduced (axisWidth, 0));
     if (tips != nullptr)
-        tips->setTopLeftPosition (area.getTopLeft());
+        tips->place (area);
 
     const auto& [all, price, below] = paneShares[subPanes.size()];
     const double unit = area.getHeight() / (double) all;
