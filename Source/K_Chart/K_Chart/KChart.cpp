@@ -319,7 +319,7 @@ void QZ_KChart::handleCommandMessage (int)               // the securities over 
 
 void QZ_KChart::tabChanged (const TabEvent& tab)
 {
-    if (periodTabs == nullptr || &tab.bar != periodTabs.get() || ! isReady)
+    if (&tab.bar != periodTabs.get() || tab.id.isEmpty() || ! isReady)           // no id: beside the tabs
         return;
     if (tab.index >= 1)
         selectPeriod (tab.index - 1);
