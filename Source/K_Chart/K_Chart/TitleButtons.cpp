@@ -110,8 +110,7 @@ void Title_Buttons::clicked (ChartButton button)
     if (menu.isEmpty())
         return listener.chartButtonClicked (button);
 
-    const auto corner = shown.getScreenBounds().getBottomRight();
-    const auto options = juce::PopupMenu::Options().withTargetScreenArea ({ corner.x, corner.y, 0, 0 }).withStandardItemHeight (menuItemHeight);
+    const auto options = juce::PopupMenu::Options().withTargetScreenArea (shown.getScreenBounds()).withStandardItemHeight (menuItemHeight);
     menu.showAsync (options, [alive = SafePointer<Title_Buttons> (this)] (int id)
     {
         if (alive != nullptr && id != 0)
