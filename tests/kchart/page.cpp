@@ -4,6 +4,7 @@
 #include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/K_Chart/KChart.h"
 #include "QZ_Common/CustomArchive.h"
+#include "shell/framework/PageCommands.h"
 
 TEST (PaneLayoutTest, keepsWhatTheUserDraggedUntilAPaneComesOrGoes)
 {
@@ -172,4 +173,41 @@ TEST (IndicatorMemory, keepsWhatTheUserMayNotSeeAtPresent)
     EXPECT_EQ (mergeIndicators (mine, { "VOL", "KDJ" }, isHidden), (juce::StringArray { "VOL", "资金雷达"_s, "KDJ" }));
     EXPECT_EQ (mergeIndicators (mine, {}, isHidden), juce::StringArray ("资金雷达"_s));
     EXPECT_EQ (mergeIndicators (mine, { "VOL", "资金雷达"_s }, [] (const juce::String&) { return false; }), (juce::StringArray { "VOL", "资金雷达"_s }));
+}
+
+TEST_F (KChartTest, followsCommands)
+{
+    const auto chart = open (R"({"isLite":true,"maximizeForWeb":true})");
+    const auto send = [&] (const ComponentCommand& command)
+    {
+        chart->postToSelf (command);
+        runMessageLoop (20);
+    };
+    send (ComponentCommand (HubCommand::stockChosen).set ("Code", "SZ000001").set ("extend", makeKChartParams (hourBars, {})));
+    EXPECT_EQ (chart->getStockCode(), "SZ000001");
+    EXPECT_EQ (chart->getData().getPeriod(), hourBars);
+
+    send (ComponentCommand (HubCommand::changePeriod).set ("shortcut", "97"));
+    EXPECT_EQ (chart->getData().getPeriod(), weekBars);
+    send (ComponentCommand (HubCommand::changePeriod).set ("shortcut", "100"));
+    EXPECT_EQ (chart->getData().getPeriod(), weekBars);
+
+    send (ComponentCommand (HubCommand::maximizeChart));                         // the web page beside it gets the room
+    EXPECT_EQ (chart->getMinimizeMode(), 2);
+    send (ComponentCommand (HubCommand::maximizeChart));
+    EXPECT_EQ (chart->getMinimizeMode(), 1);
+}
+
+TEST_F (KChartTest, showsNothingOfAnotherSecurityForAnUnknownCode)
+{
+    const auto chart = open (pageSettings);
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey));
+    chart->setStockCode ("SH999998");
+    runMessageLoop (50);
+    EXPECT_EQ (chart->getData().size(), 0);
+    EXPECT_EQ (chart->getNewsMarks()->getNumMarks(), 0);
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey));
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::spaceKey));
+    chart->onLoginChanged();
+    EXPECT_EQ (chart->getData().getPeriod(), dayBars);
 }

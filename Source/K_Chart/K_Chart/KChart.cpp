@@ -352,7 +352,7 @@ void QZ_KChart::saveArchive()
 
 void QZ_KChart::restoreArchive (const juce::var& newDefaults)
 {
-    defaults = newDefaults;
+    defaults = juce::var (newDefaults);                  // it may be the same
     const juce::ScopedValueSetter<bool> restoring (isReady, false);
     auto state = ! isLite && archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (! state.isObject())
