@@ -15,6 +15,16 @@ constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80;
 const char* const multiPeriodView = "mult_period";
 const char* const advertView = "advert_page";
 
+// An article is for the panel at the left, not for the web pages of a view.
+juce::var withoutArticle (const juce::var& extend)
+{
+    const auto rest = extend.clone();
+    if (auto* object = rest.getDynamicObject())
+        for (const auto* key : { "ex_URL", "ex_button" })
+            object->removeProperty (key);
+    return rest;
+}
+
 bool mayShow (const juce::String& function) { return function != multiPeriodView || ! CUserMgr::getInstance()->isVisitor(); }
 }
 
@@ -134,7 +144,7 @@ void Stock_Detail::loadView (const juce::String& name, const juce::String& adver
     if (wantedCode.isNotEmpty())
         params.code = wantedCode;
 
-    PageFile page { .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = opening };
+    PageFile page { .name = name + ".json", .groupName = getGroupName(), .params = params, .extend = withoutArticle (opening) };
     if (name == advertView)
         page.urlFilter = [advertLink] (juce::String& url) { url = advertLink; };
     view.showPage (page);
@@ -169,9 +179,14 @@ void Stock_Detail::handleMessage (const juce::Message& message)
     if (lastCommand.getFunctionNo() == HubCommand::switchStockPage)
         return switchView (ComponentCommand (lastCommand));
 
-    for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), static_cast<BaseComponent*> (analysis.get()), getMainPanel() })
+    auto command = lastCommand;                                                  // what the panels start may bring the next one
+    for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), static_cast<BaseComponent*> (analysis.get()) })
         if (panel != nullptr)
             panel->handleMessage (message);
+    if (command.get ("extend").isObject())
+        command.set ("extend", withoutArticle (command.get ("extend")));
+    if (auto* panel = getMainPanel())
+        panel->handleMessage (CallsMessage (command.toJson()));
 }
 
 //======================================================================================================================

@@ -112,7 +112,9 @@ class Desktop:
     def windows(self):
         """Titles of the visible windows."""
         found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", "."], env=self.environment(), capture_output=True, text=True).stdout
-        return [self.xdotool("getwindowname", window) for window in found.split()]
+        names = (subprocess.run(["xdotool", "getwindowname", window], env=self.environment(), capture_output=True, text=True)
+                 for window in found.split())
+        return [name.stdout.strip() for name in names if name.returncode == 0]   # one may have closed meanwhile
 
     def window(self, title):
         """Place and size of the visible window with this title: x, y, width, height; None when there is none."""

@@ -170,6 +170,8 @@ TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
     ASSERT_NE (panel, nullptr);
     EXPECT_TRUE (panel->isVisible());
     EXPECT_EQ (findProbe (*panel, "WebBrowser")->settings["url"].toString(), "#addr#/live_lesson");
+    for (const auto& command : findProbe (article, "MinuteView")->commands)
+        EXPECT_TRUE (command.get ("extend")["ex_URL"].isVoid()) << "the view's pages don't show it too";
     EXPECT_EQ (find<AnalysisComponent> (openPage ("SH600000")), nullptr) << "that wasn't the user's choice";
 }
 
