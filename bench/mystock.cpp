@@ -1,8 +1,11 @@
-// What the import of a list and a key in the search field cost. ranklist.cpp shows what watched securities cost a list.
+// What the import of a list, a key in the search field and the mark of watched securities cost.
 #include <benchmark/benchmark.h>
 #include <dvex/dvex.h>
 
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/UserManager.h"
 #include "mystock/KeyboardSpirit.h"
+#include "mystock/MyStockManager.h"
 #include "mystock/StockImport.h"
 
 namespace
@@ -48,6 +51,29 @@ void keyToPaintedList (benchmark::State& state)
     }
 }
 BENCHMARK (keyToPaintedList)->Unit (benchmark::kMillisecond);
+
+// Lists ask for each row they fill in.
+void isMyStock (benchmark::State& state)
+{
+    UserRecord user;
+    user.userName = user.userId = "bench";
+    user.level = 16;
+    user.loginType = LoginType::password;
+    changeUser (user);
+    auto* manager = CMyStockMgr::getInstance();
+    int next = 600000;
+    for (int group = 0; group < CMyStockMgr::maxGroups && state.range (0) > 0; ++group)
+    {
+        juce::StringArray codes;
+        for (int i = 0; i < CMyStockMgr::maxStocks; ++i)
+            codes.add ("SH" + juce::String (next++));
+        manager->addStocks (codes, group == 0 ? manager->getGroups().front().name : *manager->createGroup());
+    }
+    const juce::String code ("SZ300999");
+    for (auto _ : state)
+        benchmark::DoNotOptimize (manager->isMyStock (code));
+}
+BENCHMARK (isMyStock)->Arg (0)->Arg (2000);
 }
 
 int main (int argc, char** argv)
@@ -59,6 +85,7 @@ int main (int argc, char** argv)
     dvx_init ("[market]\nstart=2024-05-10 10:30:00\n");
     benchmark::Initialize (&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
+    CMyStockMgr::deleteInstance();
     dvx_fini();
     folder.deleteRecursively();
 }

@@ -97,6 +97,7 @@ CStockSelect::CStockSelect()
     tree.setRootItemVisible (false);
     tree.setColour (juce::TreeView::backgroundColourId, juce::Colours::white);
     tree.setColour (juce::TreeView::selectedItemBackgroundColourId, {});
+    tree.getViewport()->getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xff9c9fa9));
     addAndMakeVisible (tree);
 
     grid.setModel (this);

@@ -97,6 +97,33 @@ TEST_F (Search, ListFollowsTheTypedTextAndItsKeys)
     EXPECT_FALSE (list.isVisible());
 }
 
+TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
+{
+    CSearchBar bar;
+    bar.setSize (400, 60);
+    juce::StringArray events;
+    bar.onStockChosen = [&] (const v1::ObjInfo& info) { events.add (info.code); };
+    bar.onCleared = [&] { events.add ("cleared"); };
+    MyEditor* editor = nullptr;
+    for (auto* child : bar.getChildren())
+        if (auto* found = dynamic_cast<MyEditor*> (child))
+            editor = found;
+    ASSERT_NE (editor, nullptr);
+    const auto enter = [&] (const char* text)
+    {
+        editor->setText (text);
+        runMessageLoop (20);
+        editor->keyPressed (Key (Key::returnKey));
+        runMessageLoop (20);                             // what the field shows now is not searched again
+        return editor->getText();
+    };
+    EXPECT_EQ (enter ("600000"), "600000");
+    EXPECT_EQ (enter ("pfyh"), "浦发银行"_s);
+    EXPECT_EQ (enter ("qqqq"), "qqqq");
+    EXPECT_EQ (enter (""), "");
+    EXPECT_EQ (events.joinIntoString (" "), "SH600000 SH600000 cleared");
+}
+
 TEST_F (Search, ListsInFiles)
 {
     const auto folder = juce::File::getCurrentWorkingDirectory();
