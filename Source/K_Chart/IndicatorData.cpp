@@ -267,7 +267,8 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
             entry.colour = getSkinColour (entry.value > invalidValue && entry.value < 0 ? skin::kline::fall : skin::kline::rise);
         legend.push_back (entry);
     }
-    if (legend.empty())                                  // it failed, or has no value
+    const bool drawsOnly = ! outputs.empty() && std::all_of (outputs.begin(), outputs.end(), [] (auto& output) { return output.line == nullptr; });
+    if (legend.empty() && ! drawsOnly)                   // it failed, or has no value
         legend.push_back ({ {}, invalidValue, getSkinColour (skin::kline::line1) });
     return legend;
 }
