@@ -39,6 +39,8 @@ void CY_BasicCoordinate::updateRange()
         scale.minimum = range.getStart();
     }
     ticks = makeValueTicks (scale, getLocalBounds(), getSettings());
+    if (vernier.isVisible())
+        showCursorValueAt (cursor);                      // another value stands there now
     repaint();
 }
 
@@ -64,6 +66,7 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
 
 void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)
 {
+    cursor = position;
     auto shown = scale;
     shown.logarithmic = type == logarithmicScale;
     const double value = shown.getValue (position.y);

@@ -38,5 +38,6 @@ private:
     int type = valueScale;
     ValueScale scale;                                    // linear: the ticks stand at even distances in every scale
     std::vector<AxisTick> ticks;
+    juce::Point<float> cursor;
     CVernier vernier { CVernier::Axis::value };
 };
