@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "K_Chart/IndicatorNotices.h"
 #include "K_Chart/IndicatorTexts.h"
 #include "K_Chart/K_Chart/HistoryBars.h"
 #include "QZ_Common/LookAndFeelManager.h"
@@ -197,6 +198,8 @@ void CFormula_Data::findRange()
     range = {};
     if (formula == nullptr || last < first || formula->formulaType == 1 || formula->formulaType == 2)
         return;
+    if (getIndicatorNotice (*this).isNotEmpty())         // nothing of it is drawn
+        return leaveCommonRange();
 
     bool found = false;
     for (const auto& output : outputs)

@@ -8,6 +8,7 @@
 #include "K_Chart/IndicatorParams.h"
 #include "K_Chart/IndicatorTabs.h"
 #include "K_Chart/IndicatorTexts.h"
+#include "K_Chart/K_Chart/MainPane.h"
 #include "QZ_Common/Json.h"
 #include "formula/FormulaStore.h"
 
@@ -91,6 +92,7 @@ TEST_F (IndicatorTest, neverShowsTheFormerSecuritysFigures)
     open (bars, "SZ000950");                             // not on the margin list
     pane.updateView();
     EXPECT_EQ (readTitle (pane.getData()), "--");
+    EXPECT_EQ (getIndicatorNotice (pane.getData()), juce::String());             // not yet
     ASSERT_TRUE (waitUntil ([&] { return getIndicatorNotice (pane.getData()) == "本指标无相关数据"_s; }));
     EXPECT_EQ (readTitle (pane.getData()), "--");
 }
@@ -323,4 +325,27 @@ TEST_F (IndicatorTest, theStripMarksWhatIsShown)
     chart.shown = { "MA", "VOL" };                       // this one leaves the indicator over the candles
     tools.updateTabs();
     EXPECT_EQ (strip.getToggledTexts(), juce::StringArray ("陆股通"_s));
+}
+
+TEST_F (IndicatorTest, nothingOfTheFormerSecurityStaysWhileTheNextOneLoads)
+{
+    addFormula ("VOL");
+    addFormula ("MA");
+    struct Pane : CK_MainBlock { Pane() { createChildren(); } };
+    Pane price;
+    price.setSize (800, 400);
+    price.setVisibleBarCount (80);
+    price.setStockPeriod ("SH600000", 5);
+    ASSERT_TRUE (waitUntil ([&] { return price.getData().size() > 0; }));
+    price.showFormulaByName ("MA");
+    CFormulaBlock volume;
+    volume.attachFormulaByName (price.getData(), "VOL", nullptr);
+    const int listener = price.getData().changed.add ([&volume] (int event) { volume.refresh (event); });
+    ASSERT_FALSE (volume.getData().getLegend().empty());
+
+    control ("drop 1");
+    price.setStockPeriod ("SZ000950", 5);
+    EXPECT_TRUE (volume.getData().getLegend().empty());
+    EXPECT_TRUE (price.getIndicators()[0]->getData().getLegend().empty());
+    price.getData().changed.remove (listener);
 }

@@ -106,6 +106,8 @@ void CK_MainBlock::securityChanged (bool othersToo)
     changeOverlays (othersToo);
     tellDrawings();
     relayout (CGraphBasicData::newBars);
+    if (data->size() == 0)
+        data->changed.call (CGraphBasicData::newBars);   // the former bars are gone, whenever others come
 }
 
 void CK_MainBlock::setVisibleBarCount (int count) { data->setConfiguredBarCount (count); }
