@@ -2,10 +2,11 @@
 
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int longestName = 4, tipGround = (int) 0xa1010c00, tipText = (int) 0xa000000f;
+constexpr int longestName = 4;
 constexpr juce::uint32 outline = 0xffa9b0c4, focusedOutline = 0xff1f76c4, textColour = 0xff333333;
 }
 
@@ -17,9 +18,9 @@ juce::String CInputMyStockBlockFilter::filterNewText (juce::TextEditor& editor, 
 
 void CInputMyStockBlockTip::paint (juce::Graphics& g)
 {
-    g.setColour (findColour (tipGround));
+    g.setColour (findColour (skin::tabBar::background));
     g.fillRoundedRectangle (getLocalBounds().toFloat(), 2.0f);
-    g.setColour (findColour (tipText));
+    g.setColour (findColour (skin::window::rise));
     g.setFont (makeYaHeiFont (16.0f));
     g.drawText ("最多为4个汉字"_s, getLocalBounds(), juce::Justification::centred, true);
 }
@@ -27,9 +28,9 @@ void CInputMyStockBlockTip::paint (juce::Graphics& g)
 //======================================================================================================================
 void makePlainCancelButton (CHvButton& button)
 {
-    button.setColour (0x0a000010, juce::Colour (0xff999999));
-    button.setColour (0x0a000011, juce::Colour (0xff999999).darker (0.4f));
-    button.setColour (0x0a000012, juce::Colour (0xff999999).darker (0.4f));
+    button.setColour (skin::button::fill, juce::Colour (0xff999999));
+    button.setColour (skin::button::fillOver, juce::Colour (0xff999999).darker (0.4f));
+    button.setColour (skin::button::fillOn, juce::Colour (0xff999999).darker (0.4f));
 }
 
 CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::function<bool (const juce::String&)> isTaken)

@@ -6,11 +6,11 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int addGroupWidth = 30, addStockWidth = 110, rightMargin = 5;
-constexpr int textNormal = (int) 0xa1010c03, textOver = (int) 0xa1010c02;
 const juce::String groupId = "group:";                   // before the name, in the ids of group tabs
 
 bool isDefault (const GroupName& group) { return group.text.equalsIgnoreCase (getMyStockGroupName()); }
@@ -22,7 +22,7 @@ public:
     AddGroupButton() : juce::Button ({}) { setWantsKeyboardFocus (false); }
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
-        g.setColour (findColour (over ? textOver : textNormal));
+        g.setColour (findColour (over ? skin::tabBar::textOver : skin::tabBar::text));
         g.setFont (makeYaHeiFont (25.0f, juce::Font::bold));
         g.drawText ("+", getLocalBounds(), juce::Justification::centred);
     }
@@ -35,7 +35,7 @@ public:
     void paintButton (juce::Graphics& g, bool over, bool) override
     {
         const auto circle = juce::Rectangle<float> (1.0f, ((float) getHeight() - 13.0f) * 0.5f, 13.0f, 13.0f);
-        g.setColour (findColour (over ? textOver : textNormal));
+        g.setColour (findColour (over ? skin::tabBar::textOver : skin::tabBar::text));
         g.drawEllipse (circle, 1.0f);
         g.fillRect (circle.withSizeKeepingCentre (7.0f, 1.0f));
         g.fillRect (circle.withSizeKeepingCentre (1.0f, 7.0f));
@@ -306,11 +306,11 @@ void CMyStockTabBarComponent::resized()
 void CMyStockTabBarComponent::lookAndFeelChanged()
 {
     CTabBarButtonWithPopupMenu::lookAndFeelChanged();
-    const auto text = findColour (textNormal);
-    nameEditor.setColour (juce::TextEditor::backgroundColourId, findColour ((int) 0xa1010403));
+    const auto text = findColour (skin::tabBar::text);
+    nameEditor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::statusBar::searchField));
     nameEditor.setColour (juce::TextEditor::textColourId, text);
     nameEditor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
-    nameEditor.setColour (juce::TextEditor::highlightColourId, findColour ((int) 0xa1010c06));
+    nameEditor.setColour (juce::TextEditor::highlightColourId, findColour (skin::tabBar::tabOn));
     nameEditor.setColour (juce::TextEditor::outlineColourId, {});
     nameEditor.setColour (juce::TextEditor::focusedOutlineColourId, {});
     nameEditor.setColour (juce::CaretComponent::caretColourId, text);

@@ -3,11 +3,11 @@
 #include "constants/Labels.h"
 #include "mystock/SearchHistory.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int titleHeight = 30, labelHeight = 25, rowHeight = 24, mostMatches = 50, margin = 10;
-enum Colours { groundId = (int) 0xa1011100, outlineId = (int) 0xa1011101, titleId = (int) 0xa1011102, titleTextId = (int) 0xa1011103 };
 
 juce::String getCategory (int kind)
 {
@@ -199,8 +199,8 @@ juce::MouseCursor keyboardspirit::getMouseCursorForRow (int)
 }
 
 //======================================================================================================================
-juce::Colour keyboardspirit::getGround() const     { return options.background.isTransparent() ? findColour (groundId) : options.background; }
-juce::Colour keyboardspirit::getTextColour() const { return options.text.isTransparent() ? findColour (titleTextId) : options.text; }
+juce::Colour keyboardspirit::getGround() const     { return options.background.isTransparent() ? findColour (skin::keyboardSpirit::background) : options.background; }
+juce::Colour keyboardspirit::getTextColour() const { return options.text.isTransparent() ? findColour (skin::keyboardSpirit::titleText) : options.text; }
 
 void keyboardspirit::paintListBoxItem (int index, juce::Graphics& g, int width, int height, bool selected)
 {
@@ -234,9 +234,9 @@ void keyboardspirit::paint (juce::Graphics& g)
     if (titleShown)
     {
         const auto title = area.removeFromTop (titleHeight);
-        g.setColour (findColour (titleId));
+        g.setColour (findColour (skin::keyboardSpirit::title));
         g.fillRect (title);
-        g.setColour (findColour (titleTextId));
+        g.setColour (findColour (skin::keyboardSpirit::titleText));
         g.drawText ("键盘精灵"_s, title.reduced (margin, 0), juce::Justification::centredLeft);
     }
 
@@ -253,7 +253,7 @@ void keyboardspirit::paint (juce::Graphics& g)
         g.setColour (juce::Colour (0xff999999));
         g.fillRect (line.getX(), line.getBottom(), line.getWidth(), 1);
     }
-    g.setColour (findColour (outlineId));
+    g.setColour (findColour (skin::keyboardSpirit::outline));
     g.drawRect (getLocalBounds());
 }
 

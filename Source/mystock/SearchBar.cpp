@@ -2,6 +2,7 @@
 
 #include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -31,9 +32,9 @@ CSearchBar::CSearchBar() : list ({ .historyKind = 3, .categoryMask = 25, .clicka
 
 void CSearchBar::lookAndFeelChanged()
 {
-    const auto text = findColour ((int) 0xa1010404);
-    editor.setColour (juce::TextEditor::backgroundColourId, findColour ((int) 0xa1010403));
-    editor.setColour (juce::TextEditor::outlineColourId, findColour ((int) 0xa000000d));
+    const auto text = findColour (skin::statusBar::searchText);
+    editor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::statusBar::searchField));
+    editor.setColour (juce::TextEditor::outlineColourId, findColour (skin::window::border));
     editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (0xff169dff));
     editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (0xff169dff));
     editor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
