@@ -121,6 +121,28 @@ void boll (const Bars& bars, Lines& out)
     }
 }
 
+// A running sum for each moment, nothing else.
+void relate (const Bars& bars, Lines& out)
+{
+    constexpr size_t n = 20;
+    double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
+    for (size_t i = 0; i < bars.size(); ++i)
+    {
+        const auto add = [&] (const v1::HisQuote& bar, double sign)
+        {
+            a += sign * bar.close;
+            b += sign * bar.high;
+            aa += sign * bar.close * bar.close;
+            bb += sign * bar.high * bar.high;
+            ab += sign * bar.close * bar.high;
+        };
+        add (bars[i], 1);
+        if (i >= n)
+            add (bars[i - n], -1);
+        out[0][i] = (ab - a * b / n) / std::sqrt ((aa - a * a / n) * (bb - b * b / n));
+    }
+}
+
 }
 
 struct Indicator
@@ -136,6 +158,7 @@ constexpr Indicator indicators[] {
     { "RSI", "INPUT:N1(6,2,100),N2(12,2,100),N3(24,2,100);LC:=REF(CLOSE,1);UP:=MAX(CLOSE-LC,0);AB:=ABS(CLOSE-LC);"
              "RSI1:SMA(UP,N1,1)/SMA(AB,N1,1)*100;RSI2:SMA(UP,N2,1)/SMA(AB,N2,1)*100;RSI3:SMA(UP,N3,1)/SMA(AB,N3,1)*100;" },
     { "BOLL", "INPUT:N(20,2,300),P(2,1,10);MID:MA(CLOSE,N);UPPER:MID+P*STD(CLOSE,N);LOWER:MID-P*STD(CLOSE,N);" },
+    { "RELATE", "X:RELATE(CLOSE,HIGH,20);" },
 };
 
 std::shared_ptr<CFormula> compile (const char* source)
@@ -216,7 +239,7 @@ void wholeMarket (benchmark::State& state)
 int main (int argc, char** argv)
 {
     const std::pair<const char*, void (*) (benchmark::State&)> hands[] { { "MA", byHand<hand::ma> }, { "EMA", byHand<hand::ema> },
-        { "MACD", byHand<hand::macd> }, { "KDJ", byHand<hand::kdj> }, { "RSI", byHand<hand::rsi> }, { "BOLL", byHand<hand::boll> } };
+        { "MACD", byHand<hand::macd> }, { "KDJ", byHand<hand::kdj> }, { "RSI", byHand<hand::rsi> }, { "BOLL", byHand<hand::boll> }, { "RELATE", byHand<hand::relate> } };
     for (size_t i = 0; i < std::size (indicators); ++i)
     {
         benchmark::RegisterBenchmark ((std::string (indicators[i].name) + "/by hand").c_str(), hands[i].second)->Unit (benchmark::kMillisecond);

@@ -31,3 +31,31 @@ template <typename Fold, typename Get> void slideWindow (Get x, double* out, int
         }
     }
 }
+
+// Calls take (i, sum, weighted, pivot) for each window of length values that ends at i, from start on. Both sums are of the
+// values less the pivot; the oldest one weighs 0, the newest length - 1. Each follows from the one before; every length bars
+// they are made anew.
+template <typename Take> void slideWeighted (const double* x, int start, int count, int length, Take take)
+{
+    const double newest = length - 1;
+    for (int block = start; block < count; block += length)
+    {
+        const double pivot = x[block];
+        const double* window = x + block - length + 1;
+        double sum = 0, weighted = 0;
+        for (int k = 0; k < length; ++k)
+        {
+            sum += window[k] - pivot;
+            weighted += k * (window[k] - pivot);
+        }
+        take (block, sum, weighted, pivot);
+        const int end = std::min (block + length, count);
+        for (int i = block + 1; i < end; ++i)
+        {
+            const double added = x[i] - pivot, left = x[i - length] - pivot;
+            weighted += newest * added - (sum - left);
+            sum += added - left;
+            take (i, sum, weighted, pivot);
+        }
+    }
+}

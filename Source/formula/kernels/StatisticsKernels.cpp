@@ -1,5 +1,6 @@
 // Deviations, regression and correlation over windows.
 #include "formula/kernels/Kernels.h"
+#include "formula/kernels/Sliding.h"
 
 #include <algorithm>
 #include <vector>
@@ -111,6 +112,20 @@ Line getRegression (const double* values, int length)
 }
 double getForecast (const double* values, int length) { return getRegression (values, length).end; }
 double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
+
+template <bool wantsSlope> int regression (const KernelCall& call)
+{
+    const int length = getLength (call, call.a.number, 1), start = call.x.first + length - 1;
+    if (length < 0)
+        return -1;
+    const double size = length, centre = (size - 1) / 2, variance = size * (size * size - 1) / 12;
+    slideWeighted (call.x.values, start, call.count, length, [&] (int i, double sum, double weighted, double pivot)
+    {
+        const double slope = (weighted - centre * sum) / variance;
+        call.out[i] = wantsSlope ? slope : pivot + sum / size + slope * centre;
+    });
+    return start;
+}
 
 template <auto function> int overNumber (const KernelCall& call)
 {
@@ -229,8 +244,8 @@ constexpr KernelRow rows[] {
     { 61, Shape::SN, deviation<Deviation::populationVariance> },
     { 63, Shape::SN, deviation<Deviation::squares> },
     { 62, Shape::SN, overNumber<getAbsoluteDeviation>, true },
-    { 271, Shape::SN, overNumber<getForecast>, true },
-    { 272, Shape::SN, overNumber<getSlope>, true },
+    { 271, Shape::SN, regression<false> },
+    { 272, Shape::SN, regression<true> },
     { 58, Shape::SS, overSeries<getDeviation<Deviation::sample>>, true },
     { 59, Shape::SS, overSeries<getDeviation<Deviation::population>>, true },
     { 60, Shape::SS, overSeries<getDeviation<Deviation::sampleVariance>>, true },

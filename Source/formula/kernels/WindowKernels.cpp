@@ -111,33 +111,16 @@ int dynamicAverage (const KernelCall& call)
     return call.x.first;
 }
 
-// Each sum follows from the one before; every length bars they are made anew.
 int weightedAverage (const KernelCall& call)
 {
     const int length = getLength (call, 1, getValidBars (call)), start = call.x.first + length - 1;
     if (length < 0)
         return -1;
-    const double* x = call.x.values;
     const double divisor = length * (length + 1.0) / 2;
-    double sum = 0, weighted = 0;
-    for (int i = start; i < call.count; ++i)
+    slideWeighted (call.x.values, start, call.count, length, [&] (int i, double sum, double weighted, double pivot)
     {
-        if ((i - start) % length == 0)
-        {
-            sum = weighted = 0;
-            for (int k = 0; k < length; ++k)
-            {
-                sum += x[i - k];
-                weighted += (length - k) * x[i - k];
-            }
-        }
-        else
-        {
-            weighted += length * x[i] - sum;
-            sum += x[i] - x[i - length];
-        }
-        call.out[i] = weighted / divisor;
-    }
+        call.out[i] = pivot + (weighted + sum) / divisor;                // the oldest weighs 1 here
+    });
     return start;
 }
 
