@@ -102,6 +102,16 @@ class Account(unittest.TestCase):
         self.desktop.key("Return")
         self.expect_window(MAIN)
 
+    def test_leaving_by_the_menu_needs_no_further_event(self):
+        self.enter_as_visitor()
+        self.desktop.click_in(MAIN, 178, 15)             # 系统, its last entry
+        self.desktop.wait_for(lambda: False, 1)
+        self.desktop.click_in(MAIN, 211, 304)
+        self.expect_window("退出登录")
+        self.desktop.wait_for(lambda: False, 1)
+        self.desktop.key("Return")
+        self.expect_end(self.program)
+
     def test_a_second_copy_asks_first(self):
         self.enter_as_visitor()
         second = self.desktop.start_program()
