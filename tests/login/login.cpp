@@ -8,6 +8,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/TradeCalendar.h"
+#include "constants/Product.h"
 
 using namespace login_test;
 
@@ -121,6 +122,20 @@ TEST_F (Login, AWrongPasswordCostsOnlyThePassword)
     ASSERT_TRUE (waitForLogin());
     EXPECT_EQ (currentUser().userName, "demo16");
     EXPECT_EQ (CUserMgr::getInstance()->getUserLevel(), 16);
+}
+
+// A password typed into the name's field could be read by everybody.
+TEST_F (Login, TheCursorStandsWhereSomethingIsMissing)
+{
+    UserRecord known;
+    known.userName = "demo16";
+    InDialog steps (juce::String (ProductDisplayName), [] (juce::Component& dialog)
+    {
+        EXPECT_EQ (textIn (dialog, "用户名"_s), "demo16");
+        EXPECT_TRUE (waitUntil ([&] { return findField (dialog, "密码"_s)->getEditor().hasKeyboardFocus (true); }, 3000));
+        dialog.exitModalState (0);
+    });
+    EXPECT_EQ (showLoginDialogModal ({ .record = &known }), 0);
 }
 
 TEST_F (Login, ACancelledLoginSignsNobodyIn)
