@@ -123,6 +123,26 @@ void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangl
     drawMenuItem (g, *this, { area, separator, active, highlighted, ticked, hasSubMenu, text, shortcut, icon, textColour }, getPopupMenuFont());
 }
 
+// Return chooses an entry, and opens the one that only leads on.
+void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
+{
+    struct ReturnKey final : juce::KeyListener
+    {
+        bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
+        {
+            if (! key.isKeyCode (juce::KeyPress::returnKey))
+                return false;
+            const juce::Component::SafePointer<juce::Component> menu (window);
+            menu->keyPressed (key);
+            if (menu != nullptr && menu->isVisible())    // nothing was chosen
+                menu->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));
+            return true;
+        }
+    };
+    static ReturnKey returnKey;
+    menuWindow.addKeyListener (&returnKey);
+}
+
 juce::Font LookAndFeelBase::getPopupMenuFont() { return makeYaHeiFont (labelHeight); }
 
 void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool separator, int standardHeight, int& width, int& height)

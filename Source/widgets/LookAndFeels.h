@@ -37,6 +37,7 @@ public:
     void drawPopupMenuItem (juce::Graphics&, const juce::Rectangle<int>& area, bool separator, bool active, bool highlighted, bool ticked,
                             bool hasSubMenu, const juce::String& text, const juce::String& shortcut, const juce::Drawable* icon,
                             const juce::Colour* textColour) override;
+    void preparePopupMenuWindow (juce::Component& window) override;
     juce::Font getPopupMenuFont() override;
     void getIdealPopupMenuItemSize (const juce::String& text, bool separator, int standardHeight, int& width, int& height) override;
 
