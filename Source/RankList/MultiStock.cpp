@@ -56,6 +56,7 @@ void MultiStockComponent::rebuildCells()
     {
         const int period = periodOfCell (i);
         const auto settings = cellSettings.clone();
+        settings.getDynamicObject()->setProperty ("isCell", true);
         if (period >= 0)
             settings.getDynamicObject()->setProperty ("Period", period);
 

@@ -66,6 +66,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     isLite = settings["isLite"];
+    isCell = settings["isCell"];
     hasIndexList = isLite && settings["mainIndexFunction"];
     minimizeMode = settings["maximizeForWeb"] ? 1 : 0;
 

@@ -178,6 +178,7 @@ private:
     PaneLayout paneLayout;
     juce::Range<int> paneArea;                           // from the title rows to the time axis
     bool isLite = true, hasIndexList = false, isReady = false;
+    bool isCell = false;                                 // of a grid that turns its pages with the wheel
     int draggedBorder = 0;
     bool crossHairAtMouse = true;                        // else the keys set it on a bar's close
     std::vector<GroupName> menuGroups;                   // of the last context menu

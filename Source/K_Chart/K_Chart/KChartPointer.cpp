@@ -277,7 +277,7 @@ void QZ_KChart::mouseDoubleClick (const juce::MouseEvent& event)
 
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails& wheel)
 {
-    if (wheel.deltaY != 0.0f)                            // NOLINT: nothing turned
+    if (wheel.deltaY != 0.0f && ! isCell)                // NOLINT: nothing turned
         stepSecurity (wheel.deltaY > 0.0f ? -1 : 1);
 }
 
