@@ -41,6 +41,8 @@
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 #include "widgets/demo/WidgetsDemo.h"
+#include "web/BrowserPool.h"
+#include "web/Notices.h"
 
 namespace
 {
@@ -209,6 +211,12 @@ void TarnwickApplication::shutdown()
     resourceCheck = nullptr;
 
     closeWatchLists();
+    MessagePostDialog::deleteInstance();
+    WebDialog::deleteInstance();
+    CLiveWindow::deleteInstance();
+    CVideoWindow::deleteInstance();
+    CWebComponentMgr::deleteInstance();                  // and with it the browser hosts
+
     CBuriedPointMgr::deleteInstance();
     CK_HistoryDataMgr::deleteInstance();
     CDrawLineTools::deleteInstance();

@@ -72,6 +72,9 @@ void MainContentComponent::tellPanelsOfUser()
     auto& hub = *CComponentMgr::getInstance();
     hub.postToWebBrowsers (ComponentCommand (HubCommand::userChanged).to ("WebBrowser"));
     hub.postToComponent (ComponentCommand (HubCommand::userChanged).to ("MinuteView"));
+    for (auto* window : { accountWindow.get(), lessonsWindow.get() })
+        if (window != nullptr)
+            window->reload();
 }
 
 void MainContentComponent::onUserChanged()

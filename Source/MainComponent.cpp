@@ -9,9 +9,11 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Network.h"
 #include "QZ_Common/Renewal.h"
+#include "QZ_Common/Text.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
+#include "web/BrowserPool.h"
 #include "shell/framework/ComponentMgr.h"
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
@@ -88,11 +90,16 @@ MainContentComponent::~MainContentComponent()
 
 void MainContentComponent::handleAsyncUpdate()
 {
+    CWebComponentMgr::getInstance()->setParent (*this);
     pages.openFirstPage();
     followSignIns();
 
     shownUser = nameOfCurrentUser();
-    userCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { signInFeed = nullptr; });
+    userCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this]
+    {
+        signInFeed = nullptr;
+        pushedNotices.stop();
+    });
     CUserMgr::getInstance()->onMessageCounts = [this]
     {
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
@@ -103,6 +110,7 @@ void MainContentComponent::handleAsyncUpdate()
     {
         mainMenu.updateUserState();
     });
+    pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
     premarket.reload();
 }
 
@@ -152,6 +160,8 @@ void MainContentComponent::onMinuteTick (int minute)
     users.onMinuteTick (minute);
     if (Function_Mgr::getInstance()->countMinute())
         Function_Mgr::getInstance()->requestPermission();
+    if (minute == 0)
+        pushedNotices.checkAgreement();
     if (minute % 5 == 0)
         users.saveLastExitTime();
 }
@@ -234,6 +244,7 @@ void MainContentComponent::followSignIns()
 {
     signInFeed = nullptr;
     remoteRequests.followUser();
+    pushedNotices.follow();
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     if (user == nullptr || CUserMgr::getInstance()->isVisitor())
         return;
@@ -269,19 +280,65 @@ void MainContentComponent::onSignedInElsewhere()
 }
 
 //======================================================================================================================
-// Pages of the account stand beside the other web pages until they have windows of their own.
+WebUserCenter& MainContentComponent::openAccountWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId)
+{
+    if (window == nullptr)
+    {
+        window = std::make_unique<WebUserCenter> (browserId);
+        window->onRegister = [this] { showRegisterWindow(); };
+        window->onLogin = [this, title] { showLoginWindow ({ .source = title, .backToHome = false }); };
+        window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
+        window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
+        window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
+        {
+            openStockMinute ({ .sender = "MainComponent", .params = { .code = code, .stockList = codes } });
+        };
+    }
+    return *window;
+}
+
+// "@other.host/" or ".other.host/" after the host's name would lead the token elsewhere.
+static bool isPagePath (const juce::String& path) { return path.startsWithChar ('/') && ! path.startsWith ("//"); }
+
 void MainContentComponent::openUserCenter (const juce::String& path)
 {
-    openWebPage ({ .url = WebPageBaseUrl.toString() + (path.isNotEmpty() ? path : juce::String (GrowthPagePath)), .title = "成长课堂"_s, .sender = "MainComponent" });
+    constexpr uint32_t browserId = 800000;
+    constexpr int height = 630;
+    if (path.isNotEmpty() && ! isPagePath (path))
+        return;
+    const bool trial = CUserMgr::getInstance()->getUserLevel() == 4;
+    const auto page = path.isNotEmpty() ? path : juce::String (GrowthPagePath) + "&pid=" + (trial ? "1" : "0");
+    openAccountWindow (lessonsWindow, "成长课堂"_s, browserId).showUserCenterWindow (WebPageBaseUrl.toString() + page, height);
 }
 
 void MainContentComponent::openUrlWithToken (const juce::String& path)
 {
-    // "@other.host/" or ".other.host/" after the host's name would lead the token elsewhere.
-    if (path.isNotEmpty() && (! path.startsWithChar ('/') || path.startsWith ("//")))
+    constexpr uint32_t browserId = 700000;
+    constexpr int height = 654;
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    if (user == nullptr || (path.isNotEmpty() && ! isPagePath (path)))
         return;
-    const auto page = path.isNotEmpty() ? path : juce::String (UserCenterPath);
-    openWebPage ({ .url = WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + "token=#token#", .title = "个人中心"_s, .sender = "MainComponent" });
+
+    const bool visitor = CUserMgr::getInstance()->isVisitor();
+    const auto page = path.isNotEmpty() ? path : juce::String (UserCenterPath) + "?isfirst=1&pid=" + (user->level == 4 ? "1" : "0") + "&duotou_endtime=" + urlEncode (user->longPositionEndTime);
+    auto& window = openAccountWindow (accountWindow, "用户中心"_s, browserId);
+    window.onClosed = [this] { accountWindowClosed(); };
+    window.showUserCenterWindow (WebPageBaseUrl.toString() + page + (page.containsChar ('?') ? "&" : "?") + "islogin=" + (visitor ? "0" : "1") + (visitor ? "" : "&token=#token#") + "&style=#style#", height);
+}
+
+void MainContentComponent::accountWindowClosed()
+{
+    if (! CUserMgr::getInstance()->isVisitor())
+        return;
+    juce::MessageManager::callAsync ([self = SafePointer (this)]
+    {
+        if (self == nullptr)
+            return;
+        if (auto* window = dynamic_cast<juce::ResizableWindow*> (self->getTopLevelComponent()); window != nullptr && window->isMinimised())
+            window->setMinimised (false);
+        if (showRegisterBoot (self->mainMenu.getLoginButtonScreenBounds()) == dialogOk && self != nullptr)
+            self->showRegisterWindow();
+    });
 }
 
 void MainContentComponent::openUrlInStockDetail (const juce::String& path)

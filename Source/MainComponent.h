@@ -9,6 +9,7 @@
 #include "shell/FrameActions.h"
 #include "shell/NavigationMenu.h"
 #include "shell/RemoteRequests.h"
+#include "web/Notices.h"
 
 class MainContentComponent final : public BaseComponent,
                                    public FrameActions::Owner,
@@ -82,6 +83,12 @@ private:
     juce::TooltipWindow tooltips { this };
     FrameActions actions { *this, pages };
 
+    WebUserCenter& openAccountWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId);
+
+    void accountWindowClosed();                          // a visitor is invited to register
+
+    std::unique_ptr<WebUserCenter> accountWindow, lessonsWindow;
+    PushedNotices pushedNotices;
     std::shared_ptr<juce::Component> loginWindow;
     RemoteRequests remoteRequests;
     std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;

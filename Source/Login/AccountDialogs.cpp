@@ -5,6 +5,7 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/PageCommands.h"
+#include "web/WebWindows.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/Toggles.h"
@@ -39,7 +40,10 @@ public:
         phone.getEditor().setInputRestrictions (11, "0123456789");
         makeLink (haveAccount);
         haveAccount.onClick = [this] { endDialog (*this, wantsLogin); };
+        makeLink (agreement);
+        agreement.onClick = [] { WebDialog::getInstance()->showUrl ("#addr#/agreement?style=white", BaseAddress::none, "用户协议"_s); };
         last.addAndMakeVisible (consent);
+        last.addAndMakeVisible (agreement);
         last.addAndMakeVisible (haveAccount);
         for (auto* field : std::initializer_list<FormField*> { &phone, &code, &password, &repeated })
             addField (*field);
@@ -51,7 +55,8 @@ public:
         AccountForm::resized();
         auto line = last.getLocalBounds();
         haveAccount.setBounds (line.withTrimmedRight (-linkMargin).removeFromRight (haveAccount.getWidth()));
-        consent.setBounds (line);
+        consent.setBounds (line.removeFromLeft (consentWidth));
+        agreement.setBounds (line.withTrimmedLeft (-linkMargin).withWidth (agreement.getWidth()));
     }
 
 private:
@@ -79,7 +84,9 @@ private:
     CodeField code { phone, CodeField::Purpose::registration };
     FormField password { "密码（6到20个字符）"_s, true }, repeated { "再次输入密码"_s, true };
     juce::Component last;
-    CToggleButton consent { "我已阅读并同意用户协议"_s };
+    static constexpr int consentWidth = 124;
+    CToggleButton consent { "我已阅读并同意"_s };
+    CHvButton agreement { "用户协议"_s };
     CHvButton haveAccount { "已有账号，去登录"_s };
 };
 

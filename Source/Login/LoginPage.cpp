@@ -3,6 +3,7 @@
 #include "Login/LoginDialog.h"
 #include "QZ_Common/Images.h"
 #include "constants/Product.h"
+#include "web/WebWindows.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -96,6 +97,18 @@ private:
     CToggleButton autoLogin { "自动登录"_s };
 };
 
+// The user shows who he is on a page of its own.
+class LoginPage::WeChatForm final : public AccountForm
+{
+public:
+    explicit WeChatForm (LoginPage& loginPage) : AccountForm ("打开微信登录"_s), page (loginPage) {}
+
+    void submit() override { page.openWeChatPage(); }
+
+private:
+    LoginPage& page;
+};
+
 //======================================================================================================================
 LoginPage::LoginPage (const LoginRequest& request)
     : registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
@@ -104,13 +117,14 @@ LoginPage::LoginPage (const LoginRequest& request)
     const auto* user = request.record != nullptr ? request.record : users.empty() ? nullptr : &users.front();
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);
+    weChatForm = std::make_unique<WeChatForm> (*this);
 
     // The page is white in both skins.
     const std::pair<int, juce::uint32> tabColours[] { { skin::tabBar::background, 0xffffffff }, { skin::tabBar::tab, 0xffffffff }, { skin::tabBar::tabOver, 0xffffffff }, { skin::tabBar::tabOn, 0xffffffff },
                                                       { skin::tabBar::text, 0xff666666 }, { skin::tabBar::textOver, 0xff2289e7 }, { skin::tabBar::textOn, 0xff2289e7 } };
     for (const auto& [id, colour] : tabColours)
         tabs.setColour ((int) id, juce::Colour (colour));
-    tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s } });
+    tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s }, { .id = "weChat", .text = "微信登录"_s } });
     for (auto* button : { &registerButton, &visitorButton, &cancelButton })
         makeLink (*button);
     registerButton.onClick = [this]
@@ -138,6 +152,7 @@ LoginPage::LoginPage (const LoginRequest& request)
     addChildComponent (cancelButton);
     addAndMakeVisible (*passwordForm);
     addChildComponent (*codeForm);
+    addChildComponent (*weChatForm);
     setSize (pageWidth, pageHeight);
 
     if (request.directLogin && user != nullptr && user->loginType == LoginType::visitor)
@@ -152,12 +167,16 @@ void LoginPage::tabChanged (const TabEvent& tab)
         return;
     passwordForm->setVisible (tab.id == "password");
     codeForm->setVisible (tab.id == "code");
+    weChatForm->setVisible (tab.id == "weChat");
+    if (tab.id == "weChat")
+        openWeChatPage();
 }
 
 void LoginPage::setBusy (bool busy)
 {
     passwordForm->setBusy (busy);
     codeForm->setBusy (busy);
+    weChatForm->setBusy (busy);
     registerButton.setEnabled (! busy);
     visitorButton.setEnabled (! busy);
     tabs.setInterceptsMouseClicks (! busy, ! busy);
@@ -178,7 +197,18 @@ void LoginPage::signInAsVisitor()
 
 void LoginPage::signInByWeChat (const juce::String& code)
 {
-    signIn (*codeForm, weChatRequest, { { "wxcode", code } }, LoginType::weChat, false);
+    signIn (*weChatForm, weChatRequest, { { "wxcode", code } }, LoginType::weChat, false);
+}
+
+void LoginPage::openWeChatPage()
+{
+    auto& dialog = *WebDialog::getInstance();
+    dialog.open ("#addr#/wechat?style=white", { .width = 600, .height = 540, .title = "微信登录"_s });
+    dialog.onWeChatLogin = [self = SafePointer (this)] (bool success, const juce::String& code)
+    {
+        if (self != nullptr && success)
+            self->signInByWeChat (code);
+    };
 }
 
 void LoginPage::enter (const UserRecord& user)
@@ -216,6 +246,7 @@ void LoginPage::resized()
     cancelButton.setBounds (bottom.withSizeKeepingCentre (cancelButton.getWidth(), bottom.getHeight()));
     passwordForm->setBounds (area);
     codeForm->setBounds (area);
+    weChatForm->setBounds (area);
 }
 
 void LoginPage::paint (juce::Graphics& g)

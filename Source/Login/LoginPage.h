@@ -23,10 +23,12 @@ public:
 private:
     class PasswordForm;
     class CodeForm;
+    class WeChatForm;
 
     void tabChanged (const TabEvent& tab) override;
     void signIn (AccountForm& form, int request, const RequestFields& fields, LoginType type, bool autoLogin);
     void signInAsVisitor();
+    void openWeChatPage();
     void finish (const LoginFlow::Result& result, AccountForm& form);
     void setBusy (bool busy);
 
@@ -34,6 +36,7 @@ private:
     CTabBarComponent tabs { this };
     std::unique_ptr<PasswordForm> passwordForm;
     std::unique_ptr<CodeForm> codeForm;
+    std::unique_ptr<WeChatForm> weChatForm;
     CHvButton registerButton, visitorButton, cancelButton;
     juce::Image picture;
     juce::Font titleFont;

@@ -21,6 +21,7 @@ constexpr HostSetting hostSettings[] =
     { ServerHost::f10, "f10" },
     { ServerHost::home, "home" },
     { ServerHost::company, "company" },
+    { ServerHost::chat, "chat" },
     { ServerHost::analytics, "analytics" },
 };
 

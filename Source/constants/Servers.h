@@ -6,7 +6,7 @@
 #include "constants/ConstantText.h"
 #include "constants/Tables.h"
 
-enum class ServerHost { account, update, web, news, live, liveapi, f10, home, company, analytics };
+enum class ServerHost { account, update, web, news, live, liveapi, f10, home, company, chat, analytics };
 
 juce::String getServerHost (ServerHost host);            // empty: not configured
 bool isConfiguredHost (const juce::String& hostName);    // only these are given the user's token

@@ -5,6 +5,7 @@
 #include "constants/Servers.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PageCommands.h"
+#include "web/WebWindows.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -21,7 +22,7 @@ void openRiskNotice()
     constexpr int tiers = 0xe00, firstTier = 0x400;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const bool isFirst = user != nullptr && (user->level & tiers) == firstTier;
-    openWebPage ({ .url = "#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (isFirst ? "true" : "false"), .title = "风险提示"_s, .sender = "Status" });
+    WebDialog::getInstance()->showUrl ("#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (isFirst ? "true" : "false") + "&style=#style#", BaseAddress::none, "风险提示"_s);
 }
 }
 
@@ -42,7 +43,7 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     riskLink.setWantsKeyboardFocus (false);
     riskLink.onClick = openRiskNotice;
     addAndMakeVisible (riskLink);
-    news.onArticle = [] (const juce::String& address) { openWebPage ({ .url = NewsArticlePageUrl.toString() + address, .title = "资讯"_s, .sender = "Status" }); };
+    news.onArticle = [] (const juce::String& address) { WebDialog::getInstance()->showUrl (address, BaseAddress::news); };
     addAndMakeVisible (news);
     lookAndFeelChanged();
     shownTime = getMarketTime();

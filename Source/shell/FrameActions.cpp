@@ -17,6 +17,7 @@
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/WatchLists.h"
 #include "stock/StockDetail.h"
+#include "web/WebWindows.h"
 #include "widgets/Bubble.h"
 #include "widgets/MenuDrawing.h"
 
@@ -64,6 +65,9 @@ void openAddress (const juce::String& address, const juce::String& title)
     openWebPage ({ .url = address, .title = title, .sender = "MainComponent" });
 }
 
+// In a window of its own, apart from the pages.
+void openWindow (const juce::String& address, const juce::String& title) { WebDialog::getInstance()->showUrl (address, BaseAddress::none, title); }
+
 void tellMissing (const juce::String& title) { showBubble (title + "：当前版本暂未提供"_s); }
 
 // The manual has one edition a paid level.
@@ -77,13 +81,14 @@ juce::String manualOfLevel (int level)
     return "#addr#/help/help0" + edition + ".pdf";
 }
 
-constexpr std::pair<ConstantText, ConstantText> webEntries[]
+struct WebEntry { ConstantText name, address; bool ownWindow = false; };
+constexpr WebEntry webEntries[]
 {
     { "法律声明", LawPageTemplate },
     { "免责声明", DisclaimerPageTemplate },
-    { "意见反馈", FeedbackPageTemplate },
-    { "每日特刊", DailySpecialPageTemplate },
-    { "视频版", "#addr#/helpvideo?pid=#level#" },
+    { "意见反馈", FeedbackPageTemplate, true },
+    { "每日特刊", DailySpecialPageTemplate, true },
+    { "视频版", "#addr#/helpvideo?pid=#level#", true },
     { "开户", OpenAccountPageTemplate },
 };
 }
@@ -195,7 +200,7 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
         { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },
         { "投资者教育", [&] { openAddress (CompanySiteUrl, title); } },
         { "修改密码", [] { showChangePasswordDialog ("系统菜单"_s); } },
-        { "文字版", [] { openAddress (manualOfLevel (CUserMgr::getInstance()->getUserLevel()), "文字版说明书"_s); } },
+        { "文字版", [] { openWindow (manualOfLevel (CUserMgr::getInstance()->getUserLevel()), "文字版说明书"_s); } },
         { "系统设置", showSystemSettings },
         { "关于塔恩维克", [] { showAboutDialog(); } },
         { "客服", [this] { serviceWindow = showServiceDialog(); } },
@@ -212,9 +217,9 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
     for (const auto& [name, run] : actions)
         if (name == title)
             return run();
-    for (const auto& [name, address] : webEntries)
-        if (name == title)
-            return openAddress (address, title);
+    for (const auto& web : webEntries)
+        if (web.name == title)
+            return web.ownWindow ? openWindow (web.address, title) : openAddress (web.address, title);
     tellMissing (title);
 }
 
@@ -288,7 +293,7 @@ void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& 
     if (title == "成长"_s)
         owner.openUserCenter ({});
     else if (title == "每日特刊"_s)
-        openAddress (DailySpecialPageTemplate, title);
+        openWindow (DailySpecialPageTemplate, title);
     else if (title == "分时冲关"_s)
         showMinuteIndicator ("STZF", names);
     else if (formulas.isListedFormula (title.toStdString()) || formulas.hasGroup (title.toStdString()))
@@ -303,7 +308,7 @@ void FrameActions::runTitleButton (TitleButton button)
     auto& menu = owner.getMenuBar();
     switch (button)
     {
-        case TitleButton::webSite: openInBrowser (HomeSiteUrl); break;
+        case TitleButton::webSite: openInBrowserOrDialog (HomeSiteUrl); break;
         case TitleButton::back: keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)); break;
         case TitleButton::marketingLink:
             openAddress (urlDecode (menu.getMarketingLinkUrl()), "活动详情"_s);

@@ -4,8 +4,10 @@
 #include "RankList/Panels.h"
 #include "minute/Panels.h"
 #include "mystock/Panels.h"
+#include "selection/Panels.h"
 #include "shell/framework/ShellPanels.h"
 #include "stock/Panels.h"
+#include "web/Panels.h"
 
 void registerPanels (PanelFactory& factory)
 {
@@ -15,4 +17,6 @@ void registerPanels (PanelFactory& factory)
     registerStockPanels (factory);
     registerMyStockPanels (factory);
     registerKChartPanels (factory);
+    registerWebPanels (factory);
+    registerSelectionPanels (factory);
 }

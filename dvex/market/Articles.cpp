@@ -254,6 +254,14 @@ Articles::Part Articles::latest (Subject subject, size_t first, size_t count, co
     return part;
 }
 
+size_t Articles::countOfDay (Subject subject, int64_t day) const
+{
+    std::vector<Entry> entries;
+    for (const auto& [about, key] : subject == Subject::focus ? sectors : shares)
+        collect (*about, key, beijingMidnight (day), bitOf (subject), entries);
+    return static_cast<size_t> (std::count_if (entries.begin(), entries.end(), [now = exchange.now()] (const Entry& e) { return e.time <= now; }));
+}
+
 std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) const
 {
     const auto now = exchange.now();

@@ -34,6 +34,7 @@ public:
     // A part of everything written in the last year, newest first. No codes: the whole market.
     struct Part { std::vector<Article> articles; size_t total = 0; };
     Part latest (Subject subject, size_t first, size_t count, const std::vector<std::string>& codes = {}) const;
+    size_t countOfDay (Subject subject, int64_t day) const;                 // in the whole market, up to now
     // Codes with an article of this subject since then.
     std::vector<std::string> codesSince (Subject subject, int64_t time) const;
 

@@ -211,6 +211,37 @@ std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) con
     return share == nullptr ? nullptr : inside->company.financial (*share, now());
 }
 
+std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int count) const
+{
+    std::vector<AnnualReport> reports;
+    const auto* share = inside->directory.findShare (code);
+    for (int year = yearOf (now()) - 1; share != nullptr && count > 0; --year, --count)
+    {
+        // The last day on which the year's own report is the latest one.
+        const auto report = inside->company.latestReport (*share, std::min (now(), timeOfDate (year + 1, 4, 28)));
+        if (report.quarter == 4 && report.year == year)
+            reports.push_back ({ year, report.incomeOfYear, report.profitOfYear, report.equity });
+    }
+    return reports;
+}
+
+std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count) const
+{
+    std::vector<Dividend> list;
+    const auto* share = inside->directory.findShare (code);
+    const int today = dayNumber (now());
+    if (share == nullptr || today < 1)
+        return list;
+    const auto events = inside->model.exRights (*share, std::max (1, today - 2500), today);
+    for (auto event = events.rbegin(); event != events.rend() && list.size() < count; ++event)
+    {
+        const auto before = inside->model.days (*share, event->day - 1, event->day - 1);
+        const double close = before.empty() ? 0 : before[0].scale.price (before[0].close);
+        list.push_back ({ allTradingDays()[static_cast<size_t> (event->day)], close * event->yield, event->bonusTenths });
+    }
+    return list;
+}
+
 double Exchange::capitalOn (const std::string& code, int64_t time) const
 {
     const auto* share = inside->directory.findShare (code);

@@ -37,6 +37,9 @@ struct Moment
 
 struct MinuteDay { v1::MinHead head; std::vector<v1::HisQuote> minutes; };
 
+struct AnnualReport { int year = 0; double income = 0, profit = 0, equity = 0; };            // yuan
+struct Dividend     { int64_t day = 0; double cash = 0; int bonusTenths = 0; };              // cash a share; new shares for ten old ones
+
 enum class Adjustment { none, forward, backward };
 
 class ShareFigures;
@@ -81,6 +84,8 @@ public:
     MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
+    std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
+    std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
     const ShareFigures& figures() const;                                  // valuation, holdings, forecasts: ShareFigures.h
 

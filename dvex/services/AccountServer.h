@@ -8,6 +8,8 @@ namespace service
 // Answers like the real one: {"code":200,"msg":"成功","data":{...}}.
 std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body);
 
+// WeChat users who may sign in: somebody new, and one who has an account.
+void offerWeChatCodes (Library& library);
 
 // Tells the program that another device signed in, or that rights or level changed.
 void announceSignIn (const std::string& userid, const std::string& device, const std::string& deviceName);

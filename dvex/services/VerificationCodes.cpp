@@ -89,17 +89,30 @@ std::string VerificationCodes::takeWeChat (const std::string& text)
     return unionid;
 }
 
+json::Value VerificationCodes::weChatCodes() const
+{
+    json::Array result;
+    for (const auto& code : weChat)
+        result.add (json::Object { { "user", code.purpose }, { "wxcode", code.text } });
+    return result;
+}
+
+json::Value VerificationCodes::listWeChat()
+{
+    std::lock_guard lock (mutex);
+    forgetOld();
+    return weChatCodes();
+}
+
 json::Value VerificationCodes::list()
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    json::Array messages, pictureTexts, weChatCodes;
+    json::Array messages, pictureTexts;
     for (const auto& code : codes)
         messages.add (json::Object { { "phone", code.owner }, { "type", code.purpose }, { "code", code.text } });
     for (const auto& code : pictures)
         pictureTexts.add (json::Object { { "phone", code.owner }, { "picture", code.text } });
-    for (const auto& code : weChat)
-        weChatCodes.add (json::Object { { "user", code.purpose }, { "wxcode", code.text } });
-    return json::Object { { "messages", messages }, { "pictures", pictureTexts }, { "wechat", weChatCodes } };
+    return json::Object { { "messages", messages }, { "pictures", pictureTexts }, { "wechat", weChatCodes() } };
 }
 }

@@ -24,11 +24,13 @@ public:
     std::string takeWeChat (const std::string& code);    // whose it is, or ""
 
     json::Value list();
+    json::Value listWeChat();                            // [{"user", "wxcode"}]
 
 private:
     struct Code { std::string owner, purpose, text; int64_t until = 0; };
 
     void forgetOld();
+    json::Value weChatCodes() const;
 
     std::mutex mutex;
     std::vector<Code> codes, pictures, weChat;           // owner of a WeChat code: the union id; purpose: its name

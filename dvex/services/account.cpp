@@ -56,6 +56,13 @@ static Account present (Library& library)
     throw CommandError ("Nobody is signed in");
 }
 
+void offerWeChatCodes (Library& library)
+{
+    library.codes.offerWeChat ("wechat-newcomer-" + randomText (6), "somebody new");
+    if (const auto known = library.accounts.find ([] (const Account& a) { return ! a.unionid.empty(); }))
+        library.codes.offerWeChat (known->unionid, known->username);
+}
+
 static const Command accountCommands[] {
     { "accounts", "", "sample accounts with their passwords", 0, [] (Library& library, const Arguments&) -> json::Value
       {
@@ -67,9 +74,7 @@ static const Command accountCommands[] {
       } },
     { "codes", "", "verification codes that are valid now", 0, [] (Library& library, const Arguments&)
       {
-          library.codes.offerWeChat ("wechat-newcomer-" + randomText (6), "somebody new");
-          if (const auto known = library.accounts.find ([] (const Account& a) { return ! a.unionid.empty(); }))
-              library.codes.offerWeChat (known->unionid, known->username);
+          offerWeChatCodes (library);
           return library.codes.list();
       } },
     { "elsewhere login", "", "the present user signs in on another device", 0, [] (Library& library, const Arguments&) -> json::Value

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "runtime/Files.h"
+#include "services/PageFigures.h"
 #include "services/WebFiles.h"
 
 namespace service
@@ -37,19 +38,49 @@ void forwardToHost (const std::string& call, const Arguments& arguments, runtime
         });
 }
 
-// A file below market/www/<host>/. The path comes from outside: no part of it may lead elsewhere.
-static std::string readWebFile (const std::string& host, const std::string& path)
+// A file below market/www/. The path comes from outside: no part of it may lead elsewhere.
+static std::optional<std::string> readWebFile (const std::string& host, const std::vector<std::string>& parts, const std::string& ending = {})
 {
     std::string file = "market/www/" + host;
-    for (const auto& part : runtime::split (path, '/'))
+    for (const auto& part : parts)
     {
         const auto name = runtime::decoded (part);
         if (name.starts_with ('.') || name.find ('/') != std::string::npos || name.find ('\0') != std::string::npos)
-            throw std::runtime_error ("no such address");
+            return {};
         file += "/" + name;
     }
-    if (auto content = runtime::readFile (file, 20'000'000))
-        return std::move (*content);
+    return runtime::readFile (file + ending, 20'000'000);
+}
+
+// A page and what all pages share go out as one.
+static std::string withSharedParts (std::string page)
+{
+    const auto put = [&] (const std::string& tag, const std::string& file, const std::string& before, const std::string& after)
+    {
+        const auto place = page.find (tag);
+        if (const auto content = place == std::string::npos ? std::nullopt : readWebFile ("shared", { file }))
+            page.replace (place, tag.size(), before + *content + after);
+    };
+    put ("<link rel=\"stylesheet\" href=\"/common.css\">", "common.css", "<style>", "</style>");
+    for (const std::string script : { "common.js", "film.js" })
+        put ("<script src=\"/" + script + "\"></script>", script, "<script>", "</script>");
+    return page;
+}
+
+// The file itself, else a page of that name, else the page that reads the last parts from its address.
+static std::string findWebPage (const std::string& host, const std::string& path)
+{
+    auto parts = runtime::split (path, '/');
+    if (! parts.empty())
+        if (auto file = readWebFile (host, parts))
+            return parts.back().ends_with (".html") ? withSharedParts (std::move (*file)) : std::move (*file);
+    if (parts.empty())
+        parts.push_back ("index");
+    for (; ! parts.empty(); parts.pop_back())
+        if (auto page = readWebFile (host, parts, ".html"))
+            return withSharedParts (std::move (*page));
+    if (auto page = readWebFile ("web.tarnwick.test", { "notfound.html" }); page && path.find ('.') == std::string::npos)
+        return withSharedParts (std::move (*page));
     throw std::runtime_error ("no such address");
 }
 
@@ -64,7 +95,9 @@ static std::string answerGet (Library& library, const std::string& host, const s
         return digitsPicture (library.codes.makePicture (field ("phone")));
     if (path == "/api/getVideo")
         return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/video/" + runtime::fileNameFor (field ("rid")) + ".mp4" } }) } }.text();
-    return readWebFile (host, path);
+    if (path.starts_with ("/figures/"))
+        return answerFigures (library, path.substr (9), fields);
+    return findWebPage (host, path);
 }
 }
 

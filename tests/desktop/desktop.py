@@ -13,7 +13,7 @@ import time
 from pathlib import Path
 
 TOP = Path(__file__).resolve().parents[2]
-USER_FILES = ("UserCustom", "logs", "dump", "market", "*.sock")
+USER_FILES = ("UserCustom", "logs", "dump", "accounts", "bars", "*.txt*", "remembered.json", "*.sock")
 
 
 class Desktop:

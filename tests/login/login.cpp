@@ -220,7 +220,7 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
             type (dialog, "再次输入"_s, "first-one");
             press (dialog, "立即注册"_s);
             EXPECT_TRUE (shows (dialog, "请先阅读并同意用户协议"_s));
-            press (dialog, "我已阅读并同意用户协议"_s);
+            press (dialog, "我已阅读并同意"_s);
             press (dialog, "立即注册"_s);
         });
         EXPECT_EQ (showRegisterDialog (true), 1);

@@ -7,6 +7,8 @@
 #include "formula/FormulaStore.h"
 #include "shell/FrameActions.h"
 #include "shell/NavigationData.h"
+#include "web/BrowserPool.h"
+#include "web/WebWindows.h"
 
 namespace
 {
@@ -31,6 +33,16 @@ public:
 
     juce::String asked;
 };
+
+struct WebWindowsEnd final : testing::Environment
+{
+    void TearDown() override
+    {
+        WebDialog::deleteInstance();
+        CWebComponentMgr::deleteInstance();
+    }
+};
+[[maybe_unused]] const auto* const webWindowsEnd = testing::AddGlobalTestEnvironment (std::make_unique<WebWindowsEnd>().release());   // which owns it
 
 class Actions : public ShellTest
 {
@@ -61,6 +73,11 @@ protected:
         action();
         runMessageLoop (5);
 
+        if (auto& window = *WebDialog::getInstance(); window.isVisible())
+        {
+            window.closeWindow();
+            return "web window";
+        }
         if (frame.asked.isNotEmpty())
             return frame.asked;
         if (! mainContent.commands.empty())

@@ -22,6 +22,7 @@
 #include <dvex/statistics.h>
 #include <dvex/tkhd.h>
 #include <dvex/usage.h>
+#include <dvex/xxzx.h>
 #include <dvex/yhqx.h>
 #include <dvex/yxhd.h>
 #include <dvex/zxg.h>

@@ -1,0 +1,46 @@
+// A page with a sidebar of sub-pages: strategies, rankings, northbound funds. It keeps the state of each sub-page while the
+// user goes from one to the other.
+#pragma once
+
+#include "constants/Literals.h"
+#include "shell/framework/PageArea.h"
+#include "shell/framework/Sidebar.h"
+
+class TeacherSelector : public BaseComponent
+{
+public:
+    explicit TeacherSelector (const PanelContext& context, const juce::String& title = "策略精选"_s);
+    ~TeacherSelector() override;
+
+    const juce::String& getTitle() const { return title; }
+
+    void applyLayoutParams (const juce::var& settings) override;                 // "siderBar"
+    void handleMessage (const juce::Message& message) override;                  // also for the sub-page
+    void onLoginChanged() override { page.getContent().onLoginChanged(); }
+    void reloadData() override { page.getContent().reloadData(); }
+    bool showFormula (const std::shared_ptr<CFormula>& formula) override { return page.getContent().showFormula (formula); }
+
+    juce::String getStockCode() const override;
+    juce::String getStockName() const override;
+    const ComponentParams& getComponentParams() override;
+    juce::var getPageState() const override;
+
+    bool keyPressed (const juce::KeyPress& key) override;
+    void setVisible (bool shouldBeVisible) override;
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+
+private:
+    bool entryChosen (const juce::String& function, const juce::String& id);
+    void loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress = {});
+    BaseComponent* findPanel() const { return page.getContent().findActiveComponent(); }
+
+    const juce::String title;
+    std::unique_ptr<SidebarComponent> sidebar;
+    PageArea page;
+    std::map<juce::String, juce::var> states;            // of the sub-pages, by entry
+    juce::String shownEntry;
+    bool chosenByUser = false;                           // else the sub-page came up by itself, which its address may tell
+
+    JUCE_DECLARE_NON_COPYABLE (TeacherSelector)
+};

@@ -1,0 +1,321 @@
+#include "web/Browser.h"
+
+#include <dvex/http.h>
+
+#include <juce_gui_extra/juce_gui_extra.h>
+
+#include "QZ_Common/Log.h"
+#include "QZ_Common/LookAndFeelManager.h"
+#include "QZ_Common/MessageThread.h"
+#include "browser_host/Addresses.h"
+#include "constants/Product.h"
+#include "constants/Servers.h"
+#include "platform/host_channel/HostChannel.h"
+#include "platform/page_window/PageWindow.h"
+#include "platform/paths/Paths.h"
+#include "web/BrowserPool.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int flushInterval = 5, coverInterval = 100;    // milliseconds
+constexpr juce::uint32 crashPause = 60000;
+const char* const blankPage = "about:blank";
+const char* const textKey = "qzLoadString=";
+
+juce::String configuredHosts()
+{
+    juce::StringArray names;
+    for (const auto host : { ServerHost::web, ServerHost::account, ServerHost::news, ServerHost::live, ServerHost::liveapi, ServerHost::f10, ServerHost::home, ServerHost::company })
+        names.addIfNotAlreadyThere (getServerHost (host));
+    names.removeEmptyStrings();
+    return names.joinIntoString (",");
+}
+
+// What lies over the component in its window. A page covers all that the toolkit draws there, so these parts are cut out.
+juce::Array<juce::Rectangle<int>> findCoveredParts (const juce::Component& component)
+{
+    juce::Array<juce::Rectangle<int>> parts;
+    const auto* child = &component;
+    for (const auto* parent = child->getParentComponent(); parent != nullptr; child = parent, parent = parent->getParentComponent())
+        for (int i = parent->getIndexOfChildComponent (child) + 1; i < parent->getNumChildComponents(); ++i)
+        {
+            auto* above = parent->getChildComponent (i);
+            const auto area = component.getLocalArea (above, above->getLocalBounds()).getIntersection (component.getLocalBounds());
+            const auto centre = above->getLocalArea (&component, area).getCentre();
+            if (above->isVisible() && ! area.isEmpty() && (above->isOpaque() || above->hitTest (centre.x, centre.y)))
+                parts.add (area);
+        }
+    return parts;
+}
+}
+
+struct CCefBrowser::Host
+{
+    explicit Host (std::unique_ptr<platform::HostProcess> itsProcess) : process (std::move (itsProcess)) {}
+    ~Host() { juce::LinuxEventLoop::unregisterFdCallback (process->channel.getDescriptor()); }
+
+    std::unique_ptr<platform::HostProcess> process;
+};
+
+// The page's window knows nothing of the components above it: it has to be told when one moves, hides or changes its window.
+struct CCefBrowser::PlaceWatcher : juce::ComponentMovementWatcher
+{
+    explicit PlaceWatcher (CCefBrowser& itsOwner) : ComponentMovementWatcher (&itsOwner), owner (itsOwner) {}
+
+    using ComponentMovementWatcher::componentMovedOrResized;
+    using ComponentMovementWatcher::componentVisibilityChanged;
+    void componentMovedOrResized (bool, bool) override { owner.placePage(); }
+    void componentPeerChanged() override { owner.placePage(); }
+    void componentVisibilityChanged() override { owner.placePage(); }
+
+    CCefBrowser& owner;
+};
+
+CCefBrowser::CCefBrowser (uint32_t browserId) : BaseBrowser (browserId)
+{
+    setOpaque (true);
+    placeWatcher = std::make_unique<PlaceWatcher> (*this);
+    CWebComponentMgr::getInstance()->addBrowser (*this);
+}
+
+CCefBrowser::~CCefBrowser()
+{
+    if (auto* pool = CWebComponentMgr::getInstance())
+        pool->removeBrowser (*this);
+    placeWatcher = nullptr;
+    page = nullptr;
+}
+
+//======================================================================================================================
+bool CCefBrowser::launchHost()
+{
+    if (host != nullptr)
+        return true;
+
+    const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
+    auto process = platform::HostProcess::start (program.toStdString(),
+                                                 { "--msgWindowID=" + std::to_string (id / 10 * 10), "--hosts=" + configuredHosts().toStdString(),
+                                                   "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
+                                                   "--version=" + juce::String (ProgramVersion).toStdString() });
+    if (process == nullptr)
+    {
+        getLogger().error ("The browser host doesn't start");
+        return false;
+    }
+    host = std::make_unique<Host> (std::move (process));
+    juce::LinuxEventLoop::registerFdCallback (host->process->channel.getDescriptor(), [this] (int) { readHost(); });
+    if (id % 10 != 0)
+        send ("qzBrowserId=" + juce::String (id));
+    return true;
+}
+
+void CCefBrowser::send (const juce::String& text)
+{
+    if (host == nullptr)
+        return;
+    host->process->channel.send ({ id, window, text.toStdString() });
+    if (host->process->channel.flush())
+        startTimer (flushInterval);
+}
+
+void CCefBrowser::readHost()
+{
+    std::vector<platform::ChannelMessage> arrived;
+    const bool open = host->process->channel.receive (arrived);
+    const SafePointer<Component> self (this);
+    for (auto& message : arrived)
+    {
+        if (auto* pool = CWebComponentMgr::getInstance())
+            pool->deliver ({ message.browserId, juce::String::fromUTF8 (message.text.data(), static_cast<int> (message.text.size())), message.window });
+        if (self == nullptr)
+            return;
+    }
+    if (! open)
+        hostEnded();
+}
+
+// A page on show comes back once by itself. Whoever shows it tells of the next time.
+void CCefBrowser::hostEnded()
+{
+    page = nullptr;
+    window = 0;
+    host = nullptr;
+    if (hidden || content.isEmpty() || content == blankPage)
+        return;
+
+    getLogger().warn ("A browser host has ended");
+    const auto now = juce::Time::getMillisecondCounter(), before = std::exchange (lastEnd, now);
+    const auto lost = std::exchange (content, {});
+    if ((before == 0 || now - before > crashPause) && launchHost())
+    {
+        sendUserInfo (userInfo);
+        sendClientData (codes);
+        lost.startsWith (textKey) ? loadString (lost.fromFirstOccurrenceOf (textKey, false, false)) : loadURL (lost);
+    }
+    else if (listener != nullptr)
+    {
+        listener->hostMessageArrived ({ id, "OnHostEnded", 0 });
+    }
+}
+
+//======================================================================================================================
+void CCefBrowser::take (const HostMessage& message)
+{
+    if (message.text == "HWND")
+    {
+        window = message.window;
+        coveredParts.clear();
+        page = std::make_unique<juce::XEmbedComponent> (static_cast<unsigned long> (window), true, false);
+        placePage();
+    }
+    else if (message.text.startsWith ("qzFetch="))
+    {
+        fetch (message.text.fromFirstOccurrenceOf ("=", false, false));
+    }
+    else if (message.text == "qzMouseDown")
+    {
+        juce::PopupMenu::dismissAllActiveMenus();        // the toolkit doesn't hear of clicks into a page
+    }
+    else if (message.text.startsWith ("qzKey="))
+    {
+        const int key = message.text.fromFirstOccurrenceOf ("=", false, false).getIntValue();
+        if (auto* pool = CWebComponentMgr::getInstance())
+            pool->passKeyOn (key, *this);
+    }
+}
+
+// Pages of hosts that only the market-data library answers for.
+void CCefBrowser::fetch (const juce::String& request)
+{
+    const auto number = request.upToFirstOccurrenceOf (";", false, false), url = request.fromFirstOccurrenceOf (";", false, false);
+    const auto address = host::parseAddress (url.toStdString());
+    if (! host::isLibraryHost (address.host))
+        return send ("qzFetched=" + number + ";0;");
+    dvex::QZdata_get ("https://" + address.host, 443, address.rest.empty() ? "/" : address.rest.substr (0, address.rest.find ('#')),
+                      toMessageThread (*this, [number = number.toStdString(), process = host.get()] (CCefBrowser& self, const std::string& body, const std::string&, dvex::getter_indicator status)
+    {
+        if (self.host == nullptr || self.host.get() != process)
+            return;
+        const bool good = status == dvex::getter_indicator::data;
+        self.host->process->channel.send ({ self.id, self.window, "qzFetched=" + number + (good ? ";1;" + body : ";0;") });
+        if (self.host->process->channel.flush())
+            self.startTimer (flushInterval);
+    }));
+}
+
+void CCefBrowser::loadURL (const juce::String& url, bool force)
+{
+    if (url.isEmpty() || (! force && url == content && host != nullptr) || ! launchHost())
+        return;
+    content = url;
+    send (url);
+}
+
+void CCefBrowser::loadString (const juce::String& html)
+{
+    if (html.isEmpty() || ! launchHost())
+        return;
+    content = textKey + html;
+    send (content);
+}
+
+void CCefBrowser::reload()
+{
+    if (host != nullptr)
+        send ("qzReload");
+    else
+        loadURL (std::exchange (content, {}));
+}
+
+void CCefBrowser::goBack() { send ("qzGoBack"); }
+
+void CCefBrowser::setHidden (bool shouldBeHidden)
+{
+    hidden = shouldBeHidden;
+    if (hidden)
+    {
+        send (blankPage);
+        content = {};
+    }
+    else
+    {
+        id = id / 10 * 10 + (id + 1) % 10;
+        send ("qzBrowserId=" + juce::String (id));
+    }
+    placePage();
+}
+
+void CCefBrowser::sendUserInfo (const juce::String& json)
+{
+    userInfo = json;
+    if (json.isNotEmpty())
+        send ("qzUserInfo=" + json);
+}
+
+void CCefBrowser::sendClientData (const juce::String& newCodes)
+{
+    codes = newCodes;
+    send ("qzClientData=" + (codes.isNotEmpty() ? codes : juce::String ("empty")));
+}
+
+void CCefBrowser::sendKData (const juce::String& json) { send ("qzKData=" + json); }
+void CCefBrowser::sendQuotation (const juce::String& json) { send ("qzQuotation=" + json); }
+
+//======================================================================================================================
+void CCefBrowser::placePage()
+{
+    if (page == nullptr)
+        return;
+
+    const bool shown = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
+    if (! shown)
+    {
+        if (page->getParentComponent() == this)
+        {
+            removeChildComponent (page.get());
+            if (auto* top = getTopLevelComponent())
+                top->repaint (top->getLocalArea (this, getLocalBounds()));
+        }
+        return;
+    }
+
+    page->setBounds (getLocalBounds());
+    if (page->getParentComponent() != this)
+        addAndMakeVisible (*page);
+    static_cast<juce::XEmbedComponent&> (*page).updateEmbeddedBounds();
+    if (! isTimerRunning())
+        startTimer (coverInterval);
+    timerCallback();
+}
+
+void CCefBrowser::timerCallback()
+{
+    const bool waiting = host != nullptr && host->process->channel.flush();
+    const bool shown = page != nullptr && page->getParentComponent() == this;
+    if (shown)
+    {
+        const auto covered = findCoveredParts (*this);
+        if (covered != std::exchange (coveredParts, covered))
+        {
+            const auto scale = getPeer() != nullptr ? getPeer()->getPlatformScaleFactor() * getPeer()->getComponent().getDesktopScaleFactor() : 1.0;
+            std::vector<platform::WindowPart> holes;
+            for (const auto& part : covered)
+            {
+                const auto area = (part.toDouble() * scale).getSmallestIntegerContainer();
+                holes.push_back ({ area.getX(), area.getY(), area.getWidth(), area.getHeight() });
+            }
+            platform::cutOutOfPage (static_cast<unsigned long> (window), holes);
+        }
+    }
+    if (waiting)
+        startTimer (flushInterval);
+    else if (shown)
+        startTimer (coverInterval);
+    else
+        stopTimer();
+}
+
+void CCefBrowser::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
+
+void CCefBrowser::lookAndFeelChanged() { send ("qzStyle=" + CLookAndFeelMgr::getInstance()->getStyleName()); }

@@ -1,0 +1,97 @@
+// Browser objects: components that show a web page. The page itself lives in a program of its own (browser_host/), one a
+// browser, so a page that breaks never takes the terminal with it.
+#pragma once
+
+#include <memory>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+struct HostMessage { uint32_t browserId = 0; juce::String text {}; uint64_t window = 0; };       // window: the host's own
+
+struct BrowserListener                                   // owner of a browser
+{
+    virtual ~BrowserListener() = default;
+    virtual void hostMessageArrived (const HostMessage& message) = 0;
+};
+
+class BaseBrowser : public juce::Component
+{
+public:
+    explicit BaseBrowser (uint32_t browserId) : id (browserId) {}
+
+    virtual void loadURL (const juce::String& /*url*/, bool /*force*/ = false) {}       // not forced: only another address
+    virtual void loadString (const juce::String& /*html*/) {}                           // its links start from the web server
+    virtual void reload() {}
+    virtual void goBack() {}
+    virtual void setHidden (bool shouldBeHidden) { hidden = shouldBeHidden; }           // true: free for another page
+    virtual void sendUserInfo (const juce::String& /*json*/) {}                         // also the next ones: data for the page
+    virtual void sendKData (const juce::String& /*json*/) {}
+    virtual void sendQuotation (const juce::String& /*json*/) {}
+    virtual void sendClientData (const juce::String& /*codes*/) {}                      // the watch list
+    virtual void take (const HostMessage& /*message*/) {}                               // of its host
+    virtual bool hasHost() const { return false; }                                      // after an address was loaded: no means there is none
+
+    uint32_t getId() const { return id; }
+    bool isHidden() const { return hidden; }
+
+    BrowserListener* listener = nullptr;
+
+protected:
+    uint32_t id;                                         // its last digit changes with each page, so late answers can be told
+    bool hidden = false;
+};
+
+// Has no host and shows nothing.
+class CIEBrowser final : public BaseBrowser
+{
+public:
+    using BaseBrowser::BaseBrowser;
+};
+
+class CCefBrowser final : public BaseBrowser, private juce::Timer
+{
+public:
+    explicit CCefBrowser (uint32_t browserId);
+    ~CCefBrowser() override;                             // ends its host
+
+    bool launchHost();                                   // false: there is none. Loading does it by itself
+    bool isReady() const { return page != nullptr; }     // the host has answered
+
+    void loadURL (const juce::String& url, bool force = false) override;
+    void loadString (const juce::String& html) override;
+    void reload() override;
+    void goBack() override;
+    void setHidden (bool shouldBeHidden) override;
+    void sendUserInfo (const juce::String& json) override;
+    void sendKData (const juce::String& json) override;
+    void sendQuotation (const juce::String& json) override;
+    void sendClientData (const juce::String& codes) override;
+    void take (const HostMessage& message) override;
+    bool hasHost() const override { return host != nullptr; }
+
+    void resized() override { placePage(); }
+    void visibilityChanged() override { placePage(); }
+    void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
+
+private:
+    struct Host;
+    struct PlaceWatcher;
+
+    void send (const juce::String& text);
+    void readHost();
+    void hostEnded();
+    void fetch (const juce::String& request);            // a page of the library, for the host
+    void placePage();
+    void timerCallback() override;
+
+    std::unique_ptr<Host> host;
+    std::unique_ptr<juce::Component> page;               // holds the host's window
+    std::unique_ptr<PlaceWatcher> placeWatcher;
+    uint64_t window = 0;
+    juce::String content, userInfo, codes;               // the last ones sent; content: an address, or "qzLoadString=" and a text
+    juce::uint32 lastEnd = 0;                            // when a host broke down
+    juce::Array<juce::Rectangle<int>> coveredParts;
+
+    JUCE_DECLARE_NON_COPYABLE (CCefBrowser)
+};

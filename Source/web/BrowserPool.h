@@ -1,0 +1,38 @@
+// Browsers of the page panels. Starting a host takes time, so two wait from the start, and a panel that goes leaves its own.
+#pragma once
+
+#include <vector>
+
+#include "web/Browser.h"
+
+class MainContent;
+
+class CWebComponentMgr
+{
+public:
+    ~CWebComponentMgr();
+
+    void setParent (juce::Component& mainWindowContent); // starts two hosts in advance
+    MainContent* getMainContent() const;                 // null before that, and after its end
+
+    BaseBrowser* acquireBrowser();                       // free again after setHidden (true)
+    BaseBrowser* findBrowser (uint32_t id);              // ids that differ in their last digit mean the same one
+    void deliver (const HostMessage& message);           // to the browser, then to its listener
+
+    void addBrowser (BaseBrowser& browser);              // every browser, also those of windows, while it lives
+    void removeBrowser (BaseBrowser& browser);
+    void passKeyOn (int keyValue, BaseBrowser& browser); // a key that the page had no use for
+
+    JUCE_DECLARE_SINGLETON (CWebComponentMgr, true)
+
+private:
+    CWebComponentMgr() = default;
+    CCefBrowser& makeBrowser();
+
+    juce::Component::SafePointer<juce::Component> parent;
+    std::vector<std::unique_ptr<CCefBrowser>> pool;
+    std::vector<BaseBrowser*> browsers;
+    uint32_t nextId = 1000000;
+
+    JUCE_DECLARE_NON_COPYABLE (CWebComponentMgr)
+};

@@ -1,0 +1,186 @@
+#include "web/Notices.h"
+
+#include <dvex/account.h>
+#include <dvex/xxzx.h>
+
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/Log.h"
+#include "QZ_Common/MessageThread.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/Servers.h"
+#include "shell/framework/PageCommands.h"
+
+namespace
+{
+constexpr uint32_t noticeBrowser = 900000;
+constexpr int width = 270, height = 180, slideTime = 1000;
+const char* const agreement = "补充协议";
+
+juce::Rectangle<int> workArea()
+{
+    const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    return display != nullptr ? display->userArea : juce::Rectangle<int> (1280, 768);
+}
+
+juce::String escapeMarkup (const juce::String& text)
+{
+    return text.replace ("&", "&amp;").replace ("<", "&lt;").replace (">", "&gt;").replace ("\"", "&quot;").replace ("'", "&#39;");
+}
+
+juce::String scriptText (const juce::String& text) { return juce::JSON::toString (text, true); }
+
+juce::String page (const juce::String& body)
+{
+    return "<!DOCTYPE html><html><head><meta charset=\"UTF-8\"><title></title><link rel=\"stylesheet\" href=\"/static/tuisong/css/index.css\"></head>"
+           "<body><div class=\"content\">" + body + "</div></body></html>";
+}
+
+juce::String agreementHtml()
+{
+    return page ("<div class=\"word hide\">您有一条需要补签的协议待处理，为了不影响您的产品使用，请尽快处理。</div>"
+                 "<div class=\"lookdetail\"><div class=\"btn\" onclick=\"qzClient.toUserCenter('/center/4?p=2')\">协议补签</div></div>"_s);
+}
+}
+
+JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
+
+MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
+{
+    juce::Desktop::getInstance().getAnimator().addChangeListener (this);
+}
+
+MessagePostDialog::~MessagePostDialog()
+{
+    juce::Desktop::getInstance().getAnimator().removeChangeListener (this);
+    clearSingletonInstance();
+}
+
+void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html)
+{
+    if (html.isEmpty())
+        return;
+    if (! isVisible())
+    {
+        const auto area = workArea();
+        apply ({ .width = width, .height = height });
+        setBounds (area.getRight() - width, area.getBottom() - 1, width, height);
+    }
+    if (title.isNotEmpty())
+        setName (title);
+    leaving = false;
+    loadText (html);
+    slideTo (workArea().getBottom() - height);
+}
+
+void MessagePostDialog::slideTo (int top)
+{
+    juce::Desktop::getInstance().getAnimator().animateComponent (this, { workArea().getRight() - width, top, width, height }, 1.0f, slideTime, false, 0.0, 0.0);
+}
+
+void MessagePostDialog::closeWindow()
+{
+    if (isVisible() && ! std::exchange (leaving, true))
+        slideTo (workArea().getBottom() - 1);
+}
+
+void MessagePostDialog::changeListenerCallback (juce::ChangeBroadcaster*)
+{
+    if (leaving && ! juce::Desktop::getInstance().getAnimator().isAnimating (this))
+    {
+        leaving = false;
+        WebWindow::closeWindow();
+    }
+}
+
+void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
+{
+    if (! leaving)
+        slideTo (workArea().getBottom() - height);
+}
+
+void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
+
+// What it asked for takes its place.
+void MessagePostDialog::requestArrived (const juce::String& text)
+{
+    const auto request = PageRequest::parse (text);
+    if (request && request->action != "toLiveRoom" && request->action != "setBrowserTitle")
+        closeWindow();
+    handlePageRequest (text);
+}
+
+//======================================================================================================================
+int messageCentreType (int level)
+{
+    constexpr std::pair<int, int> types[] { { 1, 0 }, { 4, 2 }, { 8, 6 }, { 16, 3 }, { 32, 4 }, { 64, 5 }, { 128, 66 } };
+    for (const auto& [known, type] : types)
+        if (known == level)
+            return type;
+    return 1;
+}
+
+juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script)
+{
+    return page ("<div class=\"title\">" + escapeMarkup (title) + "</div><div class=\"word hide\">" + escapeMarkup (content) + "</div>"
+                 + (script.isEmpty() ? juce::String() : "<div class=\"lookdetail\"><a href=\"#\" onclick=\"" + escapeMarkup (script) + ";return false\">查看详情</a></div>"_s));
+}
+
+void PushedNotices::follow()
+{
+    using Feed = DataFeed<std::string, std::string>;
+    feed = nullptr;
+    const int type = messageCentreType (CUserMgr::getInstance()->getUserLevel());
+    feed = std::make_unique<Feed> ([type] (Feed::Callback callback) { xxzx::subscribe (type, std::move (callback)); }, [type] { xxzx::unsubscribe (type); });
+    feed->addCallback ([this] (const std::string& json, const std::string&)
+    {
+        if (const auto push = parseNode (json); push.kind == NodePush::set)
+            show (push.content);
+    });
+}
+
+void PushedNotices::show (const juce::String& json)
+{
+    const auto notice = parseJson (json);
+    if (! notice.isObject())
+        return;
+    const auto id = readText (notice, "id"), type = readText (notice, "type"), title = readText (notice, "title");
+    auto& dialog = *MessagePostDialog::getInstance();
+
+    if (type == juce::String::fromUTF8 (agreement))
+    {
+        if (auto* user = CUserMgr::getInstance()->getCurrentUser())
+            user->hasUnread = true;
+        if (onUnread)
+            onUnread();
+        dialog.showMessage (type + "提示"_s, agreementHtml());
+        return;
+    }
+
+    juce::String script;
+    if (type != "热点聚焦"_s && type != "公告"_s)
+        script = "qzClient.toLiveRoom('a')";
+    else if (type == "公告"_s)
+        script = "qzClient.toMessageCenter('2'," + scriptText (id) + ")";
+    else if (Function_Mgr::getInstance()->checkPermission ("10129") == FunctionRight::usable)
+        script = "qzClient.toPopupWindow2(" + scriptText (title) + "," + scriptText (WebPageBaseUrl.toString() + "/hot_detail/" + id) + ",900,830,1,false)";
+    if (script.isNotEmpty())
+        dialog.showMessage (type, buildNoticeHtml (title, readText (notice, "content"), script));
+}
+
+void PushedNotices::checkAgreement()
+{
+    const auto& users = *CUserMgr::getInstance();
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    if (user == nullptr || user->phone.isEmpty())
+        return;
+    dvex::QZdata_hasAgreement (users.getToken().toStdString(), user->userName.toStdString(), user->phone.toStdString(),
+                               toMessageThread (*this, [] (PushedNotices& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+    {
+        const auto answer = parseJson (json);
+        if (status == dvex::getter_indicator::failed)
+            getLogger().error ("The agreement could not be checked");
+        else if (readInt (answer, "code") == 200 && readBool (answer["message"], "is_sign"))
+            self.show ("{\"type\":\"" + juce::String::fromUTF8 (agreement) + "\"}");
+    }));
+}

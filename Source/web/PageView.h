@@ -1,0 +1,38 @@
+// Where a page shows: its browser, the spinner until there is something to see, and what to do when it doesn't come.
+#pragma once
+
+#include "web/Browser.h"
+#include "widgets/Buttons.h"
+#include "widgets/Placeholders.h"
+
+class PageView final : public juce::Component, private juce::Timer
+{
+public:
+    PageView();
+    ~PageView() override;
+
+    void setBrowser (BaseBrowser* browser);              // not owned; null: none
+    void load (const juce::String& url, bool force = false);
+    void loadString (const juce::String& html);
+    void hostMessageArrived (const HostMessage& message);
+    bool isLoaded() const { return loaded; }             // a page has been there since the browser came
+
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+
+private:
+    void wait();
+    void showFailure();
+    void showPage();
+    void timerCallback() override;
+
+    BaseBrowser* browser = nullptr;
+    Loading_Component spinner;
+    emptyData_Component failure;
+    CHvButton again { "重新加载"_s };
+    juce::String address;
+    bool loaded = false;
+    int waited = 0;                                      // milliseconds since the page was asked for
+
+    JUCE_DECLARE_NON_COPYABLE (PageView)
+};

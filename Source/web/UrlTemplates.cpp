@@ -1,0 +1,58 @@
+#include "web/UrlTemplates.h"
+
+#include "QZ_Common/Channel.h"
+#include "QZ_Common/LookAndFeelManager.h"
+#include "QZ_Common/UserManager.h"
+#include "browser_host/Addresses.h"
+#include "constants/Servers.h"
+#include "platform/paths/Paths.h"
+#include "web/UserData.h"
+
+namespace
+{
+juce::String nameOfLevel (int level)
+{
+    constexpr std::pair<int, const char*> names[] { { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
+    for (const auto& [known, name] : names)
+        if (known == level)
+            return name;
+    return "0";
+}
+}
+
+bool isOwnServer (const juce::String& text)
+{
+    const auto address = host::parseAddress (text.toStdString());
+    return (address.scheme == "http" || address.scheme == "https") && isConfiguredHost (address.host);
+}
+
+// The program's own pages take the skin, whoever opens them.
+static juce::String withStyle (const juce::String& url)
+{
+    if (url.contains ("style=") || url.containsChar ('#'))
+        return url;
+    return url + (url.containsChar ('?') ? "&" : "?") + "style=" + CLookAndFeelMgr::getInstance()->getStyleName();
+}
+
+juce::String expandUrl (const juce::String& address, const juce::String& code)
+{
+    auto url = address.replace ("#localfile#", "file://" + platform::fileInRunFolder ("Page/html").getFullPathName())
+                      .replace ("#addr#", WebPageBaseUrl.toString()).replace ("#reportAddr#", WebPageBaseUrlHttp.toString()).replace ("#newsAddr#", NewsApiBaseUrl.toString())
+                      .replace ("#F10#", F10PageUrl.toString()).replace ("#Live#", LivePageBaseUrl.toString())
+                      .replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));
+
+    const bool own = isOwnServer (url);
+    const auto& users = *CUserMgr::getInstance();
+    if (address.contains ("#token#"))
+    {
+        const auto token = own ? users.getToken() : juce::String();
+        if (own && token.isEmpty())
+            return {};
+        url = url.replace ("#token#", token);
+    }
+    url = url.replace ("#mystocks#", own ? getMyStockCodes().joinIntoString (",") : juce::String())
+             .replace ("#level#", nameOfLevel (users.getUserLevel()))
+             .replace ("#channel#", readChannel().name)
+             .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
+    return own ? withStyle (url) : url;
+}

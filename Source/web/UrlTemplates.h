@@ -1,0 +1,10 @@
+// Addresses of web pages with placeholders: #addr#, #stock#, #token#, #style# and others.
+#pragma once
+
+#include <juce_core/juce_core.h>
+
+// The user's token and watch list are given to the program's own servers only; for others their place stays empty.
+// Empty: the page wants a token and nobody is signed in.
+juce::String expandUrl (const juce::String& address, const juce::String& code = {});
+
+bool isOwnServer (const juce::String& address);          // http or https on a configured host

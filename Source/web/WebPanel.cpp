@@ -1,0 +1,267 @@
+#include "web/WebPanel.h"
+
+#include <dvex/lookups.h>
+
+#include "K_Chart/K_Chart/HistoryBars.h"
+#include "constants/Product.h"
+#include "shell/framework/MainContent.h"
+#include "shell/framework/PageCommands.h"
+#include "shell/framework/WatchLists.h"
+#include "web/BrowserPool.h"
+#include "web/UrlTemplates.h"
+#include "web/UserData.h"
+#include "widgets/TabBars.h"
+
+namespace
+{
+juce::String quoteText (const juce::String& code, const v1::Dyna& quote)
+{
+    auto* record = new juce::DynamicObject;
+    const juce::var owner (record);
+    record->setProperty ("StockCode", code);
+    const std::pair<const char*, double> prices[] { { "ZuiXinJia", quote.last }, { "ZuoShouJia", quote.previousClose }, { "ZhangDie", quote.change }, { "ZhangFu", quote.changePercent } };
+    for (const auto& [name, value] : prices)
+        record->setProperty (name, value);
+    record->setProperty ("ChengJiaoLiang", static_cast<juce::int64> (quote.volume));
+    const std::pair<const char*, double> rest[] { { "ChengJiaoE", quote.amount }, { "JunJia", quote.averagePrice }, { "HuanShouLv", quote.turnover }, { "LiangBi", quote.volumeRatio } };
+    for (const auto& [name, value] : rest)
+        record->setProperty (name, value);
+    return juce::JSON::toString (owner);
+}
+}
+
+Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context)
+{
+    params = context.params;
+    if (params.code.isEmpty())
+        params.code = DefaultStockCode;
+    addAndMakeVisible (view);
+    setWantsKeyboardFocus (true);
+
+    browser = CWebComponentMgr::getInstance()->acquireBrowser();
+    browser->listener = this;
+    view.setBrowser (browser);
+    watchListCallback = getWatchLists().changed.keep ([this] (WatchListChange, const GroupName& group, const GroupName&)
+    {
+        if (group.text == getMyStockGroupName())
+            browser->sendClientData (getMyStockCodes().joinIntoString (","));
+    });
+}
+
+Web_Component::~Web_Component()
+{
+    forgetRequests();
+    closeBuried();
+    view.setBrowser (nullptr);
+    if (CWebComponentMgr::getInstance() != nullptr)
+    {
+        browser->listener = nullptr;
+        browser->setHidden (true);
+    }
+}
+
+void Web_Component::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    minimizeMode = settings["minimizeButton"] ? 1 : 0;
+    url = settings["url"].toString();
+    pageTitle = settings["pageTitle"].toString();
+    if (const auto* list = settings["url_list"].getArray())
+        for (const auto& entry : *list)
+            tabUrls.add (entry.toString());
+    showPage();
+}
+
+void Web_Component::setUrlTemplate (const juce::String& newUrl)
+{
+    if (newUrl.isEmpty())
+        return;
+    url = newUrl;
+    showPage();
+}
+
+void Web_Component::showPage (bool force)
+{
+    if (browser == nullptr || url.isEmpty() || ! isShowing())
+        return;
+    const auto address = expandUrl (url, params.code);
+    if (force || address != shownAddress)
+    {
+        sendUserData();                                  // before the page, which may ask at once
+        view.load (address, force);
+    }
+    shownAddress = address;
+}
+
+void Web_Component::hostMessageArrived (const HostMessage& message)
+{
+    if (leaving)
+        return;
+    view.hostMessageArrived (message);
+    if (message.text == "OnLoadStart")
+        forgetRequests();
+    else if (message.text == "juceBack")
+        leave();
+    else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")
+        handlePageRequest (message.text);
+}
+
+void Web_Component::leave()
+{
+    if (auto* main = findMainContentComponent (*this); main != nullptr && isMainModule)
+    {
+        leaving = true;
+        juce::MessageManager::callAsync ([self = SafePointer (this)]
+        {
+            if (auto* page = self != nullptr ? findMainContentComponent (*self) : nullptr)
+                page->goBack();
+            if (self != nullptr)
+                self->leaving = false;                   // there was nowhere to go back to
+        });
+    }
+}
+
+void Web_Component::sendUserData()
+{
+    browser->sendClientData (getMyStockCodes().joinIntoString (","));
+    browser->sendUserInfo (buildUserInfoText());
+}
+
+//======================================================================================================================
+void Web_Component::commandArrived (const ComponentCommand& command)
+{
+    if (command.getFunctionNo() == HubCommand::stockChosen)
+    {
+        params.typeLinkage = command.getInt ("TypeLinkage");
+        params.sourceLinkage = command.getText ("SourceLinkage");
+        if (const auto list = command.getTexts ("StockList"); ! list.isEmpty())
+            params.stockList = list;
+        if (const auto given = command.get ("extend")["ex_URL"].toString(); given.isNotEmpty())
+            url = given;
+        params.code = command.getText ("Code");
+        showPage();
+    }
+    else if (command.getFunctionNo() == HubCommand::userChanged)
+    {
+        sendUserData();
+        shownAddress = {};
+        showPage (true);
+    }
+}
+
+void Web_Component::setStockCode (const juce::String& code)
+{
+    if (code.isEmpty() || code == params.code)
+        return;
+    params.code = code;
+    showPage();
+    if (isMainModule)
+        setStockLinkage (code);
+}
+
+juce::String Web_Component::getStockName() const
+{
+    v1::Minimal security;
+    return v1::QZdata_GetCNName (security, params.code.toStdString()) ? juce::String::fromUTF8 (security.name.c_str()) : juce::String();
+}
+
+void Web_Component::tabChanged (const TabEvent& tab)
+{
+    if (tab.isMinimizeButton())
+    {
+        minimizeMode = minimizeMode == 2 ? 1 : 2;
+        if (container != nullptr)
+            container->onPanelLayoutChanged();
+    }
+    else if (juce::isPositiveAndBelow (tab.index, tabUrls.size()))
+    {
+        setUrlTemplate (tabUrls[tab.index]);
+    }
+}
+
+bool Web_Component::keyPressed (const juce::KeyPress& key)
+{
+    if (key.isKeyCode (juce::KeyPress::pageDownKey) || key.isKeyCode (juce::KeyPress::pageUpKey))
+    {
+        setStockCode (getNeighbourStock (params, key.isKeyCode (juce::KeyPress::pageDownKey) ? 1 : -1));
+        return true;
+    }
+    if (! isMainModule)
+        return false;
+    if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded())
+    {
+        browser->goBack();
+        return true;
+    }
+    if (key.isKeyCode (juce::KeyPress::returnKey) && keepsKeys)
+    {
+        browser->grabKeyboardFocus();
+        return true;
+    }
+    return false;
+}
+
+void Web_Component::resized() { view.setBounds (minimizeMode == 2 ? placeTabBar().withHeight (0) : placeTabBar()); }
+
+//======================================================================================================================
+void Web_Component::setStockLinkage (const juce::String& code)
+{
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+}
+
+void Web_Component::toTimePage (const juce::String& code, const juce::StringArray& codes)
+{
+    if (code.isNotEmpty())
+        openStockMinute ({ .sender = getSender(), .params = { .code = code, .stockList = codes }, .openSource = { getGroupName() } });
+}
+
+void Web_Component::setBrowserTitle (const juce::String& title)
+{
+    pageTitle = title;
+    if (auto* main = findMainContentComponent (*this); main != nullptr && isMainModule)
+        main->setCurrentTabTitle (title);
+}
+
+void Web_Component::registerQuotation (const juce::String& code)
+{
+    constexpr size_t most = 500;                         // a page shows no more at once
+    if (quotes.size() < most && code.isNotEmpty())
+        quotes[code] = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this, code] (const norvek::GluedQuote& message)
+        {
+            browser->sendQuotation (quoteText (code, IFullQuoteStock::to_dyna (message)));
+        });
+}
+
+void Web_Component::requestKData (const juce::String& code, int count)
+{
+    constexpr int most = 5000;
+    barRequest = { code, juce::jlimit (0, most, count) };
+    sentBars = {};
+    if (barsCallback < 0)
+        barsCallback = CK_HistoryDataMgr::getInstance()->addCallback ([this] { sendBars(); });
+    sendBars();
+}
+
+// Once a request, and again when these bars have changed.
+void Web_Component::sendBars()
+{
+    if (barRequest.code.isEmpty() || barRequest.count == 0)
+        return;
+    const auto bars = CK_HistoryDataMgr::getInstance()->requestHistory (barRequest.code, barRequest.count);
+    if (bars.empty())
+        return;
+    if (const auto text = klineToVar (bars); text != sentBars)
+    {
+        sentBars = text;
+        browser->sendKData (text);
+    }
+}
+
+void Web_Component::forgetRequests()
+{
+    quotes.clear();
+    barRequest = {};
+    if (auto* history = CK_HistoryDataMgr::getInstance(); history != nullptr && barsCallback >= 0)
+        history->removeCallback (barsCallback);
+    barsCallback = -1;
+}

@@ -1,0 +1,66 @@
+// The panel that shows a web page. It follows the security on show, pages through a list by keyboard, and gives its page
+// what it asks for: the user, the watch list, bars and prices.
+#pragma once
+
+#include "QZ_Common/CallbackList.h"
+#include "QZ_Common/LiveObject.h"
+#include "shell/framework/BaseComponent.h"
+#include "web/PageView.h"
+#include "web/WebRequests.h"
+
+class Web_Component : public BaseComponent, public Web_Base, private BrowserListener
+{
+public:
+    explicit Web_Component (const PanelContext& context);
+    ~Web_Component() override;
+
+    void setUrlTemplate (const juce::String& url);       // with #stock#, #token#, ...
+    juce::String getPageTitle() const { return pageTitle; }
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void commandArrived (const ComponentCommand& command) override;
+    void setStockCode (const juce::String& code) override;
+    juce::String getStockCode() const override { return params.code; }
+    juce::String getStockName() const override;
+    bool wantsMinimizeButton() const override { return minimizeMode > 0; }
+    void tabChanged (const TabEvent& tab) override;
+
+    bool keyPressed (const juce::KeyPress& key) override;
+    void visibilityChanged() override { showPage(); }
+    void parentHierarchyChanged() override { showPage(); }
+    void lookAndFeelChanged() override { showPage(); }   // addresses may name the skin
+    void resized() override;
+
+    // Requests of the page
+    void setStockLinkage (const juce::String& code) override;
+    void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
+    void setBrowserTitle (const juce::String& title) override;
+    void forbidKeyboardSearch() override { keepsKeys = true; }
+    void requestKData (const juce::String& code, int count) override;
+    void registerQuotation (const juce::String& code) override;
+    void cancelQuotation (const juce::String& code) override { quotes.erase (code); }
+    void loadLink (const juce::String& address) override { view.load (address); }
+    void onClose() override { leave(); }
+
+private:
+    void hostMessageArrived (const HostMessage& message) override;
+    void showPage (bool force = false);                  // only while it can be seen
+    void sendUserData();
+    void sendBars();
+    void leave();
+    void forgetRequests();
+
+    PageView view;
+    BaseBrowser* browser = nullptr;                      // of the pool
+    juce::String url, pageTitle, shownAddress;
+    juce::StringArray tabUrls;
+    bool leaving = false, keepsKeys = false;
+    CallbackHandle watchListCallback;
+    int barsCallback = -1;
+
+    struct BarRequest { juce::String code {}; int count = 0; } barRequest;
+    juce::String sentBars;
+    std::map<juce::String, std::unique_ptr<LiveObject<IFullQuoteStock>>> quotes;
+
+    JUCE_DECLARE_NON_COPYABLE (Web_Component)
+};

@@ -1,0 +1,62 @@
+// What pages ask of the program. The host has already turned away what the page had no right to ask.
+#pragma once
+
+#include <optional>
+
+#include <juce_core/juce_core.h>
+
+class MainContent;
+
+// "messageId=toPage@;home.json;SH600000;". An argument's own ";" and "\" follow a "\"; lists are joined by "@".
+struct PageRequest
+{
+    juce::String action {};
+    juce::StringArray arguments {};
+
+    static std::optional<PageRequest> parse (const juce::String& text);          // none: it is no request
+    const juce::String& operator[] (int index) const { return arguments[index]; }            // empty: not given
+    juce::StringArray list (int index) const;
+};
+
+// Part of every panel and window that shows a page. What is the same for all of them is done here.
+class Web_Base
+{
+public:
+    virtual ~Web_Base() = default;
+
+    bool handlePageRequest (const juce::String& text);   // a request or a "software://" link; false: neither, or incomplete
+
+    // Requests that windows answer in their own way
+    virtual juce::String getSender() const { return "Web_Component"; }
+    virtual void toTimePage (const juce::String& code, const juce::StringArray& codes);
+    virtual void toKPage (const juce::String& code, const juce::StringArray& codes);
+    virtual void setStockLinkage (const juce::String& /*code*/) {}
+    virtual void toUserCenter (const juce::String& path);
+    virtual void toGrowthClass (const juce::String& path);
+    virtual void toExpertAnalysis (const juce::String& path);
+    virtual void toMessageCenter() {}
+    virtual void toRegister();
+    virtual void toLogin();
+    virtual void setStyleWithUserCenter (int /*style*/) {}
+    virtual void setBrowserTitle (const juce::String& /*title*/) {}
+    virtual void SSO_WeChat (bool /*success*/, const juce::String& /*data*/) {}
+    virtual void onClose() {}
+    virtual void forbidKeyboardSearch() {}
+    virtual void requestKData (const juce::String& /*code*/, int /*count*/) {}
+    virtual void registerQuotation (const juce::String& /*code*/) {}
+    virtual void cancelQuotation (const juce::String& /*code*/) {}
+    virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
+
+protected:
+    void createBuried (const juce::String& page, const juce::String& record);    // closed by the next one, or by closeBuried
+    void closeBuried();
+
+private:
+    bool followLink (const juce::String& link);
+
+    juce::String recordedPage;                           // of the usage records
+};
+
+MainContent* findMainContent();                          // of the main window; null: there is none
+
+void openInBrowserOrDialog (const juce::String& address);        // the user's own browser, for hosts that it can reach

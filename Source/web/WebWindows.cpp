@@ -1,0 +1,236 @@
+#include "web/WebWindows.h"
+
+#include "QZ_Common/Images.h"
+#include "QZ_Common/Text.h"
+#include "constants/Product.h"
+#include "constants/Servers.h"
+#include "shell/framework/ComponentMgr.h"
+#include "web/UrlTemplates.h"
+#include "web/UserData.h"
+
+namespace
+{
+enum BrowserIds : uint32_t { liveBrowser = 400000, dialogBrowser = 500000, videoBrowser = 600000 };
+constexpr int barHeight = 30, titlePicture = 72;
+}
+
+WebWindow::WebWindow (const juce::String& name, uint32_t itsBrowser, int buttons)
+    : DocumentTopWindow (name, juce::Colours::white, buttons, true), browserId (itsBrowser)
+{
+    setTitleBarTextCentred (false);
+    setTitleBarHeight (barHeight);
+    setDropShadowEnabled (false);
+    setContentNonOwned (&view, false);
+}
+
+WebWindow::~WebWindow()
+{
+    closeBuried();
+    view.setBrowser (nullptr);
+    clearContentComponent();
+    setLookAndFeel (nullptr);
+}
+
+void WebWindow::apply (const WebDialogParam& param)
+{
+    setPinVisible (param.pinButton);
+    setResizable (param.resizable, false);
+    setTitleBarHeight (param.titleBarHeight);
+    centreWithSize (param.width, param.height);
+    setTopLeftPosition (getX(), juce::jmax (0, getY()));
+
+    setLookAndFeel (nullptr);
+    ownLook = param.style == 0 ? std::make_unique<LookAndFeel_S3>() : nullptr;
+    setLookAndFeel (ownLook.get());
+    setName (param.title.isNotEmpty() ? param.title : juce::String (ProductDisplayName));
+}
+
+void WebWindow::makeBrowser()
+{
+    if (browser == nullptr)
+    {
+        browser = std::make_unique<CCefBrowser> (browserId);
+        browser->listener = this;
+        view.setBrowser (browser.get());
+    }
+    if (browser->launchHost())
+    {
+        browser->sendClientData (getMyStockCodes().joinIntoString (","));
+        browser->sendUserInfo (buildUserInfoText());
+    }
+}
+
+// Over a modal dialog a window gets no mouse unless it is modal, too.
+void WebWindow::showWindow()
+{
+    const auto* modal = juce::Component::getCurrentlyModalComponent();
+    setVisible (true);
+    if (modal != nullptr && modal != this && ! isCurrentlyModal())
+        enterModalState (true);
+}
+
+void WebWindow::loadPage (const juce::String& urlTemplate)
+{
+    const auto address = expandUrl (urlTemplate);
+    if (address.isEmpty())
+        return;
+    pageUrl = urlTemplate;
+    makeBrowser();
+    showWindow();
+    toFront (true);
+    view.load (address, true);                           // also back from where a link has led
+}
+
+void WebWindow::loadText (const juce::String& html)
+{
+    makeBrowser();
+    showWindow();
+    toFront (false);
+    view.loadString (html);
+}
+
+void WebWindow::refreshUser()
+{
+    if (browser != nullptr && isVisible())
+        loadPage (pageUrl);
+}
+
+void WebWindow::closeWindow()
+{
+    if (! isVisible())
+        return;
+    if (isCurrentlyModal())
+        exitModalState (0);
+    closeBuried();
+    setVisible (false);
+    // A page may have asked for this: its browser still runs.
+    juce::MessageManager::callAsync ([self = SafePointer (this)]
+    {
+        if (self != nullptr && ! self->isVisible())
+        {
+            self->view.setBrowser (nullptr);
+            self->browser = nullptr;
+        }
+    });
+    closed();
+}
+
+bool WebWindow::keyPressed (const juce::KeyPress& key)
+{
+    if (key == juce::KeyPress::escapeKey)
+        closeWindow();
+    return true;
+}
+
+void WebWindow::hostMessageArrived (const HostMessage& message)
+{
+    view.hostMessageArrived (message);
+    if (message.text == "juceBack")
+        closeWindow();
+    else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")
+        requestArrived (message.text);
+}
+
+//======================================================================================================================
+JUCE_IMPLEMENT_SINGLETON (WebDialog)
+JUCE_IMPLEMENT_SINGLETON (CLiveWindow)
+JUCE_IMPLEMENT_SINGLETON (CVideoWindow)
+
+WebDialog::WebDialog() : WebWindow ("WebDialog", dialogBrowser, closeButton) {}
+
+WebDialog::~WebDialog()
+{
+    if (auto* hub = CComponentMgr::getInstance())
+        hub->webDialog = nullptr;
+    clearSingletonInstance();
+}
+
+void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::String& title)
+{
+    const auto start = base == BaseAddress::news ? NewsArticlePageUrl.toString() : base == BaseAddress::announcement ? AnnouncementPageUrl.toString() : juce::String();
+    open (start + url, { .title = title });
+}
+
+void WebDialog::open (const juce::String& url, const WebDialogParam& options)
+{
+    if (url.isEmpty())
+        return;
+    onWeChatLogin = nullptr;                             // of the page before
+    CComponentMgr::getInstance()->webDialog = [this] (const ComponentCommand& command)
+    {
+        if (command.getFunctionNo() == HubCommand::userChanged)
+            buildUserInfo();
+    };
+    apply (options);
+    loadPage (url);
+}
+
+void WebDialog::SSO_WeChat (bool success, const juce::String& data)
+{
+    if (const auto answer = std::exchange (onWeChatLogin, nullptr))
+    {
+        closeWindow();
+        answer (success, data);
+    }
+}
+
+void WebDialog::closed()
+{
+    onWeChatLogin = nullptr;
+    if (auto* hub = CComponentMgr::getInstance())
+        hub->webDialog = nullptr;
+}
+
+//======================================================================================================================
+CLiveWindow::CLiveWindow() : WebWindow ("LiveWindow", liveBrowser, allButtons) {}
+CLiveWindow::~CLiveWindow() { clearSingletonInstance(); }
+
+void CLiveWindow::openRoom (const juce::String& url, const juce::String& title)
+{
+    apply ({ .title = title, .pinButton = true, .resizable = true });
+    loadPage (url);
+}
+
+CVideoWindow::CVideoWindow() : WebWindow ("VideoWindow", videoBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
+CVideoWindow::~CVideoWindow() { clearSingletonInstance(); }
+
+void CVideoWindow::showVideo (const juce::String& address, const juce::String& title)
+{
+    if (! isVisible())
+        apply ({ .width = 900, .title = title });
+    setMinimised (false);
+    setName (title);
+    loadPage (address);
+}
+
+void showIndicatorUsage (const juce::StringArray& names, const juce::String& title)
+{
+    if (! names.isEmpty())
+        CVideoWindow::getInstance()->showVideo (WebPageBaseUrl.toString() + juce::String (VideoPagePath) + urlEncode (names.joinIntoString (",")) + "&style=#style#",
+                                                "指标用法-"_s + (title.isNotEmpty() ? title : names[0]));
+}
+
+//======================================================================================================================
+WebUserCenter::WebUserCenter (uint32_t itsBrowser) : WebWindow ("WebUserCenter", itsBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
+WebUserCenter::~WebUserCenter() { setLookAndFeel (nullptr); }
+
+void WebUserCenter::showUserCenterWindow (const juce::String& url, int height)
+{
+    constexpr int width = 1000;
+    apply ({ .width = width, .height = height });
+    setStyleWithUserCenter (1);
+    loadPage (url);
+}
+
+void WebUserCenter::setStyleWithUserCenter (int style)
+{
+    auto look = std::make_unique<LookAndFeel_ImageTitleBar>();
+    if (style == 1)
+        look->setTitleColour (juce::Colour (0xff3a4052));
+    else if (style == 2)
+        look->setTitleColour (juce::Colour (0xffcc0000));
+    else if (const auto pictures = Image_Mgr::getInstance()->getImages (titlePicture); style == 0 && ! pictures.empty())
+        look->setTitlePicture (pictures.front());
+    setLookAndFeel (look.get());
+    titleLook = std::move (look);
+}

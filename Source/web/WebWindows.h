@@ -1,0 +1,129 @@
+// Windows that show a web page beside the main window. Each has a browser of its own, which ends when the window closes.
+#pragma once
+
+#include "web/PageView.h"
+#include "web/WebRequests.h"
+#include "widgets/Callback.h"
+#include "widgets/Dialogs.h"
+#include "widgets/LookAndFeels.h"
+
+struct WebDialogParam
+{
+    int width = 920, height = 620, titleBarHeight = 30, style = 1;               // style 0: the stand-alone look
+    juce::String title {};                               // empty: the product's name
+    bool pinButton = false, resizable = false;
+};
+enum class BaseAddress { none = 0, news = 1, announcement = 2 };                 // what the address is relative to
+
+class WebWindow : public DocumentTopWindow, public Web_Base, protected BrowserListener
+{
+public:
+    ~WebWindow() override;
+
+    virtual void closeWindow();
+    void closeButtonPressed() override { closeWindow(); }
+    bool keyPressed (const juce::KeyPress& key) override;
+
+    void setBrowserTitle (const juce::String& title) override { setName (title); }
+    void onClose() override { closeWindow(); }
+    void loadLink (const juce::String& address) override { loadPage (address); }
+
+protected:
+    WebWindow (const juce::String& name, uint32_t browserId, int buttons);
+
+    void loadPage (const juce::String& urlTemplate);      // opens the window; nothing without an address
+    void loadText (const juce::String& html);            // the program's own
+    void refreshUser();                                  // the page loads again for him
+    void apply (const WebDialogParam& param);
+    virtual void closed() {}
+    virtual void requestArrived (const juce::String& text) { handlePageRequest (text); }
+
+private:
+    void hostMessageArrived (const HostMessage& message) override;
+    void makeBrowser();
+    void showWindow();
+
+    const uint32_t browserId;
+    PageView view;
+    std::unique_ptr<CCefBrowser> browser;
+    std::unique_ptr<juce::LookAndFeel> ownLook;
+    juce::String pageUrl;
+};
+
+// The common web window.
+class WebDialog final : public WebWindow
+{
+public:
+    ~WebDialog() override;
+
+    void showUrl (const juce::String& url, BaseAddress base = BaseAddress::none, const juce::String& title = {});
+    void open (const juce::String& url, const WebDialogParam& options);
+    void buildUserInfo() { refreshUser(); }              // after a change of user
+
+    // Set by whoever opens the sign-in page, and gone with the window.
+    std::function<void (bool success, const juce::String& data)> onWeChatLogin;
+    void SSO_WeChat (bool success, const juce::String& data) override;
+
+    JUCE_DECLARE_SINGLETON (WebDialog, true)
+
+private:
+    WebDialog();
+    void closed() override;
+};
+
+class CLiveWindow final : public WebWindow
+{
+public:
+    ~CLiveWindow() override;
+
+    void openRoom (const juce::String& url, const juce::String& title);
+    void closeRoom() { closeWindow(); }
+
+    JUCE_DECLARE_SINGLETON (CLiveWindow, true)
+
+private:
+    CLiveWindow();
+};
+
+// Films on the use of indicators.
+class CVideoWindow final : public WebWindow
+{
+public:
+    ~CVideoWindow() override;
+
+    void showVideo (const juce::String& address, const juce::String& title);
+
+    JUCE_DECLARE_SINGLETON (CVideoWindow, true)
+
+private:
+    CVideoWindow();
+};
+
+// Pages of the account.
+class WebUserCenter final : public WebWindow
+{
+public:
+    explicit WebUserCenter (uint32_t browserId);
+    ~WebUserCenter() override;
+
+    void showUserCenterWindow (const juce::String& url, int height);
+    void reload() { refreshUser(); }                     // for the current user
+
+    std::function<void()> onRegister, onLogin, onClosed;
+    std::function<void (const juce::String& path)> onGrowthClass, onExpertAnalysis;
+    std::function<void (const juce::String& code, const juce::StringArray& codes)> onTimePage;
+
+    void toRegister() override { runCallback (onRegister); }
+    void toLogin() override { runCallback (onLogin); }
+    void toGrowthClass (const juce::String& path) override { runCallback (onGrowthClass, path); }
+    void toExpertAnalysis (const juce::String& path) override { runCallback (onExpertAnalysis, path); }
+    void toTimePage (const juce::String& code, const juce::StringArray& codes) override { runCallback (onTimePage, code, codes); }
+    void setStyleWithUserCenter (int style) override;
+
+private:
+    void closed() override { runCallback (onClosed); }
+
+    std::unique_ptr<LookAndFeel_ImageTitleBar> titleLook;
+};
+
+void showIndicatorUsage (const juce::StringArray& names, const juce::String& title = {});        // the video window; no title: the first name

@@ -1,0 +1,112 @@
+// How long a user waits for a web page, with a host that waits from the start and with a new one, and what a host costs
+// beside a bare window of the same engine with the same page.
+#include <algorithm>
+#include <cstdio>
+#include <functional>
+#include <vector>
+
+#include <dvex/lifecycle.h>
+
+#include "QZ_Common/LookAndFeelManager.h"
+#include "platform/display/Display.h"
+#include "web/Browser.h"
+#include "web/BrowserPool.h"
+
+namespace
+{
+struct Page final : private BrowserListener
+{
+    Page() : browser (std::make_unique<CCefBrowser> (nextId += 10))
+    {
+        browser->listener = this;
+        window.setSize (1200, 700);
+        browser->setSize (1200, 700);
+        window.addAndMakeVisible (*browser);
+        window.addToDesktop (0);
+        window.setVisible (true);
+    }
+
+    void hostMessageArrived (const HostMessage& message) override { loaded |= message.text == "OnLoadEnd"; }
+
+    double load (const char* address)
+    {
+        const auto start = juce::Time::getMillisecondCounterHiRes();
+        loaded = false;
+        browser->loadURL (address);
+        while (! loaded && juce::Time::getMillisecondCounterHiRes() - start < 20000)
+            juce::MessageManager::getInstance()->runDispatchLoopUntil (1);
+        return juce::Time::getMillisecondCounterHiRes() - start;
+    }
+
+    static inline uint32_t nextId = 100000;
+    juce::Component window;
+    std::unique_ptr<CCefBrowser> browser;
+    bool loaded = false;
+};
+
+double median (std::vector<double> values)
+{
+    std::sort (values.begin(), values.end());
+    return values[values.size() / 2];
+}
+
+juce::String textOf (const juce::File& file) { return file.loadFileAsString(); }
+
+// Memory of a process and all that it has started, shared parts counted in part.
+int64_t kilobytesOf (int process)
+{
+    int64_t sum = 0;
+    for (const auto& line : juce::StringArray::fromLines (textOf ("/proc/" + juce::String (process) + "/smaps_rollup")))
+        if (line.startsWith ("Pss:"))
+            sum += line.retainCharacters ("0123456789").getLargeIntValue();
+    for (const auto& child : juce::StringArray::fromTokens (textOf ("/proc/" + juce::String (process) + "/task/" + juce::String (process) + "/children"), false))
+        if (child.isNotEmpty())
+            sum += kilobytesOf (child.getIntValue());
+    return sum;
+}
+}
+
+int main()
+{
+    const auto here = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory();
+    const auto runFolder = here.getSiblingFile ("Tarnwick");
+    runFolder.setAsCurrentWorkingDirectory();
+    platform::prepareDisplay();
+    const juce::ScopedJuceInitialiser_GUI toolkit;
+    dvx_init ("[net]\ndelay=1-3\n");
+    CLookAndFeelMgr::getInstance();
+
+    constexpr const char* address = "https://web.tarnwick.test/help?style=black";
+    constexpr int runs = 7;
+    std::vector<double> waiting, fresh;
+    for (int i = 0; i < runs; ++i)
+    {
+        fresh.push_back (Page().load (address));
+        Page page;
+        page.browser->launchHost();
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (3000);
+        waiting.push_back (page.load (address));
+    }
+    std::printf ("a page in a waiting host: %.0f ms, in a new one: %.0f ms\n", median (waiting), median (fresh));
+
+    {
+        Page page;
+        page.load (address);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (2000);
+        const auto file = juce::File::createTempFile ("html");
+        file.replaceWithText (textOf (runFolder.getChildFile ("market/www/web.tarnwick.test/help.html")));
+        juce::ChildProcess bare;
+        bare.start (juce::StringArray { here.getChildFile ("bench_bare_page").getFullPathName(), "file://" + file.getFullPathName() });
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (4000);
+        int64_t host = 0, window = 0;
+        for (const auto& child : juce::StringArray::fromTokens (textOf ("/proc/self/task/" + juce::File ("/proc/self").getLinkedTarget().getFileName() + "/children"), false))
+            if (child.isNotEmpty())
+                (textOf ("/proc/" + child + "/comm").startsWith ("QZ_Browser") ? host : window) += kilobytesOf (child.getIntValue());
+        std::printf ("memory of a host: %.0f MB, of a bare window: %.0f MB\n", (double) host / 1024, (double) window / 1024);
+        bare.kill();
+        file.deleteFile();
+    }
+    CWebComponentMgr::deleteInstance();
+    CLookAndFeelMgr::deleteInstance();
+    dvx_fini();
+}

@@ -1,0 +1,31 @@
+// Which addresses the program calls its own, and how those of its simulated servers are written inside the browser.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace host
+{
+// Hosts that only the market-data library answers for are asked for under this scheme, through the program.
+constexpr const char* libraryScheme = "tarnwick";
+
+struct Address { std::string scheme, host, rest; };      // host: lower case, without port; rest: from the first "/", "?" or "#"
+Address parseAddress (const std::string& text);          // an empty scheme: none
+
+bool isLibraryHost (const std::string& host);            // ends in .test
+
+std::string toInside (const std::string& address);       // https://web.x.test/a -> tarnwick://web.x.test/a; others stay
+std::string toOutside (const std::string& address);      // and back
+
+class TrustedPlaces
+{
+public:
+    TrustedPlaces (const std::string& hostList, std::string localFolder);       // hosts divided by commas
+    bool isTrusted (const std::string& address) const;   // the real address of a frame
+    bool isLocalPage (const std::string& address) const; // a file below the folder of local pages
+
+private:
+    std::vector<std::string> hosts;
+    std::string folder;
+};
+}

@@ -1,0 +1,423 @@
+#include "browser_host/Browser.h"
+
+#include <cstring>
+#include <utility>
+
+#include <glib-unix.h>
+#include <gtk/gtkx.h>
+
+#include "browser_host/PageFunctions.h"
+
+namespace host
+{
+namespace
+{
+constexpr const char* ownLinks = "software://";
+constexpr const char* loadAgain = "software://again";    // of the page that tells of an error
+constexpr const char* errorPage = "tarnwick://error/";   // the host's own
+constexpr const char* blankPage = "about:blank";
+
+// A text as a literal of the script language.
+std::string scriptLiteral (const std::string& text)
+{
+    std::string literal = "\"";
+    for (const char c : text)
+        if (c == '"' || c == '\\' || c == '<' || static_cast<unsigned char> (c) < ' ')
+        {
+            char code[8];
+            g_snprintf (code, sizeof code, "\\u%04x", static_cast<unsigned> (c));
+            literal += code;
+        }
+        else
+        {
+            literal += c;
+        }
+    return literal + "\"";
+}
+
+bool isValue (const std::string& text, const char* key, std::string& value)
+{
+    if (! text.starts_with (key))
+        return false;
+    value = text.substr (std::strlen (key));
+    return true;
+}
+
+const char* contentTypeOf (const std::string& path, const std::string& body)
+{
+    constexpr std::pair<const char*, const char*> types[] { { ".css", "text/css" }, { ".js", "text/javascript" }, { ".json", "application/json" },
+                                                            { ".png", "image/png" }, { ".jpg", "image/jpeg" }, { ".svg", "image/svg+xml" } };
+    for (const auto& [ending, type] : types)
+        if (path.ends_with (ending))
+            return type;
+    return body.starts_with ('{') || body.starts_with ('[') ? "application/json" : "text/html";
+}
+
+std::string addressOf (WebKitWebView* view)
+{
+    const auto* address = webkit_web_view_get_uri (view);
+    return address != nullptr ? address : "";
+}
+}
+
+Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (settings.hosts, settings.folder + "/Page/html")
+{
+    auto* context = webkit_web_context_new_ephemeral();  // nothing that the engine keeps stays on the disk
+    webkit_web_context_set_cache_model (context, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
+    g_signal_connect (context, "initialize-web-extensions", G_CALLBACK (+[] (WebKitWebContext* c, Browser* self) { self->prepareProcess (c); }), this);
+    g_signal_connect (context, "download-started", G_CALLBACK (+[] (WebKitWebContext*, WebKitDownload* download) { webkit_download_cancel (download); }), nullptr);
+    webkit_web_context_register_uri_scheme (context, libraryScheme, [] (WebKitURISchemeRequest* request, gpointer self)
+                                            { static_cast<Browser*> (self)->pageRequested (request); }, this, nullptr);
+    auto* security = webkit_web_context_get_security_manager (context);
+    webkit_security_manager_register_uri_scheme_as_secure (security, libraryScheme);
+    webkit_security_manager_register_uri_scheme_as_cors_enabled (security, libraryScheme);
+
+    auto* preferences = webkit_settings_new_with_settings ("hardware-acceleration-policy", WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER,
+        "enable-webgl", FALSE, "enable-page-cache", FALSE, "enable-developer-extras", FALSE, "enable-smooth-scrolling", FALSE,
+        "default-font-family", "WenQuanYi Micro Hei", "sans-serif-font-family", "WenQuanYi Micro Hei", "default-charset", "utf-8", nullptr);
+    view = WEBKIT_WEB_VIEW (g_object_new (WEBKIT_TYPE_WEB_VIEW, "web-context", context, "settings", preferences, nullptr));
+    g_object_unref (preferences);
+    g_object_unref (context);                            // the view holds it
+    gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (ground), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    setStyle (settings.style);
+
+    g_signal_connect (view, "user-message-received", G_CALLBACK (+[] (WebKitWebView*, WebKitUserMessage* m, Browser* self) -> gboolean { return self->messageArrived (m); }), this);
+    g_signal_connect (view, "load-changed", G_CALLBACK (+[] (WebKitWebView*, WebKitLoadEvent e, Browser* self) { self->loadChanged (e); }), this);
+    g_signal_connect (view, "load-failed", G_CALLBACK (+[] (WebKitWebView*, WebKitLoadEvent, char* address, GError* error, Browser* self) -> gboolean
+                      { return self->loadFailed (address, error); }), this);
+    g_signal_connect (view, "load-failed-with-tls-errors", G_CALLBACK (+[] (WebKitWebView*, char* address, GTlsCertificate*, GTlsCertificateFlags, Browser* self) -> gboolean
+                      { return self->loadFailed (address, nullptr); }), this);
+    g_signal_connect (view, "decide-policy", G_CALLBACK (+[] (WebKitWebView*, WebKitPolicyDecision* d, WebKitPolicyDecisionType t, Browser* self) -> gboolean
+                      { return self->decide (d, t); }), this);
+    g_signal_connect (view, "web-process-terminated", G_CALLBACK (+[] (WebKitWebView*, WebKitWebProcessTerminationReason, Browser* self) { self->pageProcessEnded(); }), this);
+    g_signal_connect (view, "context-menu", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
+    g_signal_connect (view, "print", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
+    g_signal_connect (view, "permission-request", G_CALLBACK (+[] (WebKitWebView*, WebKitPermissionRequest* request) -> gboolean
+                      { webkit_permission_request_deny (request); return TRUE; }), nullptr);
+    g_signal_connect (view, "button-press-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean { self->send ("qzMouseDown"); return FALSE; }), this);
+
+    plug = gtk_plug_new (0);
+    g_signal_connect (plug, "key-press-event", G_CALLBACK (+[] (GtkWidget* window, GdkEventKey* key, Browser* self) -> gboolean
+    {
+        return gtk_window_propagate_key_event (GTK_WINDOW (window), key) || self->keyPressed (*key);   // the page comes first
+    }), this);
+    g_signal_connect (plug, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);   // the program takes it out of one window and puts it into another
+    gtk_container_add (GTK_CONTAINER (plug), GTK_WIDGET (view));
+    gtk_window_set_default_size (GTK_WINDOW (plug), 800, 600);
+    gtk_widget_show_all (plug);
+
+    g_unix_fd_add (channel.getDescriptor(), static_cast<GIOCondition> (G_IO_IN | G_IO_HUP | G_IO_ERR), [] (int, GIOCondition, gpointer self) -> gboolean
+    {
+        if (static_cast<Browser*> (self)->readChannel())
+            return G_SOURCE_CONTINUE;
+        gtk_main_quit();
+        return G_SOURCE_REMOVE;
+    }, this);
+    webkit_web_view_load_uri (view, blankPage);          // so that the first page finds its process running
+    send ("HWND");
+}
+
+Browser::~Browser()
+{
+    gtk_widget_destroy (plug);
+    g_object_unref (ground);
+}
+
+//======================================================================================================================
+bool Browser::readChannel()
+{
+    std::vector<platform::ChannelMessage> arrived;
+    const bool open = channel.receive (arrived);
+    for (const auto& message : arrived)
+        carryOut (message.text);
+    return open;
+}
+
+void Browser::send (const std::string& text)
+{
+    channel.send ({ settings.browserId, gtk_plug_get_id (GTK_PLUG (plug)), text });
+    flushSoon();
+}
+
+void Browser::flushSoon()
+{
+    if (flushing || ! channel.flush())
+        return;
+    flushing = true;
+    g_unix_fd_add (channel.getDescriptor(), G_IO_OUT, [] (int, GIOCondition, gpointer self) -> gboolean
+                   { return static_cast<Browser*> (self)->flushing = static_cast<Browser*> (self)->channel.flush(); }, this);
+}
+
+void Browser::carryOut (const std::string& text)
+{
+    std::string value;
+    if (isValue (text, "qzFetched=", value))
+        finishRequest (value);
+    else if (isValue (text, "qzUserInfo=", value))
+        giveToPage (text), userInfo = value;
+    else if (isValue (text, "qzUserEvent=", value))
+        giveToPage (text), userEvent = value;
+    else if (isValue (text, "qzClientData=", value))
+        giveToPage (text), myStocks = value;
+    else if (isValue (text, "qzQuotation=", value))
+        runInPage ("getHQdata", value);
+    else if (isValue (text, "qzKData=", value))
+        runInPage ("pushKData", value);
+    else if (isValue (text, "qzLoadString=", value))
+        showText (value);
+    else if (isValue (text, "qzStyle=", value))
+        setStyle (value);
+    else if (isValue (text, "qzBrowserId=", value))
+    {
+        webkit_web_view_stop_loading (view);
+        if (const auto id = static_cast<uint32_t> (std::strtoul (value.c_str(), nullptr, 10)); id / 10 == settings.browserId / 10)
+            settings.browserId = id;
+    }
+    else if (text == "qzGoBack")
+        goBack();
+    else if (text == "qzReload")
+        showsError || addressOf (view) == blankPage ? load (std::string (baseAddress)) : webkit_web_view_reload (view);
+    else if (text == "qzCloseBrowser")
+        webkit_web_view_evaluate_javascript (view, "typeof viewportOnClose == 'function' && viewportOnClose()", -1, nullptr, nullptr, nullptr,
+                                             [] (GObject*, GAsyncResult*, gpointer) { gtk_main_quit(); }, nullptr);
+    else if (! text.starts_with ("qz"))
+        load (text);
+}
+
+//======================================================================================================================
+void Browser::load (const std::string& address)
+{
+    baseAddress = toInside (address);
+    showsError = false;
+    if (parseAddress (baseAddress).scheme == "file" && ! places.isLocalPage (baseAddress))
+        showError (baseAddress);
+    else
+        webkit_web_view_load_uri (view, baseAddress.c_str());
+}
+
+// The program's own text: a page of the web server.
+void Browser::showText (const std::string& html)
+{
+    const auto server = settings.hosts.substr (0, settings.hosts.find (','));
+    baseAddress = toInside ("https://" + server + "/");
+    showsError = false;
+    webkit_web_view_load_html (view, html.c_str(), baseAddress.c_str());
+}
+
+// Back through the page; from its first address back to the program.
+void Browser::goBack()
+{
+    if (baseAddress.empty() || (showsError && failedAddress == baseAddress) || addressOf (view).starts_with (baseAddress) || ! webkit_web_view_can_go_back (view))
+        send ("juceBack");
+    else
+    {
+        showsError = false;
+        webkit_web_view_go_back (view);
+    }
+}
+
+void Browser::runInPage (const std::string& function, const std::string& argument)
+{
+    if (argument.empty())
+        return;
+    const auto script = "typeof " + function + " == 'function' && " + function + " (" + scriptLiteral (argument) + ")";
+    webkit_web_view_evaluate_javascript (view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+}
+
+void Browser::giveToPage (const std::string& text)
+{
+    webkit_web_view_send_message_to_page (view, webkit_user_message_new (dataMessage, g_variant_new ("(s)", text.c_str())), nullptr, nullptr, nullptr);
+}
+
+void Browser::setStyle (const std::string& name)
+{
+    settings.style = name == "white" ? name : "black";
+    const std::string colour = settings.style == "white" ? "#ffffff" : "#1d1f23";
+    gtk_css_provider_load_from_data (ground, ("window { background: " + colour + " }").c_str(), -1, nullptr);   // until the page paints
+    GdkRGBA value;
+    gdk_rgba_parse (&value, colour.c_str());
+    webkit_web_view_set_background_color (view, &value);
+}
+
+void Browser::showError (const std::string& address)
+{
+    failedAddress = address;
+    started = false;
+    showsError = true;
+    webkit_web_view_load_uri (view, errorPage);
+    send ("OnLoadError");
+}
+
+std::string Browser::readErrorPage() const
+{
+    char* text = nullptr;
+    const auto file = settings.hostFolder + "/loadError/black_index.html";
+    std::string page (g_file_get_contents (file.c_str(), &text, nullptr, nullptr) ? text : "<meta charset=utf-8>页面加载失败");
+    g_free (text);
+    constexpr const char* styleKey = "#style#";
+    if (const auto place = page.find (styleKey); place != std::string::npos)
+        page.replace (place, std::strlen (styleKey), settings.style);
+    return page;
+}
+
+//======================================================================================================================
+void Browser::prepareProcess (WebKitWebContext* context)
+{
+    const auto folder = settings.hostFolder + "/browser_page";
+    webkit_web_context_set_web_extensions_directory (context, folder.c_str());
+    webkit_web_context_set_web_extensions_initialization_user_data (context, g_variant_new ("(ssssss)", settings.hosts.c_str(), (settings.folder + "/Page/html").c_str(),
+        (settings.folder + "/wb_storage.bin").c_str(), userInfo.c_str(), userEvent.c_str(), myStocks.c_str()));
+}
+
+// The program has the page from the library: "number;address" goes out, "number;1;content" or "number;0;" comes back.
+void Browser::pageRequested (WebKitURISchemeRequest* request)
+{
+    if (std::strcmp (webkit_uri_scheme_request_get_uri (request), errorPage) == 0)
+        return answer (request, readErrorPage());
+    requests[++lastRequest] = WEBKIT_URI_SCHEME_REQUEST (g_object_ref (request));
+    send ("qzFetch=" + std::to_string (lastRequest) + ";" + toOutside (webkit_uri_scheme_request_get_uri (request)));
+}
+
+void Browser::answer (WebKitURISchemeRequest* request, const std::string& body)
+{
+    auto* bytes = g_bytes_new (body.data(), body.size());
+    auto* stream = g_memory_input_stream_new_from_bytes (bytes);
+    const auto path = parseAddress (webkit_uri_scheme_request_get_uri (request)).rest;
+    webkit_uri_scheme_request_finish (request, stream, static_cast<gint64> (body.size()), contentTypeOf (path.substr (0, path.find_first_of ("?#")), body));
+    g_object_unref (stream);
+    g_bytes_unref (bytes);
+}
+
+void Browser::finishRequest (const std::string& text)
+{
+    const auto found = requests.find (static_cast<unsigned> (std::strtoul (text.c_str(), nullptr, 10)));
+    const auto divider = text.find (';');
+    if (found == requests.end() || divider + 2 >= text.size())
+        return;
+    auto* request = found->second;
+    requests.erase (found);
+
+    if (text[divider + 1] == '1')
+    {
+        answer (request, text.substr (divider + 3));
+    }
+    else
+    {
+        auto* error = g_error_new_literal (g_quark_from_static_string ("library"), 1, "no answer");
+        webkit_uri_scheme_request_finish_error (request, error);
+        g_error_free (error);
+    }
+    g_object_unref (request);
+}
+
+bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
+{
+    if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
+        return false;
+    auto* action = webkit_navigation_policy_decision_get_navigation_action (WEBKIT_NAVIGATION_POLICY_DECISION (decision));
+    const std::string address = webkit_uri_request_get_uri (webkit_navigation_action_get_request (action));
+
+    if (address == loadAgain)
+        load (std::string (failedAddress));
+    else if (address.starts_with (ownLinks))
+        followOwnLink (address);
+    else if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION)
+        send ("software://toPopupWindow/" + toOutside (address));
+    else if (const auto inside = toInside (address); inside != address)
+        webkit_web_view_load_uri (view, inside.c_str());
+    else if (const auto scheme = parseAddress (address).scheme; scheme != "file" || places.isLocalPage (address))
+        return false;
+
+    webkit_policy_decision_ignore (decision);
+    return true;
+}
+
+// A link stands for the call that it names, and not every page may make each.
+void Browser::followOwnLink (const std::string& address)
+{
+    const bool trusted = ! hasStranger && places.isTrusted (addressOf (view));
+    const bool aboutUser = address.find ("software://mystockInfo/") != std::string::npos || address.find ("software://addMyStockGroup/") != std::string::npos;
+    if (trusted || ! aboutUser)
+        send (address);
+}
+
+void Browser::loadChanged (WebKitLoadEvent event)
+{
+    const auto address = addressOf (view);
+    const bool counts = ! showsError && ! address.empty() && address != blankPage;
+    if (event == WEBKIT_LOAD_STARTED)
+        hasStranger = false;
+
+    // While the first page is on its way, the view may still name the blank one.
+    if (counts && (event == WEBKIT_LOAD_STARTED || event == WEBKIT_LOAD_COMMITTED) && ! std::exchange (started, true))
+        send ("OnLoadStart");
+    if (counts && event == WEBKIT_LOAD_COMMITTED)
+        send ("OnLoadShown");                            // there is something to see
+    if (event == WEBKIT_LOAD_FINISHED)
+    {
+        if (std::exchange (started, false) && counts)
+            send ("OnLoadEnd");
+    }
+}
+
+bool Browser::loadFailed (const char* address, GError* error)
+{
+    const bool aborted = error != nullptr && (g_error_matches (error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED)
+                                              || g_error_matches (error, WEBKIT_POLICY_ERROR, WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE));
+    if (! aborted)
+        showError (address);
+    return true;
+}
+
+bool Browser::messageArrived (WebKitUserMessage* message)
+{
+    const std::string name = webkit_user_message_get_name (message);
+    if (name == strangerMessage)
+        hasStranger = true;
+    if (name != callMessage)
+        return name == strangerMessage;
+
+    const char *function, *arguments;
+    g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &function, &arguments);
+    if (std::strcmp (function, "reload") == 0)
+        webkit_web_view_reload (view);
+    else if (std::strcmp (function, "closeCurrentPage") == 0)
+        send ("juceBack");
+    else if (const auto* known = findPageFunction (function); known != nullptr && known->answer == Answer::program)
+        send ("messageId=" + std::string (function) + "@;" + arguments);
+    return true;
+}
+
+// Once it comes back by itself; a page that ends its process again and again stays away.
+void Browser::pageProcessEnded()
+{
+    const auto now = g_get_monotonic_time(), before = std::exchange (lastCrash, now);
+    const auto address = addressOf (view);
+    if (address.empty() || address == blankPage)
+        return;
+    if (before != 0 && now - before < 60 * G_TIME_SPAN_SECOND)
+        return showError (address);
+    const auto base = baseAddress;
+    load (address);
+    baseAddress = base;                                  // the way back stays
+}
+
+// Keys that the page has no use for.
+bool Browser::keyPressed (const GdkEventKey& key)
+{
+    if (key.keyval == GDK_KEY_Escape)
+    {
+        goBack();
+        return true;
+    }
+    const bool command = (key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK)) != 0;
+    const bool character = (key.keyval >= GDK_KEY_a && key.keyval <= GDK_KEY_z) || (key.keyval >= GDK_KEY_0 && key.keyval <= GDK_KEY_9)
+                           || (key.keyval >= GDK_KEY_KP_0 && key.keyval <= GDK_KEY_KP_9);
+    const bool functionKey = key.keyval == GDK_KEY_F1 || key.keyval == GDK_KEY_F2 || key.keyval == GDK_KEY_F5;
+    if (command || ! (character || functionKey))
+        return false;
+    const auto number = key.keyval >= GDK_KEY_KP_0 && key.keyval <= GDK_KEY_KP_9 ? key.keyval - GDK_KEY_KP_0 + GDK_KEY_0 : key.keyval;
+    send ("qzKey=" + std::to_string (number));
+    return true;
+}
+}

@@ -1,0 +1,76 @@
+// One web view in a window of its own, which the program puts where the page belongs. Carries out the program's texts and
+// reports what happens in the page.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include <webkit2/webkit2.h>
+
+#include "browser_host/Addresses.h"
+#include "platform/host_channel/HostChannel.h"
+
+namespace host
+{
+struct Settings
+{
+    uint32_t    browserId = 0;
+    std::string hosts, style = "black";
+    std::string folder, hostFolder;                      // the program's working directory, and where the host lies
+};
+
+class Browser
+{
+public:
+    explicit Browser (Settings settings);
+    ~Browser();
+
+private:
+    bool readChannel();                                  // false: the program has gone
+    void flushSoon();
+    void send (const std::string& text);
+    void carryOut (const std::string& text);
+
+    void load (const std::string& address);
+    void showText (const std::string& html);
+    void goBack();
+    void runInPage (const std::string& function, const std::string& argument);
+    void giveToPage (const std::string& text);
+    void setStyle (const std::string& name);
+    void showError (const std::string& address);
+    std::string readErrorPage() const;
+    void answer (WebKitURISchemeRequest* request, const std::string& body);
+    void finishRequest (const std::string& text);
+
+    // Signals of the web engine
+    void prepareProcess (WebKitWebContext* context);
+    void pageRequested (WebKitURISchemeRequest* request);
+    bool decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
+    void loadChanged (WebKitLoadEvent event);
+    bool loadFailed (const char* address, GError* error);
+    bool messageArrived (WebKitUserMessage* message);
+    void pageProcessEnded();
+    bool keyPressed (const GdkEventKey& key);
+    void followOwnLink (const std::string& address);
+
+    Settings settings;
+    TrustedPlaces places;
+    platform::HostChannel channel { platform::hostDescriptor };
+    bool flushing = false;
+
+    GtkWidget* plug = nullptr;
+    WebKitWebView* view = nullptr;
+    GtkCssProvider* ground = gtk_css_provider_new();
+    std::string baseAddress;                             // the last one that the program asked for
+    std::string userInfo, userEvent, myStocks;
+    std::map<unsigned, WebKitURISchemeRequest*> requests;   // waiting for the program
+    unsigned lastRequest = 0;
+    bool hasStranger = false;                            // somebody else's frame is, or was, in the page
+    bool started = false;                                // a load runs
+    bool showsError = false;                             // in place of the page
+    std::string failedAddress;
+    gint64 lastCrash = 0;
+};
+}

@@ -1,0 +1,144 @@
+#include "browser_host/KeptTexts.h"
+
+#include <cstdio>
+#include <fstream>
+#include <sstream>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+namespace host
+{
+namespace
+{
+constexpr long plainVersion = 20181114, escapedVersion = 20240601;
+
+// Items are divided by white space, so that and the escape sign itself are written as codes. An empty item is "%".
+std::string escaped (const std::string& text)
+{
+    std::string result;
+    for (const char c : text)
+        if (static_cast<unsigned char> (c) <= ' ' || c == '%')
+        {
+            char code[4];
+            std::snprintf (code, sizeof code, "%%%02x", static_cast<unsigned> (c) & 0xff);
+            result += code;
+        }
+        else
+        {
+            result += c;
+        }
+    return result.empty() ? "%" : result;
+}
+
+std::string plain (const std::string& item)
+{
+    std::string result;
+    for (size_t i = 0; i < item.size(); ++i)
+        if (unsigned code; item[i] == '%' && i + 2 < item.size() && std::sscanf (item.c_str() + i + 1, "%2x", &code) == 1)
+        {
+            result += static_cast<char> (code);
+            i += 2;
+        }
+        else if (item[i] != '%')
+        {
+            result += item[i];
+        }
+    return result;
+}
+
+// Numbers may carry the digit grouping of the writer's locale.
+bool readNumber (std::istream& in, long& number)
+{
+    std::string word;
+    if (! (in >> word))
+        return false;
+    std::erase_if (word, [] (char c) { return c == ',' || c == '.' || (c & 0x80) != 0; });
+    try { number = std::stol (word); } catch (const std::exception&) { return false; }
+    return true;
+}
+
+std::string textOf (const KeptTexts& texts)
+{
+    std::ostringstream out;
+    out << escapedVersion << '\n' << texts.size() << '\n';
+    for (const auto& [user, entries] : texts)
+    {
+        out << escaped (user) << '\n' << entries.size() << '\n';
+        for (const auto& [key, text] : entries)
+            out << escaped (key) << '\n' << escaped (text) << '\n';
+    }
+    out << -1;
+    return out.str();
+}
+
+bool writeWhole (const std::string& file, const std::string& content)
+{
+    const int out = open (file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    if (out < 0)
+        return false;
+    size_t written = 0;
+    while (written < content.size())
+    {
+        const auto count = write (out, content.data() + written, content.size() - written);
+        if (count <= 0)
+            break;
+        written += static_cast<size_t> (count);
+    }
+    const bool good = written == content.size() && fsync (out) == 0;
+    return close (out) == 0 && good;
+}
+}
+
+KeptTexts readKeptTexts (const std::string& file)
+{
+    KeptTexts texts;
+    std::ifstream in (file);
+    long version = 0, users = 0, entries = 0;
+    if (! readNumber (in, version) || ! readNumber (in, users))
+        return texts;
+    const auto read = [&] (std::string& item)
+    {
+        if (! (in >> item))
+            return false;
+        if (version == escapedVersion)
+            item = plain (item);
+        return true;
+    };
+    for (std::string user, key, text; users > 0 && read (user) && readNumber (in, entries); --users)
+    {
+        std::map<std::string, std::string> list;
+        for (; entries > 0 && read (key) && read (text); --entries)
+            list[key] = text;
+        texts.emplace (user, std::move (list));
+    }
+    return texts;
+}
+
+std::string findKeptText (const std::string& file, const std::string& user, const std::string& key)
+{
+    const auto texts = readKeptTexts (file);
+    const auto entries = texts.find (user);
+    if (entries == texts.end())
+        return {};
+    const auto entry = entries->second.find (key);
+    return entry != entries->second.end() ? entry->second : std::string();
+}
+
+bool keepText (const std::string& file, const std::string& user, const std::string& key, const std::string& text)
+{
+    const int lock = open ((file + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (lock < 0)
+        return false;
+    bool kept = false;
+    if (flock (lock, LOCK_EX) == 0)
+    {
+        auto texts = readKeptTexts (file);
+        texts[user][key] = text;
+        kept = writeWhole (file + ".tmp", textOf (texts)) && std::rename ((file + ".tmp").c_str(), file.c_str()) == 0;
+    }
+    close (lock);
+    return kept;
+}
+}

@@ -1,0 +1,241 @@
+// Lives in the process that runs the pages: gives each of them the object qzClient. What concerns the user is answered to
+// the program's own pages only, frame by frame.
+#include <webkit2/webkit-web-extension.h>
+
+#include <cmath>
+#include <cstdio>
+#include <memory>
+#include <string>
+
+#include "browser_host/Addresses.h"
+#include "browser_host/KeptTexts.h"
+#include "browser_host/PageFunctions.h"
+
+namespace
+{
+using host::Answer;
+using host::Caller;
+
+// What the program has sent for the page.
+struct PageData
+{
+    std::string userInfo, userEvent, myStocks, keptTexts;
+    std::unique_ptr<host::TrustedPlaces> places;
+};
+
+PageData data;
+WebKitWebExtension* extension = nullptr;
+
+template <typename Value> struct Unref { void operator() (Value* value) const { g_object_unref (value); } };
+using ScriptValue = std::unique_ptr<JSCValue, Unref<JSCValue>>;
+
+std::string taken (char* text)
+{
+    std::string result (text != nullptr ? text : "");
+    g_free (text);
+    return result;
+}
+
+// The value at a path of the user information, read by the page's own JSON reader.
+ScriptValue readUserInfo (JSCContext* context, std::initializer_list<const char*> path)
+{
+    if (data.userInfo.empty())
+        return nullptr;
+    ScriptValue value (jsc_value_new_from_json (context, data.userInfo.c_str()));
+    for (const auto* name : path)
+    {
+        if (value == nullptr || ! jsc_value_is_object (value.get()))
+            break;
+        value.reset (jsc_value_object_get_property (value.get(), name));
+    }
+    jsc_context_clear_exception (context);
+    return value != nullptr && ! jsc_value_is_undefined (value.get()) && ! jsc_value_is_null (value.get()) ? std::move (value) : nullptr;
+}
+
+std::string userText (JSCContext* context, const char* group, const char* name)
+{
+    const auto value = readUserInfo (context, { group, name });
+    return value != nullptr ? taken (jsc_value_to_string (value.get())) : std::string();
+}
+
+std::string escapedArgument (const std::string& text, bool element)
+{
+    std::string result;
+    for (const char c : text)
+    {
+        if (c == ';' || c == '\\' || (element && c == '@'))
+            result += '\\';
+        result += c;
+    }
+    return result;
+}
+
+std::string textOf (JSCValue* value)
+{
+    if (jsc_value_is_boolean (value))
+        return jsc_value_to_boolean (value) ? "1" : "0";
+    if (jsc_value_is_number (value))
+    {
+        const double number = jsc_value_to_double (value);
+        char text[400];
+        const bool whole = std::isfinite (number) && std::floor (number) == number && std::abs (number) < 9007199254740992.0;
+        std::snprintf (text, sizeof text, whole ? "%.0f" : "%.4f", number);
+        return text;
+    }
+    return jsc_value_is_string (value) ? taken (jsc_value_to_string (value)) : std::string();
+}
+
+std::string argumentOf (JSCValue* value)
+{
+    if (! jsc_value_is_array (value))
+        return escapedArgument (textOf (value), false);
+
+    std::string list;
+    const ScriptValue length (jsc_value_object_get_property (value, "length"));
+    for (unsigned i = 0, count = static_cast<unsigned> (jsc_value_to_int32 (length.get())), used = 0; i < count; ++i)
+        if (const ScriptValue element (jsc_value_object_get_property_at_index (value, i)); jsc_value_is_string (element.get()))
+            list += (used++ > 0 ? "@" : "") + escapedArgument (taken (jsc_value_to_string (element.get())), true);
+    return list;
+}
+
+// One function of the object in one frame.
+struct Call
+{
+    const host::PageFunction* function;
+    guint64 page;
+    WebKitFrame* frame;
+
+    bool isTrusted() const
+    {
+        const auto* address = webkit_frame_get_uri (frame);
+        return address != nullptr && data.places->isTrusted (address);
+    }
+};
+
+std::string answerText (const std::string& name, JSCContext* context, GPtrArray* arguments)
+{
+    const auto argument = [&] (guint i) { return taken (jsc_value_to_string (static_cast<JSCValue*> (arguments->pdata[i]))); };
+    const auto count = arguments->len;
+    constexpr const char* messageKey = "qz_MessageInfo";
+
+    if (name == "getUserInfo")    return data.userInfo;
+    if (name == "getMyStocks")    return data.myStocks;
+    if (name == "getUserEvent")   return data.userEvent;
+    if (name == "getLoginDetail") return userText (context, "login_detail", "detail");
+    if (name == "getToken")       return userText (context, "user", "token");
+    if (name == "getUserId")      return userText (context, "user", "userId");
+    if (name == "getDistinctId")  return userText (context, "user", "distinctId");
+    if (name == "getDeviceId")    return userText (context, "product", "macAddr");
+    if (name == "getProductName") return userText (context, "product", "productName");
+    if (name == "getAppVersion")  return userText (context, "product", "version");
+    if (name == "getBrowserInfoWithUser" && count == 1)
+        return host::findKeptText (data.keptTexts, argument (0), messageKey);
+    if (name == "getTextWithKey" && count == 2)
+        return host::findKeptText (data.keptTexts, argument (0), argument (1));
+
+    const bool message = name == "saveBrowserInfoWithUser" && count == 2;
+    if (message || (name == "addTextWithKey" && count == 3))
+    {
+        const auto user = argument (0), key = message ? messageKey : argument (1), text = argument (message ? 1 : 2);
+        if (! user.empty() && ! key.empty() && ! text.empty() && ! host::keepText (data.keptTexts, user, key, text))
+            g_warning ("A text of a page was not kept");
+    }
+    return {};
+}
+
+bool answerTruth (const std::string& name, JSCContext* context, GPtrArray* arguments)
+{
+    if (name == "isLogin")
+    {
+        const auto visitor = readUserInfo (context, { "user", "isVisitor" });
+        return visitor != nullptr && ! jsc_value_to_boolean (visitor.get());
+    }
+    const auto code = arguments->len == 1 ? taken (jsc_value_to_string (static_cast<JSCValue*> (arguments->pdata[0]))) : std::string();
+    return ! code.empty() && data.myStocks.find (code) != std::string::npos;
+}
+
+bool forward (const Call& call, GPtrArray* arguments)
+{
+    auto* page = webkit_web_extension_get_page (extension, call.page);
+    if (page == nullptr)
+        return false;
+    std::string text;
+    for (guint i = 0; i < arguments->len; ++i)
+        text += argumentOf (static_cast<JSCValue*> (arguments->pdata[i])) + ";";
+    webkit_web_page_send_message_to_view (page, webkit_user_message_new (host::callMessage, g_variant_new ("(ss)", call.function->name, text.c_str())),
+                                          nullptr, nullptr, nullptr);
+    return true;
+}
+
+JSCValue* run (GPtrArray* arguments, gpointer pointer)
+{
+    const auto& call = *static_cast<Call*> (pointer);
+    auto* context = jsc_context_get_current();
+    const bool allowed = call.function->caller == Caller::anyPage || call.isTrusted();
+    switch (call.function->answer)
+    {
+        case Answer::text:    return jsc_value_new_string (context, allowed ? answerText (call.function->name, context, arguments).c_str() : "");
+        case Answer::truth:   return jsc_value_new_boolean (context, allowed && answerTruth (call.function->name, context, arguments));
+        case Answer::program: return jsc_value_new_boolean (context, allowed && forward (call, arguments));
+        case Answer::number:
+        {
+            const auto channel = allowed ? readUserInfo (context, { "product", "channel" }) : nullptr;
+            return jsc_value_new_number (context, channel != nullptr ? jsc_value_to_double (channel.get()) : 0.0);
+        }
+    }
+    return jsc_value_new_undefined (context);
+}
+
+void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
+{
+    const std::string address = webkit_frame_get_uri (frame) != nullptr ? webkit_frame_get_uri (frame) : "";
+    if (! address.empty() && ! address.starts_with ("about:") && ! data.places->isTrusted (address))
+        webkit_web_page_send_message_to_view (page, webkit_user_message_new (host::strangerMessage, nullptr), nullptr, nullptr, nullptr);
+
+    const std::unique_ptr<JSCContext, Unref<JSCContext>> context (webkit_frame_get_js_context_for_script_world (frame, world));
+    const ScriptValue object (jsc_value_new_object (context.get(), nullptr, nullptr));
+    for (const auto& function : host::pageFunctions)
+    {
+        auto* call = new Call { &function, webkit_web_page_get_id (page), WEBKIT_FRAME (g_object_ref (frame)) };   // the script engine deletes it
+        const auto release = [] (gpointer pointer)
+        {
+            const std::unique_ptr<Call> owned (static_cast<Call*> (pointer));
+            g_object_unref (owned->frame);
+        };
+        const ScriptValue value (jsc_value_new_function_variadic (context.get(), function.name, G_CALLBACK (run), call, release, JSC_TYPE_VALUE));
+        jsc_value_object_set_property (object.get(), function.name, value.get());
+    }
+    jsc_context_set_value (context.get(), "qzClient", object.get());
+}
+
+void takeData (const std::string& text)
+{
+    const std::pair<const char*, std::string*> keys[] { { "qzUserInfo=", &data.userInfo }, { "qzClientData=", &data.myStocks }, { "qzUserEvent=", &data.userEvent } };
+    for (const auto& [key, value] : keys)
+        if (text.starts_with (key) && text.size() > std::strlen (key))
+            *value = text.substr (std::strlen (key));
+}
+
+gboolean messageArrived (WebKitWebPage*, WebKitUserMessage* message, gpointer)
+{
+    const char* text = nullptr;
+    if (std::strcmp (webkit_user_message_get_name (message), host::dataMessage) != 0)
+        return FALSE;
+    g_variant_get (webkit_user_message_get_parameters (message), "(&s)", &text);
+    takeData (text);
+    return TRUE;
+}
+
+void pageCreated (WebKitWebExtension*, WebKitWebPage* page, gpointer) { g_signal_connect (page, "user-message-received", G_CALLBACK (messageArrived), nullptr); }
+}
+
+extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize_with_user_data (WebKitWebExtension* itsExtension, GVariant* start)
+{
+    const char *hosts, *folder, *keptTexts, *userInfo, *userEvent, *myStocks;
+    g_variant_get (start, "(&s&s&s&s&s&s)", &hosts, &folder, &keptTexts, &userInfo, &userEvent, &myStocks);
+    extension = itsExtension;
+    data = { userInfo, userEvent, myStocks, keptTexts, std::make_unique<host::TrustedPlaces> (hosts, folder) };
+
+    g_signal_connect (webkit_script_world_get_default(), "window-object-cleared", G_CALLBACK (windowCleared), nullptr);
+    g_signal_connect (extension, "page-created", G_CALLBACK (pageCreated), nullptr);
+}

@@ -1,0 +1,47 @@
+// The browser host: shows one web page for the program that started it, and ends with it.
+#include <cstdlib>
+#include <cstring>
+
+#include <sys/prctl.h>
+
+#include "browser_host/Browser.h"
+
+namespace
+{
+std::string valueOf (int argc, char** argv, const std::string& name)
+{
+    for (int i = 1; i < argc; ++i)
+        if (std::string (argv[i]).starts_with (name + "="))
+            return argv[i] + name.size() + 1;
+    return {};
+}
+
+std::string folderOf (const char* link)
+{
+    char* target = g_file_read_link (link, nullptr);
+    char* folder = target != nullptr ? g_path_get_dirname (target) : nullptr;
+    const std::string result (folder != nullptr ? folder : ".");
+    g_free (folder);
+    g_free (target);
+    return result;
+}
+}
+
+int main (int argc, char** argv)
+{
+    prctl (PR_SET_PDEATHSIG, SIGTERM);                   // also when it can't read any more
+    setenv ("GDK_BACKEND", "x11", 1);                    // a window of ours lives inside one of the program
+    setenv ("NO_AT_BRIDGE", "1", 1);
+    if (! gtk_init_check (&argc, &argv))
+        return 1;
+
+    char* working = g_get_current_dir();
+    host::Browser browser ({ .browserId = static_cast<uint32_t> (std::strtoul (valueOf (argc, argv, "--msgWindowID").c_str(), nullptr, 10)),
+                             .hosts = valueOf (argc, argv, "--hosts"),
+                             .style = valueOf (argc, argv, "--style"),
+                             .folder = working,
+                             .hostFolder = folderOf ("/proc/self/exe") });
+    g_free (working);
+    gtk_main();
+    return 0;
+}

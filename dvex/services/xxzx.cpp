@@ -1,0 +1,26 @@
+// Notices of the message centre. They are sent by hand, with dvexctl.
+#include <dvex/xxzx.h>
+
+#include "services/Command.h"
+#include "services/Service.h"
+
+namespace
+{
+service::Family messages { "xxzx" };
+
+// dvexctl notice 公告 标题 内容: to whoever listens, whatever his level.
+const service::Command notice { "notice", "<type> <title> <content> [<id>]", "a notice for the present user; types: 热点聚焦, 公告, 补充协议, 直播", 3,
+                                [] (runtime::Library& library, const runtime::Arguments& words) -> json::Value
+{
+    auto id = words.size() > 3 ? words[3] : std::string();
+    if (id.empty())                                      // of an article that exists
+        if (const auto latest = library.articles.latest (words[0] == "公告" ? market::Subject::announcement : market::Subject::focus, 0, 1).articles; ! latest.empty())
+            id = latest[0].id;
+    const auto content = json::Object { { "id", id }, { "type", words[0] }, { "title", words[1] }, { "content", words[2] } }.text();
+    messages.pushToAll (service::node ("/message/3", content));
+    return json::Object { { "sent", true }, { "id", id } };
+} };
+}
+
+void xxzx::subscribe (int type, JsonCallback callback) { messages.subscribe ({ std::to_string (type) }, service::plain (std::move (callback))); }
+void xxzx::unsubscribe (int type) { messages.unsubscribe ({ std::to_string (type) }); }

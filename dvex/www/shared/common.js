@@ -1,0 +1,160 @@
+// Shared by all pages: what the address says, figures of the server, and a few ways to show them. Texts from outside only
+// ever become text.
+const query = new URLSearchParams (location.search)
+const style = query.get ('style') == 'white' ? 'white' : 'black'
+document.documentElement.className = style
+const client = window.qzClient || {}
+const pathParts = location.pathname.split ('/').filter (part => part)
+
+function make (tag, settings, ...children)
+{
+    const element = document.createElement (tag)
+    for (const [name, value] of Object.entries (settings || {}))
+        name == 'onclick' ? element.onclick = value : value != null && element.setAttribute (name, value)
+    element.append (...children.filter (child => child != null))
+    return element
+}
+
+function show (...nodes) { document.body.append (...nodes.filter (node => node)) }
+function empty (text) { return make ('div', { class: 'empty' }, text || '暂无数据') }
+
+// Figures of the exchange. Without an answer the page says so.
+async function figures (name, fields)
+{
+    try
+    {
+        const answer = await fetch ('/figures/' + name + '?' + new URLSearchParams (fields || {}))
+        if (answer.ok)
+            return await answer.json()
+    }
+    catch (error) {}
+    show (make ('div', { class: 'empty' }, '数据加载失败　', make ('a', { onclick: () => location.reload() }, '重新加载')))
+    return new Promise (() => {})
+}
+
+function address (path, fields) { return path + '?' + new URLSearchParams ({ ...fields, style }) }
+function go (path, fields) { location.href = address (path, fields) }
+
+const toneOf = number => number > 0 ? 'up' : number < 0 ? 'down' : 'flat'
+function amount (number, digits = 2)
+{
+    const size = Math.abs (number)
+    return size >= 1e12 ? (number / 1e12).toFixed (digits) + '万亿' : size >= 1e8 ? (number / 1e8).toFixed (digits) + '亿' : size >= 1e4 ? (number / 1e4).toFixed (digits) + '万'
+         : Number.isInteger (number) ? String (number) : number.toFixed (digits)
+}
+const percent = number => (number > 0 ? '+' : '') + number.toFixed (2) + '%'
+
+function cellOf (value, kind)
+{
+    if (value == null || value === '')
+        return make ('td', { class: kind == 'text' ? 'text' : '' }, '--')
+    if (kind == 'percent') return make ('td', { class: toneOf (value) }, percent (value))
+    if (kind == 'money')   return make ('td', { class: toneOf (value) }, amount (value))
+    if (kind == 'price')   return make ('td', {}, value.toFixed (2))
+    if (kind == 'number')  return make ('td', {}, amount (value))
+    return make ('td', { class: 'text' }, String (value))
+}
+
+// A ranking: a click on a title sorts, one on a row opens the security or the row's article.
+function table (data, openArticle)
+{
+    if (! data.rows || ! data.rows.length)
+        return empty()
+    const columns = [{ title: '代码', kind: 'text' }, { title: '名称', kind: 'text' }, ...data.columns]
+    const valueOf = (row, index) => index == 0 ? row.code : index == 1 ? row.name : row.cells[index - 2]
+    const body = make ('tbody')
+    let sorted = -1, descending = true
+
+    function fill()
+    {
+        body.replaceChildren (...data.rows.map (row =>
+        {
+            const line = make ('tr', { class: 'open' }, make ('td', { class: 'text faint' }, row.code.slice (2)), make ('td', { class: 'text strong' }, row.name),
+                               ...row.cells.map ((cell, index) => cellOf (cell, data.columns[index].kind)))
+            line.onclick = () => row.link ? openArticle (row) : client.toTimePage2 (row.code, [...new Set (data.rows.map (other => other.code))])
+            return line
+        }))
+    }
+    function sort (index)
+    {
+        descending = sorted == index ? ! descending : columns[index].kind != 'text'
+        sorted = index
+        data.rows.sort ((a, b) =>
+        {
+            const x = valueOf (a, index), y = valueOf (b, index)
+            const order = x == null ? 1 : y == null ? -1 : x < y ? -1 : x > y ? 1 : 0
+            return x == null || y == null ? order : descending ? -order : order
+        })
+        fill()
+    }
+    fill()
+    const titles = columns.map ((column, index) => make ('th', { class: 'sortable ' + (column.kind == 'text' ? 'text' : ''), onclick: () => sort (index) }, column.title))
+    return make ('table', {}, make ('thead', {}, make ('tr', {}, ...titles)), body)
+}
+
+function articleList (articles, open)
+{
+    if (! articles.length)
+        return empty ('暂无文章')
+    return make ('ul', { class: 'list' }, ...articles.map (article => make ('li', {},
+        make ('span', { class: 'faint' }, article.time.slice (5)),
+        article.code.startsWith ('QZ') ? null : make ('a', { onclick: () => client.toTimePage (article.code) }, article.name),
+        make ('a', { class: 'title', onclick: () => open (article) }, article.title),
+        make ('span', { class: 'faint' }, article.source))))
+}
+
+// Lists grow as they are read.
+async function endlessArticles (fields, open)
+{
+    const size = 50
+    let first = 0
+    const more = make ('div', { class: 'empty' }, make ('a', { onclick: next }, '更多'))
+    async function next()
+    {
+        const part = await figures ('articles', { ...fields, first, count: size })
+        first += size
+        if (part.list.length || first == size)
+            more.before (articleList (part.list, open))
+        more.style.display = first < part.total ? '' : 'none'
+    }
+    show (more)
+    await next()
+}
+
+async function showArticle (id)
+{
+    const article = await figures ('article', { id })
+    if (! article.title)
+        return show (empty ('文章不存在或已删除'))
+    document.title = article.title
+    show (make ('div', { class: 'article' }, make ('h1', {}, article.title),
+                make ('p', { class: 'faint' }, article.time + '　' + article.source + (article.author ? '　' + article.author : '')),
+                ...article.paragraphs.map (text => make ('p', {}, text)),
+                make ('p', {}, article.code.startsWith ('QZ') ? make ('a', { onclick: () => client.toKPage (article.code) }, '查看板块走势')
+                                                              : make ('a', { onclick: () => client.toTimePage (article.code) }, '查看 ' + article.name))))
+}
+
+// The price of one security, live.
+function livePrice (code)
+{
+    const last = make ('span', { class: 'big' }, '--'), change = make ('span', {}, '')
+    window.getHQdata = text =>
+    {
+        const quote = JSON.parse (text)
+        if (quote.StockCode != code)
+            return
+        last.className = 'big ' + toneOf (quote.ZhangDie)
+        change.className = toneOf (quote.ZhangDie)
+        last.textContent = quote.ZuiXinJia ? quote.ZuiXinJia.toFixed (2) : '停牌'
+        change.textContent = quote.ZuiXinJia ? (quote.ZhangDie > 0 ? '+' : '') + quote.ZhangDie.toFixed (2) + '　' + percent (quote.ZhangFu) : ''
+    }
+    client.registerQuotation && client.registerQuotation (code)
+    return make ('div', { class: 'row' }, last, change)
+}
+
+function stockLinks (stocks)
+{
+    const codes = stocks.map (stock => stock.code)
+    return stocks.map (stock => make ('div', { class: 'row' }, make ('a', { style: 'flex:1', onclick: () => client.toTimePage2 (stock.code, codes) }, stock.name),
+                                      make ('span', {}, stock.last ? stock.last.toFixed (2) : '--'), make ('span', { class: toneOf (stock.change) }, percent (stock.change))))
+}

@@ -1,0 +1,82 @@
+#include "platform/host_channel/HostChannel.h"
+
+#include <cerrno>
+#include <cstring>
+
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace platform
+{
+namespace
+{
+struct Head { uint32_t length, browserId; uint64_t window; };
+constexpr uint32_t longest = 64'000'000;
+}
+
+HostChannel::HostChannel (int itsDescriptor) : descriptor (itsDescriptor)
+{
+    fcntl (descriptor, F_SETFL, fcntl (descriptor, F_GETFL) | O_NONBLOCK);
+}
+
+HostChannel::~HostChannel() { close (descriptor); }
+
+void HostChannel::send (const ChannelMessage& message)
+{
+    if (message.text.size() > longest)
+        return;
+    const Head head { static_cast<uint32_t> (message.text.size()), message.browserId, message.window };
+    outgoing.append (reinterpret_cast<const char*> (&head), sizeof head).append (message.text);
+    flush();
+}
+
+bool HostChannel::flush()
+{
+    while (sent < outgoing.size())
+    {
+        const auto count = ::send (descriptor, outgoing.data() + sent, outgoing.size() - sent, MSG_NOSIGNAL);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count < 0 && errno == EAGAIN)
+            return true;
+        if (count < 0)
+            break;                                       // the other side has gone, which receive() reports
+        sent += static_cast<size_t> (count);
+    }
+    outgoing.clear();
+    sent = 0;
+    return false;
+}
+
+bool HostChannel::receive (std::vector<ChannelMessage>& arrived)
+{
+    bool open = true;
+    for (char buffer[65536]; open;)
+    {
+        const auto count = recv (descriptor, buffer, sizeof buffer, 0);
+        if (count > 0)
+            incoming.append (buffer, static_cast<size_t> (count));
+        else if (count < 0 && errno == EAGAIN)
+            break;
+        else if (count == 0 || errno != EINTR)
+            open = false;
+    }
+
+    size_t at = 0;
+    Head head {};
+    while (incoming.size() - at >= sizeof head)
+    {
+        std::memcpy (&head, incoming.data() + at, sizeof head);
+        if (head.length > longest)
+            return false;
+        if (incoming.size() - at < sizeof head + head.length)
+            break;
+        arrived.push_back ({ head.browserId, head.window, incoming.substr (at + sizeof head, head.length) });
+        at += sizeof head + head.length;
+    }
+    incoming.erase (0, at);
+    return open;
+}
+
+} // namespace platform

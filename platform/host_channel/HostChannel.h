@@ -1,0 +1,56 @@
+// The line between the program and a browser host: one socket pair a host, made before the host starts, so nobody else
+// can speak on it, and the end of either side shows at the other one. Built into both programs; needs nothing but the system.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace platform
+{
+struct ChannelMessage
+{
+    uint32_t    browserId = 0;
+    uint64_t    window = 0;               // the host's own
+    std::string text;                     // whole, whatever it holds
+};
+
+// One end. Sending never waits: what the other side doesn't take yet is kept and goes out with the next flush.
+class HostChannel
+{
+public:
+    explicit HostChannel (int descriptor);               // owns it
+    ~HostChannel();
+    HostChannel (const HostChannel&) = delete;
+
+    int  getDescriptor() const { return descriptor; }
+    void send (const ChannelMessage& message);
+    bool flush();                                        // true: something still waits
+    bool receive (std::vector<ChannelMessage>& arrived); // false: the other side has gone or talks nonsense
+
+private:
+    const int descriptor;
+    std::string outgoing, incoming;
+    size_t sent = 0;
+};
+
+constexpr int hostDescriptor = 3;                        // the host's end
+
+// A host with its end of the channel. Letting go of it closes the line, which ends the host.
+class HostProcess
+{
+public:
+    static std::unique_ptr<HostProcess> start (const std::string& program, const std::vector<std::string>& arguments);   // null: not started
+    ~HostProcess();
+
+    HostChannel channel;
+
+private:
+    struct Child;
+    HostProcess (int descriptor, std::shared_ptr<Child> child);
+
+    const std::shared_ptr<Child> child;
+};
+
+} // namespace platform

@@ -1,0 +1,163 @@
+// The browser host and its pages, as they run.
+#include "Web.h"
+
+#include <csignal>
+#include <thread>
+
+#include "web/BrowserPool.h"
+#include "web/UserData.h"
+
+namespace
+{
+// A real web server on this computer, which is none of the program's.
+class StrangeServer
+{
+public:
+    explicit StrangeServer (const juce::String& script)
+        : answer ("HTTP/1.0 200 OK\r\nContent-Type: text/html\r\nConnection: close\r\n\r\n<body><script>" + script + "</script>")
+    {
+        listener.createListener (0, "127.0.0.1");
+        thread = std::thread ([this]
+        {
+            while (const std::unique_ptr<juce::StreamingSocket> client { listener.waitForNextConnection() })
+            {
+                char request[4096];
+                client->read (request, sizeof request, false);
+                client->write (answer.toRawUTF8(), static_cast<int> (answer.getNumBytesAsUTF8()));
+            }
+        });
+    }
+    ~StrangeServer()
+    {
+        listener.close();
+        thread.join();
+    }
+
+    juce::String getAddress() const { return "http://127.0.0.1:" + juce::String (listener.getBoundPort()) + "/"; }
+
+private:
+    const juce::String answer;
+    juce::StreamingSocket listener;
+    std::thread thread;
+};
+
+const char* const askAll = "const c = qzClient; c.setBrowserTitle ([c.getToken(), c.getUserInfo(), c.getMyStocks(), c.isLogin(), c.getTextWithKey ('u', 'k'), c.updateUserLevel ('157', '', '', 'x'),"
+                           " c.addMyStockGroup ('SH600000'), c.toTimePage ('SH600000')].join ('|'));";
+
+std::vector<int> hostsOf (const juce::String& id)
+{
+    std::vector<int> processes;
+    for (const auto& folder : juce::File ("/proc").findChildFiles (juce::File::findDirectories, false))
+        if (const auto line = folder.getChildFile ("cmdline").loadFileAsString(); folder.getFileName().containsOnly ("0123456789") && line.contains ("QZ_Browser"))
+            if (folder.getChildFile ("cwd").getLinkedTarget() == juce::File::getCurrentWorkingDirectory())
+            {
+                // Arguments are divided by zero bytes, which end the text above.
+                juce::MemoryBlock whole;
+                folder.getChildFile ("cmdline").loadFileAsData (whole);
+                if (std::string (static_cast<const char*> (whole.getData()), whole.getSize()).find ("--msgWindowID=" + id.toStdString()) != std::string::npos)
+                    processes.push_back (folder.getFileName().getIntValue());
+            }
+    return processes;
+}
+}
+
+TEST (Host, PagesOfTheLibraryKnowTheUserAtOnce)
+{
+    signInUser();
+    writeWebPage ("web.tarnwick.test/user.html", "qzClient.setBrowserTitle ([qzClient.getToken(), qzClient.getUserId(), qzClient.isLogin(), qzClient.inMyStock ('SH600000'), qzClient.getChannel()].join());"
+                                                 "qzClient.toPage ('home.json', 5); qzClient.toGraphWithStocks ('a;b', ['SZ000001', 'SH600519']); qzClient.toHistoryIncome (1.5); qzClient.toLHRanks (1e10);"
+                                                 "window.pushKData = text => qzClient.setBrowserTitle (text)");
+    ShownBrowser shown;
+    shown.browser->launchHost();
+    shown.browser->sendUserInfo (buildUserInfoText());
+    shown.browser->sendClientData ("SH600000,SZ000001");
+    shown.browser->loadURL ("https://web.tarnwick.test/user");
+    ASSERT_TRUE (shown.waitForTitle ("secret-token,10016,true,true,497")) << shown.texts.joinIntoString ("\n");
+    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
+    for (const auto* text : { "OnLoadStart", "messageId=toPage@;home.json;5;", "messageId=toGraphWithStocks@;a\\;b;SZ000001@SH600519;", "messageId=toHistoryIncome@;1.5000;", "messageId=toLHRanks@;10000000000;" })
+        EXPECT_TRUE (shown.hasSaid (text)) << text;
+
+    shown.browser->sendKData ("\"'\\\n</script>");
+    EXPECT_TRUE (shown.waitForTitle ("\"'\\\\\n</script>"));
+    shown.browser->goBack();
+    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("juceBack"); }));
+}
+
+TEST (Host, OtherPagesLearnNothingOfTheUser)
+{
+    signInUser();
+    const StrangeServer server (askAll + juce::String ("setTimeout (() => location.href = 'software://addMyStockGroup/SH600000', 200); setTimeout (() => c.setBrowserTitle ('done'), 600)"));
+    writeWebPage ("web.tarnwick.test/frame.html", "document.body.append (Object.assign (document.createElement ('iframe'), { src: '" + server.getAddress() + "' }))");
+
+    for (const bool framed : { false, true })
+    {
+        ShownBrowser shown;
+        shown.browser->launchHost();
+        shown.browser->sendUserInfo (buildUserInfoText());
+        shown.browser->sendClientData ("SH600000");
+        shown.browser->loadURL (framed ? juce::String ("https://web.tarnwick.test/frame") : server.getAddress());
+        ASSERT_TRUE (shown.waitForTitle ("done")) << (framed ? "framed: " : "") << shown.texts.joinIntoString ("\n");
+        EXPECT_TRUE (shown.hasTitle ("|||false||false|false|true")) << shown.texts.joinIntoString ("\n");
+        EXPECT_FALSE (shown.texts.joinIntoString ("\n").contains ("addMyStockGroup")) << "neither as a call nor as a link";
+        EXPECT_TRUE (shown.hasSaid ("messageId=toTimePage@;SH600000;"));
+    }
+}
+
+TEST (Host, AFileElsewhereIsNoPage)
+{
+    ShownBrowser shown;
+    fileInTestFolder ("private.html").replaceWithText ("<script>qzClient.setBrowserTitle ('read')</script>");
+    shown.browser->loadURL ("file://" + fileInTestFolder ("private.html").getFullPathName());
+    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }, 20000));
+    EXPECT_FALSE (shown.hasTitle ("read"));
+
+    shown.texts.clear();
+    shown.browser->loadURL ("https://web.tarnwick.test/no.png");
+    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }, 20000)) << shown.texts.joinIntoString ("\n");
+}
+
+TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
+{
+    writeWebPage ("web.tarnwick.test/alive.html", "qzClient.setBrowserTitle ('alive')");
+    juce::String id;
+    {
+        ShownBrowser shown;
+        id = juce::String (shown.browser->getId());
+        shown.browser->loadURL ("https://web.tarnwick.test/alive");
+        ASSERT_TRUE (shown.waitForTitle ("alive"));
+        const auto hosts = hostsOf (id);
+        ASSERT_EQ (hosts.size(), 1u);
+
+        shown.texts.clear();
+        kill (hosts[0], SIGKILL);
+        ASSERT_TRUE (shown.waitForTitle ("alive")) << "once by itself";
+        kill (hostsOf (id).at (0), SIGKILL);
+        EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnHostEnded"); }, 20000)) << "then its owner is told";
+        shown.texts.clear();
+        shown.browser->loadURL ("https://web.tarnwick.test/alive");
+        EXPECT_TRUE (shown.waitForTitle ("alive")) << "the next page has a new host";
+    }
+    EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }, 4000));
+}
+
+TEST (Pool, WaitingBrowsersAreUsedAgainUnderNewIds)
+{
+    juce::Component main;
+    main.setSize (100, 100);
+    auto& pool = *CWebComponentMgr::getInstance();
+    pool.setParent (main);
+    EXPECT_EQ (hostsOf ("1000000").size() + hostsOf ("1000010").size(), 2u);
+
+    auto* first = pool.acquireBrowser();
+    const auto id = first->getId();
+    EXPECT_EQ (id / 10 * 10, 1000000u);
+    EXPECT_EQ (pool.findBrowser (1000005), first);
+    first->setHidden (true);
+    pool.acquireBrowser()->setHidden (true);
+    for (int i = 0; i < 9; ++i)
+    {
+        auto* again = pool.acquireBrowser();
+        EXPECT_LE (again->getId(), 1000019u) << "no further one while two are free";
+        again->setHidden (true);
+    }
+}

@@ -1,0 +1,73 @@
+// What pages ask for reaches the program as commands.
+#include "Web.h"
+
+#include "QZ_Common/UserManager.h"
+#include "web/Notices.h"
+#include "web/WebRequests.h"
+
+namespace
+{
+struct Requests : testing::Test
+{
+    juce::String resultOf (const char* request)
+    {
+        mainContent.commands.clear();
+        page.handlePageRequest (juce::String::fromUTF8 (request));
+        runMessageLoop (5);
+        if (mainContent.commands.empty())
+            return {};
+        const auto& command = mainContent.commands.front();
+        juce::StringArray words { juce::String (command.getFunctionNo()) };
+        for (const auto* key : { "Page", "URL", "PageTitle", "Code", "MessageFlag", "MessageCount", "NickName", "token", "paramter" })
+            words.add (command.getText (key));
+        words.add (command.getTexts ("StockList").joinIntoString (","));
+        words.add (command.get ("extend")["DetailType"].toString() + command.get ("extend")["curPageType"].toString());
+        words.removeEmptyStrings();
+        return words.joinIntoString (" ");
+    }
+
+    Probe mainContent { { .componentName = "MAINCOMPONENT" } };
+    Web_Base page;
+};
+}
+
+TEST_F (Requests, BecomeCommands)
+{
+    const std::pair<const char*, const char*> cases[]
+    {
+        { "messageId=toPage@;home.json;SH600000;", "201 home.json SH600000" }, { "messageId=toPage@;teacher_selector.json;3;", "201 teacher_selector.json SH600000 3" },
+        { "messageId=toTimePage2@;SH600000;SZ000001@SH600519;", "201 stock_detail.json SH600000 SZ000001,SH600519 0" },
+        { "messageId=toKPage@;SH600000;", "201 stock_detail.json SH600000 SH600000 1" }, { "messageId=toF10Page@;SH600000;", "201 stock_detail.json SH600000 2" },
+        { "messageId=toLHRanks@;2;", "201 lh_yztp.json SH600000" }, { "messageId=toLHRanks@;7;", "" }, { "messageId=toLHRanks@;-1;", "" },
+        { "messageId=toPageWithURL@;https://a.example/x\\;y?a b|c!;a \\\\ b;1;", "202 web_blank2.json https://a.example/x;y?a b|c! a \\ b" },
+        { "messageId=unReadNotice@;3;", "223 1 3" }, { "messageId=updatePersonalInfo@;new name;;;", "222 new name" },
+        { "messageId=toUserCenter@;/center/4?p=2;", "804 /center/4?p=2" }, { "messageId=onMaximized@;", "750" },
+        { "software://toPage/lh.json", "201 lh.json" }, { "software://param/SH600000", "201 stock_detail.json SH600000 0" },
+        { "messageId=toPage@;", "" }, { "messageId=unknown@;a;", "" }, { "toPage@;home.json;x;", "" }, { "messageId=toPage", "" }, { "", "" },
+    };
+    for (const auto& [request, expected] : cases)
+        EXPECT_EQ (resultOf (request), juce::String::fromUTF8 (expected)) << request;
+}
+
+TEST_F (Requests, TheLevelChangesOnlyWithAToken)
+{
+    signInUser();
+    auto& users = *CUserMgr::getInstance();
+    page.handlePageRequest ("messageId=updateUserLevel@;158;a;b;;");
+    EXPECT_EQ (users.getUserLevel(), 16);
+    page.handlePageRequest ("messageId=updateUserLevel@;158;a;b;new-token;");
+    EXPECT_EQ (users.getUserLevel(), 32);
+    EXPECT_EQ (users.getToken(), "new-token");
+}
+
+TEST (Notices, ShowExactlyTheCharactersThatWereSent)
+{
+    const auto html = buildNoticeHtml ("A'b\"", "<b>c</b>&", "qzClient.toMessageCenter('2',\"x\")");
+    EXPECT_TRUE (html.contains ("A&#39;b&quot;"));
+    EXPECT_TRUE (html.contains ("&lt;b&gt;c&lt;/b&gt;&amp;"));
+    EXPECT_FALSE (html.contains ("<b>"));
+    EXPECT_TRUE (html.contains ("onclick=\"qzClient.toMessageCenter(&#39;2&#39;,&quot;x&quot;)"));
+    const std::pair<int, int> types[] { { 1, 0 }, { 2, 1 }, { 4, 2 }, { 8, 6 }, { 16, 3 }, { 32, 4 }, { 64, 5 }, { 128, 66 }, { 48, 1 } };
+    for (const auto& [level, type] : types)
+        EXPECT_EQ (messageCentreType (level), type) << level;
+}
