@@ -87,7 +87,6 @@ void SingleVarietyInformation::showTabsFor (bool index)
     showCurrentContent();
 }
 
-// Folded away, the panel of the tab isn't even made.
 void SingleVarietyInformation::showCurrentContent()
 {
     if (isVisible())
@@ -134,7 +133,10 @@ void SingleVarietyInformation::setVisible (bool shouldBeVisible)
     BaseComponent::setVisible (shouldBeVisible);
     orders.setVisible (shouldBeVisible && ! showsIndex);
     figures.setVisible (shouldBeVisible);
-    showCurrentContent();
+    if (shouldBeVisible)
+        return showCurrentContent();
+    content.clear();                                                             // charts and web pages go on while they are hidden
+    shownTab = -1;
 }
 
 void SingleVarietyInformation::resized()
