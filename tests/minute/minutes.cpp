@@ -73,7 +73,7 @@ TEST_F (Minutes, FailuresLeaveTheChartAndAreMadeUpFor)
     EXPECT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 3; }));
 
     control ("end IMinStock SH600000");
-    runMessageLoop (200);
+    runMessageLoop (1500);                               // asking the library takes long on a busy machine
     EXPECT_EQ (data.getNumShownDays(), 3);
     EXPECT_TRUE (waitUntil ([&] { return countSubscriptions() == 1; }));
 }
