@@ -13,8 +13,9 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
-#include "web/BrowserPool.h"
+#include "shell/AudioPlay.h"
 #include "shell/framework/ComponentMgr.h"
+#include "web/BrowserPool.h"
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
 
@@ -111,6 +112,7 @@ void MainContentComponent::handleAsyncUpdate()
         mainMenu.updateUserState();
     });
     pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
+    pushedNotices.onNotice = playNotificationSound;
     premarket.reload();
 }
 

@@ -145,7 +145,12 @@ void PushedNotices::show (const juce::String& json)
     if (! notice.isObject())
         return;
     const auto id = readText (notice, "id"), type = readText (notice, "type"), title = readText (notice, "title");
-    auto& dialog = *MessagePostDialog::getInstance();
+    const auto show = [&] (const juce::String& caption, const juce::String& html)
+    {
+        if (onNotice)
+            onNotice();
+        MessagePostDialog::getInstance()->showMessage (caption, html);
+    };
 
     if (type == juce::String::fromUTF8 (agreement))
     {
@@ -153,8 +158,7 @@ void PushedNotices::show (const juce::String& json)
             user->hasUnread = true;
         if (onUnread)
             onUnread();
-        dialog.showMessage (type + "提示"_s, agreementHtml());
-        return;
+        return show (type + "提示"_s, agreementHtml());
     }
 
     juce::String script;
@@ -165,7 +169,7 @@ void PushedNotices::show (const juce::String& json)
     else if (Function_Mgr::getInstance()->checkPermission ("10129") == FunctionRight::usable)
         script = "qzClient.toPopupWindow2(" + scriptText (title) + "," + scriptText (WebPageBaseUrl.toString() + "/hot_detail/" + id) + ",900,830,1,false)";
     if (script.isNotEmpty())
-        dialog.showMessage (type, buildNoticeHtml (title, readText (notice, "content"), script));
+        show (type, buildNoticeHtml (title, readText (notice, "content"), script));
 }
 
 void PushedNotices::checkAgreement()

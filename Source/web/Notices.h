@@ -37,6 +37,7 @@ public:
     void checkAgreement();                               // whether there is one to sign
 
     std::function<void()> onUnread;                      // the user has a message to read
+    std::function<void()> onNotice;                      // one slides in: it rings
 
 private:
     std::unique_ptr<DataFeed<std::string, std::string>> feed;
