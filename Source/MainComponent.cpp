@@ -15,6 +15,7 @@
 #include "constants/Servers.h"
 #include "shell/AudioPlay.h"
 #include "shell/framework/ComponentMgr.h"
+#include "stock/StockDetail.h"
 #include "web/BrowserPool.h"
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
@@ -282,6 +283,14 @@ void MainContentComponent::onSignedInElsewhere()
 }
 
 //======================================================================================================================
+void MainContentComponent::goBack()
+{
+    // The stock page goes back view by view first: a web page among its views asks for this too.
+    if (auto* page = dynamic_cast<Stock_Detail*> (pages.getMainPanel()); page != nullptr && page->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)))
+        return;
+    pages.goBack();
+}
+
 WebUserCenter& MainContentComponent::openAccountWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId)
 {
     if (window == nullptr)

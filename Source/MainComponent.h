@@ -31,7 +31,7 @@ public:
 
     std::function<void()> onFormulasChanged;             // set by the window
 
-    void goBack() override { pages.goBack(); }
+    void goBack() override;
     void openUserCenter (const juce::String& path) override;
     void openUrlWithToken (const juce::String& path) override;
     void openUrlInStockDetail (const juce::String& path) override;
