@@ -12,6 +12,7 @@
 #include "K_Chart/drawing/LineStore.h"
 #include "K_Chart/drawing/ToolTable.h"
 #include "QZ_Common/LookAndFeelManager.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -39,7 +40,7 @@ public:
     void paint()
     {
         juce::Graphics g (picture);
-        g.fillAll (getSkinColour (0xa0000002));
+        g.fillAll (getSkinColour (skin::window::background));
         pane.paintEntireComponent (g, true);
     }
     template <typename Condition> static bool waitFor (Condition condition)

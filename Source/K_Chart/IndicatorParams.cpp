@@ -4,6 +4,7 @@
 #include "formula/FormulaStore.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -318,11 +319,11 @@ CFormulaParamter::CFormulaParamter() : tabs (std::make_unique<Tabs>()), restoreB
         button->setCornerSize (3.0f);
         button->setFont (makeYaHeiFont (16.0f));
     }
-    constexpr struct { int id; uint32_t colour; } restoreColours[] { { 0x0a000010, rowGround }, { 0x0a000013, textColour }, { 0x0a000014, textColour },
-                                                                     { 0x0a000015, textColour }, { 0x0a000018, frameColour }, { 0x0a000019, frameColour } };
+    constexpr struct { int id; uint32_t colour; } restoreColours[] { { skin::button::fill, rowGround }, { skin::button::text, textColour }, { skin::button::textOver, textColour },
+                                                                     { skin::button::textOn, textColour }, { skin::button::frame, frameColour }, { skin::button::frameOn, frameColour } };
     for (const auto& [id, colour] : restoreColours)
         restoreButton.setColour (id, juce::Colour (colour));
-    restoreButton.setColour (0x0a000011, juce::Colour (rowGround).withMultipliedBrightness (0.9f));
+    restoreButton.setColour (skin::button::fillOver, juce::Colour (rowGround).withMultipliedBrightness (0.9f));
     restoreButton.onClick = [this]
     {
         if (rows != nullptr)

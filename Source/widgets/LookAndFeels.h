@@ -7,7 +7,6 @@
 
 // The colour of the current skin, for drawing outside of any component.
 juce::Colour getSkinColour (int colourId);
-inline juce::Colour getSkinColour (juce::uint32 colourId) { return getSkinColour ((int) colourId); }
 
 class LookAndFeelBase : public juce::LookAndFeel_V3
 {

@@ -1,8 +1,10 @@
 #include "K_Chart/K_Chart/CrossHair.h"
 
+#include "widgets/SkinColourIds.h"
+
 namespace
 {
-constexpr int crossHairColour = (int) 0xa200020d;
+constexpr int crossHairColour = skin::kline::crossHair;
 }
 
 CQZ_Reticle_XVernier::CQZ_Reticle_XVernier()

@@ -2,6 +2,7 @@
 
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
 
 CVernier::CVernier (Axis side) : axis (side), font (makeYaHeiFont (14.0f))
 {
@@ -53,10 +54,10 @@ juce::Colour CVernier::getColour (int colourId) const
 
 void CVernier::paint (juce::Graphics& g)
 {
-    g.fillAll (getColour ((int) 0xa2000210));
-    g.setColour (getColour ((int) 0xa200020e));
+    g.fillAll (getColour (skin::kline::labelFill));
+    g.setColour (getColour (skin::kline::labelText));
     g.setFont (font);
     g.drawText (text, getLocalBounds().reduced (1), axis == Axis::time ? juce::Justification::centred : juce::Justification::centredLeft, false);
-    g.setColour (getColour ((int) 0xa2000211));
+    g.setColour (getColour (skin::kline::labelBorder));
     g.drawRect (getLocalBounds());
 }

@@ -1,12 +1,13 @@
 #include "K_Chart/K_Chart/LegendLabel.h"
 
 #include "QZ_Common/Images.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int crossPicture = 25;
 constexpr int crossArea = 15;                            // what takes the click is larger than the picture
-constexpr int plainTextColour = (int) 0xa2000901, litTextColour = (int) 0xa2000902;
+constexpr int plainTextColour = skin::kline::legendLabel, litTextColour = skin::kline::legendLabelOver;
 }
 
 QZLabel::QZLabel()
