@@ -23,10 +23,13 @@ PageHost::PageHost (LabelPageComponent& pageTabs) : tabs (pageTabs)
 PageHost::~PageHost() { tabs.setListener (nullptr); }
 
 //======================================================================================================================
-void PageHost::openPage (const PageOpening& page)
+void PageHost::openPage (const PageOpening& wanted)
 {
-    if (page.file.isEmpty())
+    if (wanted.file.isEmpty())
         return;
+    auto page = wanted;
+    if (isHomePage (page.file) && page.params.code.isEmpty())
+        page.params.code = defaultPageInfo().params.code;                        // menus name no security
     if (! isPlainFileName (page.file))
     {
         getLogger().warn ("<open_page>::not a page name: {}", page.file.toStdString());

@@ -21,7 +21,7 @@ public:
     explicit PageHost (LabelPageComponent& tabs);
     ~PageHost() override;
 
-    void openPage (const PageOpening& page);             // the one way to switch pages
+    void openPage (const PageOpening& wanted);           // the one way to switch pages
     void openFirstPage();
     bool goBack();                                       // false: the home page is on show and nothing lies behind it
     void closeOtherPages();                              // also out of the history

@@ -89,6 +89,13 @@ TEST_F (PageHosts, GoBackThroughTwentyPagesAndThenHome)
     EXPECT_FALSE (host.goBack());
 }
 
+TEST_F (PageHosts, HomeShowsTheMainIndexWhoeverOpensIt)
+{
+    ASSERT_TRUE (open (someFiles (1)[0]));
+    ASSERT_TRUE (open ("home", {}));                     // as the menu does
+    EXPECT_EQ (CPageMgr::getInstance()->getPage ("home.json").params.code, "SH000001");
+}
+
 TEST_F (PageHosts, ComeBackAsTheyWereLeft)
 {
     class Remembering : public Probe
