@@ -2,7 +2,6 @@
 
 #include <dvex/lookups.h>
 
-#include "K_Chart/K_Chart/HistoryBars.h"
 #include "constants/Product.h"
 #include "shell/framework/MainContent.h"
 #include "shell/framework/PageCommands.h"
@@ -11,24 +10,6 @@
 #include "web/UrlTemplates.h"
 #include "web/UserData.h"
 #include "widgets/TabBars.h"
-
-namespace
-{
-juce::String quoteText (const juce::String& code, const v1::Dyna& quote)
-{
-    auto* record = new juce::DynamicObject;
-    const juce::var owner (record);
-    record->setProperty ("StockCode", code);
-    const std::pair<const char*, double> prices[] { { "ZuiXinJia", quote.last }, { "ZuoShouJia", quote.previousClose }, { "ZhangDie", quote.change }, { "ZhangFu", quote.changePercent } };
-    for (const auto& [name, value] : prices)
-        record->setProperty (name, value);
-    record->setProperty ("ChengJiaoLiang", static_cast<juce::int64> (quote.volume));
-    const std::pair<const char*, double> rest[] { { "ChengJiaoE", quote.amount }, { "JunJia", quote.averagePrice }, { "HuanShouLv", quote.turnover }, { "LiangBi", quote.volumeRatio } };
-    for (const auto& [name, value] : rest)
-        record->setProperty (name, value);
-    return juce::JSON::toString (owner);
-}
-}
 
 Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context)
 {
@@ -41,6 +22,7 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
     browser = CWebComponentMgr::getInstance()->acquireBrowser();
     browser->listener = this;
     view.setBrowser (browser);
+    market.browser = browser;
     watchListCallback = getWatchLists().changed.keep ([this] (WatchListChange, const GroupName& group, const GroupName&)
     {
         if (group.text == getMyStockGroupName())
@@ -50,7 +32,7 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
 
 Web_Component::~Web_Component()
 {
-    forgetRequests();
+    market.forget();
     closeBuried();
     view.setBrowser (nullptr);
     if (CWebComponentMgr::getInstance() != nullptr)
@@ -99,7 +81,7 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
         return;
     view.hostMessageArrived (message);
     if (message.text == "OnLoadStart")
-        forgetRequests();
+        market.forget();
     else if (message.text == "juceBack")
         leave();
     else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")
@@ -220,48 +202,4 @@ void Web_Component::setBrowserTitle (const juce::String& title)
     pageTitle = title;
     if (auto* main = findMainContentComponent (*this); main != nullptr && isMainModule)
         main->setCurrentTabTitle (title);
-}
-
-void Web_Component::registerQuotation (const juce::String& code)
-{
-    constexpr size_t most = 500;                         // a page shows no more at once
-    if (quotes.size() < most && code.isNotEmpty())
-        quotes[code] = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this, code] (const norvek::GluedQuote& message)
-        {
-            browser->sendQuotation (quoteText (code, IFullQuoteStock::to_dyna (message)));
-        });
-}
-
-void Web_Component::requestKData (const juce::String& code, int count)
-{
-    constexpr int most = 5000;
-    barRequest = { code, juce::jlimit (0, most, count) };
-    sentBars = {};
-    if (barsCallback < 0)
-        barsCallback = CK_HistoryDataMgr::getInstance()->addCallback ([this] { sendBars(); });
-    sendBars();
-}
-
-// Once a request, and again when these bars have changed.
-void Web_Component::sendBars()
-{
-    if (barRequest.code.isEmpty() || barRequest.count == 0)
-        return;
-    const auto bars = CK_HistoryDataMgr::getInstance()->requestHistory (barRequest.code, barRequest.count);
-    if (bars.empty())
-        return;
-    if (const auto text = klineToVar (bars); text != sentBars)
-    {
-        sentBars = text;
-        browser->sendKData (text);
-    }
-}
-
-void Web_Component::forgetRequests()
-{
-    quotes.clear();
-    barRequest = {};
-    if (auto* history = CK_HistoryDataMgr::getInstance(); history != nullptr && barsCallback >= 0)
-        history->removeCallback (barsCallback);
-    barsCallback = -1;
 }

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "QZ_Common/CallbackList.h"
-#include "QZ_Common/LiveObject.h"
 #include "shell/framework/BaseComponent.h"
 #include "web/PageView.h"
 #include "web/WebRequests.h"
@@ -36,9 +35,6 @@ public:
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
     void setBrowserTitle (const juce::String& title) override;
     void forbidKeyboardSearch() override { keepsKeys = true; }
-    void requestKData (const juce::String& code, int count) override;
-    void registerQuotation (const juce::String& code) override;
-    void cancelQuotation (const juce::String& code) override { quotes.erase (code); }
     void loadLink (const juce::String& address) override { view.load (address); }
     void onClose() override { leave(); }
 
@@ -46,9 +42,7 @@ private:
     void hostMessageArrived (const HostMessage& message) override;
     void showPage (bool force = false);                  // only while it can be seen
     void sendUserData();
-    void sendBars();
     void leave();
-    void forgetRequests();
 
     PageView view;
     BaseBrowser* browser = nullptr;                      // of the pool
@@ -56,11 +50,6 @@ private:
     juce::StringArray tabUrls;
     bool leaving = false, keepsKeys = false;
     CallbackHandle watchListCallback;
-    int barsCallback = -1;
-
-    struct BarRequest { juce::String code {}; int count = 0; } barRequest;
-    juce::String sentBars;
-    std::map<juce::String, std::unique_ptr<LiveObject<IFullQuoteStock>>> quotes;
 
     JUCE_DECLARE_NON_COPYABLE (Web_Component)
 };

@@ -5,6 +5,8 @@
 
 #include <juce_core/juce_core.h>
 
+#include "web/PageMarket.h"
+
 class MainContent;
 
 // "messageId=toPage@;home.json;SH600000;". An argument's own ";" and "\" follow a "\"; lists are joined by "@".
@@ -24,6 +26,8 @@ class Web_Base
 public:
     virtual ~Web_Base() = default;
 
+    PageMarket market;                                   // for the owner's browser
+
     bool handlePageRequest (const juce::String& text);   // a request or a "software://" link; false: neither, or incomplete
 
     // Requests that windows answer in their own way
@@ -42,9 +46,6 @@ public:
     virtual void SSO_WeChat (bool /*success*/, const juce::String& /*data*/) {}
     virtual void onClose() {}
     virtual void forbidKeyboardSearch() {}
-    virtual void requestKData (const juce::String& /*code*/, int /*count*/) {}
-    virtual void registerQuotation (const juce::String& /*code*/) {}
-    virtual void cancelQuotation (const juce::String& /*code*/) {}
     virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
 
 protected:

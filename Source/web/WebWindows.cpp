@@ -52,6 +52,7 @@ void WebWindow::makeBrowser()
         browser = std::make_unique<CCefBrowser> (browserId);
         browser->listener = this;
         view.setBrowser (browser.get());
+        market.browser = browser.get();
     }
     if (browser->launchHost())
     {
@@ -108,6 +109,8 @@ void WebWindow::closeWindow()
     {
         if (self != nullptr && ! self->isVisible())
         {
+            self->market.forget();
+            self->market.browser = nullptr;
             self->view.setBrowser (nullptr);
             self->browser = nullptr;
         }
@@ -125,7 +128,9 @@ bool WebWindow::keyPressed (const juce::KeyPress& key)
 void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
-    if (message.text == "juceBack")
+    if (message.text == "OnLoadStart")
+        market.forget();
+    else if (message.text == "juceBack")
         closeWindow();
     else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")
         requestArrived (message.text);

@@ -1,0 +1,70 @@
+#include "web/PageMarket.h"
+
+#include "K_Chart/K_Chart/HistoryBars.h"
+#include "web/Browser.h"
+
+namespace
+{
+juce::String quoteText (const juce::String& code, const v1::Dyna& quote)
+{
+    auto* record = new juce::DynamicObject;
+    const juce::var owner (record);
+    record->setProperty ("StockCode", code);
+    const std::pair<const char*, double> prices[] { { "ZuiXinJia", quote.last }, { "ZuoShouJia", quote.previousClose }, { "ZhangDie", quote.change }, { "ZhangFu", quote.changePercent } };
+    for (const auto& [name, value] : prices)
+        record->setProperty (name, value);
+    record->setProperty ("ChengJiaoLiang", static_cast<juce::int64> (quote.volume));
+    const std::pair<const char*, double> rest[] { { "ChengJiaoE", quote.amount }, { "JunJia", quote.averagePrice }, { "HuanShouLv", quote.turnover }, { "LiangBi", quote.volumeRatio } };
+    for (const auto& [name, value] : rest)
+        record->setProperty (name, value);
+    return juce::JSON::toString (owner);
+}
+}
+
+PageMarket::~PageMarket() { forget(); }
+
+void PageMarket::registerQuotation (const juce::String& code)
+{
+    constexpr size_t most = 500;                         // a page shows no more at once
+    if (browser != nullptr && quotes.size() < most && code.isNotEmpty())
+        quotes[code] = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this, code] (const norvek::GluedQuote& message)
+        {
+            browser->sendQuotation (quoteText (code, IFullQuoteStock::to_dyna (message)));
+        });
+}
+
+void PageMarket::requestKData (const juce::String& code, int count)
+{
+    if (browser == nullptr)
+        return;
+    constexpr int most = 5000;
+    barRequest = { code, juce::jlimit (0, most, count) };
+    sentBars = {};
+    if (barsCallback < 0)
+        barsCallback = CK_HistoryDataMgr::getInstance()->addCallback ([this] { sendBars(); });
+    sendBars();
+}
+
+// Once a request, and again when these bars have changed.
+void PageMarket::sendBars()
+{
+    if (barRequest.code.isEmpty() || barRequest.count == 0)
+        return;
+    const auto bars = CK_HistoryDataMgr::getInstance()->requestHistory (barRequest.code, barRequest.count);
+    if (bars.empty())
+        return;
+    if (const auto text = klineToVar (bars); text != sentBars)
+    {
+        sentBars = text;
+        browser->sendKData (text);
+    }
+}
+
+void PageMarket::forget()
+{
+    quotes.clear();
+    barRequest = {};
+    if (auto* history = CK_HistoryDataMgr::getInstance(); history != nullptr && barsCallback >= 0)
+        history->removeCallback (barsCallback);
+    barsCallback = -1;
+}
