@@ -45,6 +45,16 @@ void addClipped (juce::Path& path, const std::vector<Point>& points, juce::Recta
         end = part->getEnd();
     }
 }
+
+juce::Path outlineOf (const Figure::Piece& piece)
+{
+    juce::Path path;
+    path.startNewSubPath (piece.points[0]);
+    for (const auto& point : piece.points)
+        path.lineTo (point);
+    path.closeSubPath();
+    return path;
+}
 }
 
 bool Figure::contains (Point place, float tolerance) const
@@ -53,12 +63,7 @@ bool Figure::contains (Point place, float tolerance) const
     {
         if (piece.fill != Fill::none)
         {
-            juce::Path path;
-            path.startNewSubPath (piece.points[0]);
-            for (const auto& point : piece.points)
-                path.lineTo (point);
-            path.closeSubPath();
-            if (path.contains (place))
+            if (outlineOf (piece).contains (place))
                 return true;
         }
         Point nearest;
@@ -82,13 +87,8 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
     {
         if (piece.fill != Fill::none)
         {
-            juce::Path path;
-            path.startNewSubPath (piece.points[0]);
-            for (const auto& point : piece.points)
-                path.lineTo (point);
-            path.closeSubPath();
             g.setColour (piece.fill == Fill::line ? colour : juce::Colour (style.backgroundColour));
-            g.fillPath (path);
+            g.fillPath (outlineOf (piece));
             if (piece.fill == Fill::line)
                 continue;
         }

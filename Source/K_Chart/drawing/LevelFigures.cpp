@@ -62,14 +62,20 @@ Figure goldenMultiples (const FigureInput& input)
     return figure;
 }
 
-Figure goldenSpan (const FigureInput& input)
+static Figure levelsOfPoints (const FigureInput& input)
 {
     Figure figure;
+    for (const double price : { input.points[0].price, input.points[1].price })
+        addLevel (figure, spanAt (input, price), fixed (price, 3), Figure::Stroke::styled);
+    return figure;
+}
+
+Figure goldenSpan (const FigureInput& input)
+{
     if (input.size() < 2)
-        return figure;
+        return {};
+    auto figure = levelsOfPoints (input);
     const double first = input.points[0].price, last = input.points[1].price;
-    addLevel (figure, spanAt (input, first), fixed (first, 3), Figure::Stroke::styled);
-    addLevel (figure, spanAt (input, last), fixed (last, 3), Figure::Stroke::styled);
     if (first != last)
         for (const float ratio : spanRatios)
             addLevel (figure, spanAt (input, first - ratio * (first - last)), ratioText (ratio, first - ratio * (first - last)), Figure::Stroke::dashed);
@@ -126,12 +132,10 @@ Figure rangeRuler (const FigureInput& input)
 
 Figure measureTarget (const FigureInput& input)
 {
-    Figure figure;
     if (input.size() < 2)
-        return figure;
+        return {};
+    auto figure = levelsOfPoints (input);
     const double first = input.points[0].price, last = input.points[1].price;
-    addLevel (figure, spanAt (input, first), fixed (first, 3), Figure::Stroke::styled);
-    addLevel (figure, spanAt (input, last), fixed (last, 3), Figure::Stroke::styled);
     if (first != last)
         for (const double times : { 1.0, 2.0 })
         {
