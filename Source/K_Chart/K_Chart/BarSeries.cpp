@@ -362,12 +362,6 @@ const v1::HisQuote& CK_Data::lastBar() const
     return bars.isEmpty() ? none : bars.get().back();
 }
 
-int64_t CK_Data::shiftedBarTime (int64_t time, int offset) const
-{
-    const int index = indexOfTime (time);
-    return index < 0 ? time : getBarTime (std::clamp (index + offset, 0, bars.size() - 1));
-}
-
 int CK_Data::barDirection (int index) const
 {
     if (index < 0 || index >= bars.size())

@@ -41,7 +41,6 @@ public:
     std::vector<v1::HisQuote> copyBars() const { return bars.get(); }
     int indexOfTime (int64_t time) const { return bars.indexOfTime (time); }     // exactly this time, else -1
     int indexCovering (int64_t time) const { return bars.indexCovering (time, period); }      // the bar whose span the time lies in
-    int64_t shiftedBarTime (int64_t time, int offset) const;
     int barDirection (int index) const;                  // 1 up, -1 down, 0 no bar
     int getHighestIndex() const { return highestIndex; } // on show; -1 none
     int getLowestIndex() const { return lowestIndex; }

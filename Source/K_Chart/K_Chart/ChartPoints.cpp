@@ -70,8 +70,3 @@ std::vector<_KLINEDATA> ChartPoints::collectBarRects (juce::Point<float> from, j
     return result;
 }
 
-std::vector<v1::HisQuote> ChartPoints::getBarsBetween (juce::Point<float> from, juce::Point<float> to) const
-{
-    const auto indices = getIndicesBetween (from, to);
-    return { data.getBars().begin() + indices.getStart(), data.getBars().begin() + indices.getEnd() };
-}

@@ -17,7 +17,6 @@ public:
 
     // All held bars between two places, also those out of view.
     std::vector<_KLINEDATA> collectBarRects (juce::Point<float> from, juce::Point<float> to) const;
-    std::vector<v1::HisQuote> getBarsBetween (juce::Point<float> from, juce::Point<float> to) const;
 
 private:
     juce::Range<int> getIndicesBetween (juce::Point<float> from, juce::Point<float> to) const;

@@ -2,17 +2,7 @@
 
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
-constexpr int crossHairColour = skin::kline::crossHair;
-}
-
-CQZ_Reticle_XVernier::CQZ_Reticle_XVernier()
-{
-    setInterceptsMouseClicks (false, false);
-    timeLabel.colourProvider = [this] (int colourId) { return colourProvider != nullptr ? colourProvider (colourId) : findColour (colourId); };
-    addChildComponent (timeLabel);
-}
+CQZ_Reticle_XVernier::CQZ_Reticle_XVernier() { setInterceptsMouseClicks (false, false); }
 
 void CQZ_Reticle_XVernier::setPosition (juce::Point<float> newPosition)
 {
@@ -25,16 +15,7 @@ void CQZ_Reticle_XVernier::setPosition (juce::Point<float> newPosition)
         position = newPosition;
         repaintLines();
     }
-    placeLabel();
 }
-
-void CQZ_Reticle_XVernier::setTimeText (const juce::String& text)
-{
-    timeLabel.setText (text);
-    placeLabel();
-}
-
-void CQZ_Reticle_XVernier::resized()                     { placeLabel(); }
 
 // Only the lines: what lies under the rest of the overlay need not be painted again at every move.
 void CQZ_Reticle_XVernier::repaintLines()
@@ -44,15 +25,9 @@ void CQZ_Reticle_XVernier::repaintLines()
         repaint (0, (int) position.y, getWidth(), 1);
 }
 
-void CQZ_Reticle_XVernier::placeLabel()
-{
-    timeLabel.setTopLeftPosition (0, getHeight() * 5 / 7 - timeLabel.getPreferredHeight());
-    timeLabel.setPosition (position);
-}
-
 void CQZ_Reticle_XVernier::paint (juce::Graphics& g)
 {
-    g.setColour (findColour (crossHairColour));
+    g.setColour (findColour (skin::kline::crossHair));
     g.fillRect ((int) position.x, 0, 1, getHeight());
     if (horizontalLine)
         g.fillRect (0, (int) position.y, getWidth(), 1);

@@ -2,7 +2,7 @@
 // is nearest.
 #pragma once
 
-#include "K_Chart/K_Chart/CursorLabel.h"
+#include <juce_gui_basics/juce_gui_basics.h>
 
 class CQZ_Reticle_XVernier final : public juce::Component
 {
@@ -17,19 +17,14 @@ public:
 
     void setPosition (juce::Point<float> position);      // in its own coordinates; tells the listener
     juce::Point<float> getPosition() const               { return position; }
-    void setTimeText (const juce::String& text);         // a label on the vertical line; empty: none
 
     Listener* listener = nullptr;
     bool horizontalLine = true;
-    std::function<juce::Colour (int colourId)> colourProvider;               // of the label
 
     void paint (juce::Graphics&) override;
-    void resized() override;
 
 private:
     void repaintLines();
-    void placeLabel();
 
     juce::Point<float> position;
-    CVernier timeLabel { CVernier::Axis::time };
 };

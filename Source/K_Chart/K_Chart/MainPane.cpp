@@ -272,12 +272,3 @@ void CK_MainBlock::paintOverChildren (juce::Graphics& g)
         g.drawRect (axis->getBounds());
     }
 }
-
-void dragPaneBorder (juce::Component& upper, juce::Component& lower, int y)
-{
-    constexpr int smallest = 20;
-    if (y - smallest < upper.getY() || y + smallest > lower.getBottom())
-        return;
-    upper.setBounds (upper.getBounds().withBottom (y - 1));
-    lower.setBounds (lower.getBounds().withTop (y + 1));
-}

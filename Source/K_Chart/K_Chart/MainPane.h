@@ -107,6 +107,3 @@ private:
     juce::StringArray rememberedOverlays;                // put aside while their security is the chart's
     bool active = false;
 };
-
-// The border between two panes, to drag.
-void dragPaneBorder (juce::Component& upper, juce::Component& lower, int y);
