@@ -18,6 +18,7 @@ QZEvent_Mgr::QZEvent_Mgr() : feed (tkhd::subscribe, tkhd::unsubscribe)
         else if (id.isNotEmpty())
             reload();                                    // a new one: its number and link are needed too
     });
+    feed.renewed.add ([this] { reload(); });             // changes may have been missed
     reload();
 }
 
@@ -25,23 +26,15 @@ QZEvent_Mgr::~QZEvent_Mgr() { clearSingletonInstance(); }
 
 void QZEvent_Mgr::reload()
 {
-    retry.cancel();
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    tkhd::get (user != nullptr ? user->userId.toStdString() : std::string(),
-               toMessageThread (*this, [number = request.next()] (QZEvent_Mgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
-               {
-                   if (! self.request.isLatest (number))
-                       return;
-                   if (status == dvex::getter_indicator::failed)
-                       return self.retry.ended();
-                   self.retry.dataArrived();
-                   self.readActivities (json);
-               }));
+    question.ask ([] (JsonCallback callback)
+    {
+        const auto* user = CUserMgr::getInstance()->getCurrentUser();
+        tkhd::get (user != nullptr ? user->userId.toStdString() : std::string(), std::move (callback));
+    });
 }
 
-void QZEvent_Mgr::readActivities (const std::string& json)
+void QZEvent_Mgr::readActivities (const juce::var& answer)
 {
-    const auto answer = parseJson (json);
     if (readInt (answer, "code") != 200)
         return;
 

@@ -8,7 +8,7 @@
 
 #include "QZ_Common/CallbackList.h"
 #include "QZ_Common/DataFeed.h"
-#include "QZ_Common/Renewal.h"
+#include "QZ_Common/LibraryQuestion.h"
 
 class QZEvent_Mgr
 {
@@ -33,14 +33,12 @@ private:
 
     const Activity* find (const juce::String& id) const;
     void setState (const juce::String& id, int state);
-    void readActivities (const std::string& json);
+    void readActivities (const juce::var& answer);
 
     std::vector<Activity> activities;
     CallbackList<const juce::String&, int> callbacks;
-    RequestNumber request;
-    Renewal retry { [this] { reload(); } };              // after a failure
+    LibraryQuestion question { [this] (const juce::var& answer) { readActivities (answer); } };
     DataFeed<std::string, std::string> feed;
 
-    JUCE_DECLARE_WEAK_REFERENCEABLE (QZEvent_Mgr)
     JUCE_DECLARE_NON_COPYABLE (QZEvent_Mgr)
 };

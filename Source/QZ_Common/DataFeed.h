@@ -48,6 +48,8 @@ public:
         });
     }
 
+    CallbackList<> renewed;                              // a subscription that had ended began anew: ask for what was missed
+
 private:
     void start()
     {
@@ -86,7 +88,11 @@ private:
     CallbackList<const Answer&...> listeners;
     RequestNumber subscription;
     bool subscribed = false;
-    Renewal renewal { [this] { start(); } };
+    Renewal renewal { [this]
+    {
+        start();
+        renewed.call();                                  // may destroy this object
+    } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (DataFeed)
     JUCE_DECLARE_NON_COPYABLE (DataFeed)

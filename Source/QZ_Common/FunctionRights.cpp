@@ -65,24 +65,16 @@ void Function_Mgr::reloadRights()
 
 void Function_Mgr::requestPermission()
 {
-    retry.cancel();
     followChanges();
-    auto& users = *CUserMgr::getInstance();
-    dvex::QZdata_getPermission (users.getToken().toStdString(), users.getDeviceId().toStdString(),
-                                toMessageThread (*this, [number = request.next()] (Function_Mgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
-                                {
-                                    if (! self.request.isLatest (number))
-                                        return;
-                                    if (status == dvex::getter_indicator::failed)
-                                        return self.retry.ended();
-                                    self.retry.dataArrived();
-                                    self.readRights (json);
-                                }));
+    question.ask ([] (JsonCallback callback)
+    {
+        auto& users = *CUserMgr::getInstance();          // at each repetition: the token may be another
+        dvex::QZdata_getPermission (users.getToken().toStdString(), users.getDeviceId().toStdString(), std::move (callback));
+    });
 }
 
-void Function_Mgr::readRights (const std::string& json)
+void Function_Mgr::readRights (const juce::var& answer)
 {
-    const auto answer = parseJson (json);
     const auto entries = readNested (answer, "data");
     if (readInt (answer, "code") != 200 || ! entries.isArray())
     {
@@ -112,11 +104,13 @@ void Function_Mgr::followChanges()
 
     changes = std::make_unique<DataFeed<std::string, std::string>> ([id = userId.toStdString()] (auto callback) { yhqx::subscribe (id, callback); },
                                                                     [id = userId.toStdString()] { yhqx::unsubscribe (id); });
-    changes->addCallback ([this] (auto&...)
+    const auto askForBoth = [this]
     {
         requestPermission();
         CUserMgr::getInstance()->requestPower();
-    });
+    };
+    changes->addCallback ([askForBoth] (auto&...) { askForBoth(); });
+    changes->renewed.add (askForBoth);
 }
 
 bool Function_Mgr::countMinute()

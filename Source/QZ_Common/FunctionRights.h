@@ -9,7 +9,7 @@
 
 #include "QZ_Common/CallbackList.h"
 #include "QZ_Common/DataFeed.h"
-#include "QZ_Common/Renewal.h"
+#include "QZ_Common/LibraryQuestion.h"
 
 enum class FunctionRight { notListed = 0, notUsable = 1, usable = 2 };
 enum class ClickAction   { none = 0, address = 1, phone = 2 };
@@ -45,18 +45,16 @@ public:
 
 private:
     void followChanges();
-    void readRights (const std::string& json);
+    void readRights (const juce::var& answer);
 
     std::vector<FunctionRecord> functions;
     CallbackList<> callbacks;
-    RequestNumber request;
-    Renewal retry { [this] { requestPermission(); } };   // after a failure
+    LibraryQuestion question { [this] (const juce::var& answer) { readRights (answer); } };
     int minutes = 0;
 
     juce::String followedUser;                           // whose changes are pushed
     std::unique_ptr<DataFeed<std::string, std::string>> changes;
 
-    JUCE_DECLARE_WEAK_REFERENCEABLE (Function_Mgr)
     JUCE_DECLARE_NON_COPYABLE (Function_Mgr)
 };
 

@@ -11,12 +11,12 @@ CQuotationWithHistory::CQuotationWithHistory (const PanelContext& context) : CQu
 void CQuotationWithHistory::setDay (int64_t time)
 {
     if (std::exchange (day, time) != time)
-        request.next();                                  // what is on its way is of the other day
+        question.forget();                               // what is on its way is of the other day
 }
 
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    request.next();
+    question.forget();
     if (day == 0)
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 
@@ -30,36 +30,32 @@ void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::S
 void CQuotationWithHistory::reloadData()
 {
     CQuotationViewBase::reloadData();
-    if (day != 0 && ! isAnswered)
+    if (day != 0 && ! question.isAnswered())
         askForDay();
 }
 
 void CQuotationWithHistory::askForDay()
 {
-    isAnswered = false;
     if (model->getBlock().blockId.empty())
-        return;
+        return question.forget();
     const auto date = juce::Time (day * 1000).formatted ("%Y-%m-%d").toStdString();
-    requestHistory (model->getBlock().blockId, date, toMessageThread (*this, [number = request.next()] (CQuotationWithHistory& self, const std::string& json, const std::string&, dvex::getter_indicator status)
-    {
-        if (self.request.isLatest (number))
-            self.showDay (json, status);
-    }));
+    question.ask ([this, blockId = model->getBlock().blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
 }
 
-void CQuotationWithHistory::showDay (const std::string& json, dvex::getter_indicator status)
+void CQuotationWithHistory::showDay (const juce::var& answer)
 {
-    const auto quotes = status != dvex::getter_indicator::failed ? readPastQuotes (json) : std::nullopt;
-    isAnswered = quotes.has_value();
-    if (! isAnswered)
-    {
-        if (isShowing())
-            showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
-        return;
-    }
+    const auto quotes = readPastQuotes (answer);
+    if (! quotes.has_value())
+        return question.reject();
     model->showPast (*quotes);
     updateVisibleRows();
     historyShown();
+}
+
+void CQuotationWithHistory::sayThatItFailed()
+{
+    if (isShowing())
+        showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
 }
 
 void CQuotationWithHistory::announceStock (const juce::String& code)
@@ -88,7 +84,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
         selectStock (sector);
 }
 
-void CBlockListComponent::requestHistory (const std::string& blockId, const std::string& date, Answer answer)
+void CBlockListComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
 {
     hisdyna::getDynaWithBlockId (blockId, date, 199, std::move (answer));
 }
@@ -119,7 +115,7 @@ void CStarStockComponent::commandArrived (const ComponentCommand& command)
         showMembers (command.getText ("BlockPath"));
 }
 
-void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, Answer answer)
+void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
 {
     constexpr unsigned first = 1, all = 10000;
     hisdyna::getStockDynaWithBlockId (blockId, date, 199, std::move (answer), first, all);

@@ -1,6 +1,7 @@
 // Lists that show the present day live, or any past one: the sectors, and the members of the one chosen there.
 #pragma once
 
+#include "QZ_Common/LibraryQuestion.h"
 #include "RankList/PastQuotes.h"
 #include "RankList/QuotationView.h"
 
@@ -13,8 +14,7 @@ public:
     void reloadData() override;
 
 protected:
-    using Answer = std::function<void (const std::string& json, const std::string&, dvex::getter_indicator status)>;
-    virtual void requestHistory (const std::string& blockId, const std::string& date, Answer answer) = 0;
+    virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;
     virtual void historyShown() {}                       // the rows of a past day are there
 
     void setDay (int64_t time);                          // 0: live. The block is shown by setBlock
@@ -24,10 +24,10 @@ protected:
 
 private:
     void askForDay();
-    void showDay (const std::string& json, dvex::getter_indicator status);
+    void showDay (const juce::var& answer);
+    void sayThatItFailed();
 
-    RequestNumber request;
-    bool isAnswered = false;
+    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { sayThatItFailed(); }, LibraryQuestion::AfterFailure::rest };
 };
 
 class CBlockListComponent final : public CQuotationWithHistory                   // "BlockList": sectors
@@ -39,7 +39,7 @@ public:
     void commandArrived (const ComponentCommand& command) override;
 
 protected:
-    void requestHistory (const std::string& blockId, const std::string& date, Answer answer) override;
+    void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
     void historyShown() override;
 };
 
@@ -52,7 +52,7 @@ public:
     void commandArrived (const ComponentCommand& command) override;
 
 protected:
-    void requestHistory (const std::string& blockId, const std::string& date, Answer answer) override;
+    void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
 
 private:
     void showMembers (const juce::String& code);

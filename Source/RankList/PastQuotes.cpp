@@ -51,9 +51,8 @@ PastQuote readRow (const juce::var& row)
 }
 }
 
-std::optional<std::vector<PastQuote>> readPastQuotes (const std::string& json)
+std::optional<std::vector<PastQuote>> readPastQuotes (const juce::var& answer)
 {
-    const auto answer = parseJson (json);
     if (readInt (answer, "code") != 200 || ! answer["object"].isArray())
         return std::nullopt;
     std::vector<PastQuote> quotes;

@@ -14,4 +14,4 @@ struct PastQuote
     std::shared_ptr<v1::Financial> financial {};         // of that day
 };
 
-std::optional<std::vector<PastQuote>> readPastQuotes (const std::string& json);  // none: it was a failure
+std::optional<std::vector<PastQuote>> readPastQuotes (const juce::var& answer);  // none: it was a failure

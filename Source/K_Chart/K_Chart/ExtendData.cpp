@@ -7,7 +7,6 @@
 #include "K_Chart/K_Chart/BarSeries.h"
 #include "QZ_Common/DataFeeds.h"
 #include "QZ_Common/Json.h"
-#include "QZ_Common/Log.h"
 
 namespace
 {
@@ -70,47 +69,6 @@ void DayValues::writeTo (CDataArray& array) const
 }
 
 //======================================================================================================================
-void LibraryQuestion::ask (Call newCall)
-{
-    call = std::move (newCall);
-    answered = false;
-    askAgain();
-}
-
-void LibraryQuestion::askAgain()
-{
-    if (! call)
-        return;
-    retry.cancel();
-    call (toMessageThread (*this, [number = request.next()] (LibraryQuestion& self, const std::string& json, const std::string&, dvex::getter_indicator status)
-    {
-        if (self.request.isLatest (number))
-            self.arrived (json, status);
-    }));
-}
-
-void LibraryQuestion::forget()
-{
-    request.next();
-    retry.cancel();
-    call = {};
-    answered = false;
-}
-
-void LibraryQuestion::arrived (const std::string& json, dvex::getter_indicator status)
-{
-    const auto answer = parseJson (json);
-    if (status == dvex::getter_indicator::failed || (answer.isVoid() && ! json.empty()))
-    {
-        getLogger().error ("An indicator's data could not be {}", status == dvex::getter_indicator::failed ? "fetched" : "read");
-        retry.ended();
-        return;
-    }
-    retry.dataArrived();
-    answered = true;
-    receive (answer);
-}
-
 void ExtendReader::request (const juce::String& newCode)
 {
     if (newCode.isEmpty() || newCode == code)

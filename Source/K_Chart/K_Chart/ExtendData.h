@@ -5,36 +5,11 @@
 #include <map>
 
 #include <dvex/records.h>
-#include <dvex/status.h>
 
 #include "QZ_Common/CallbackList.h"
+#include "QZ_Common/LibraryQuestion.h"
 #include "QZ_Common/LiveObject.h"
-#include "QZ_Common/Renewal.h"
 #include "formula/Results.h"
-
-// One question to the library. A failure is repeated after a growing pause, an answer to an earlier question is dropped.
-class LibraryQuestion
-{
-public:
-    using Call = std::function<void (JsonCallback)>;
-    explicit LibraryQuestion (std::function<void (const juce::var& answer)> take) : receive (std::move (take)) {}
-
-    void ask (Call newCall);
-    void askAgain();                                     // the same: the connection is back, or there is news
-    void forget();
-    bool isAnswered() const { return answered; }         // by data or by nothing
-
-private:
-    void arrived (const std::string& json, dvex::getter_indicator status);
-
-    std::function<void (const juce::var&)> receive;
-    Call call;
-    RequestNumber request;
-    Renewal retry { [this] { askAgain(); } };
-    bool answered = false;
-
-    JUCE_DECLARE_WEAK_REFERENCEABLE (LibraryQuestion)
-};
 
 class ExtendReader
 {

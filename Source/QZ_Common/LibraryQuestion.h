@@ -1,0 +1,50 @@
+// One question to the market data library, owned by whoever wants the answer.
+//
+//     LibraryQuestion question { [this] (const juce::var& answer) { show (answer); }, [this] { sayThatItFailed(); } };
+//     question.ask ([code] (JsonCallback callback) { dvex::QZdata_getForecastData (code, std::move (callback)); });
+//
+// Both functions run on the message thread, only for the latest question and only while the object lives. Either may
+// destroy the object, or ask anew. A failure leaves the former content where it is, and is repeated after a growing pause
+// and as soon as the connection is back.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include <juce_core/juce_core.h>
+#include <dvex/status.h>
+
+#include "QZ_Common/MessageThread.h"
+#include "QZ_Common/Renewal.h"
+
+class LibraryQuestion
+{
+public:
+    using Call = std::function<void (JsonCallback)>;
+    using Take = std::function<void (const juce::var& answer)>;                  // void: an empty answer
+    enum class AfterFailure { repeat, rest };                                    // rest: until somebody asks again
+
+    explicit LibraryQuestion (Take take, std::function<void()> onFailure = {}, AfterFailure afterFailure = AfterFailure::repeat);
+
+    void ask (Call newCall);
+    void askAgain();                                     // the same: the connection is back, or there is news
+    void forget();                                       // what is on its way is void
+    void reject();                                       // called by take: the answer reports an error, which counts as a failure
+
+    bool isAnswered() const { return answered; }         // by data or by nothing
+    bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
+
+private:
+    void arrived (const std::string& json, dvex::getter_indicator status);
+
+    std::shared_ptr<Take> receive;
+    std::function<void()> failed;
+    const bool repeats;
+    Call call;
+    RequestNumber request;
+    Renewal retry { [this] { askAgain(); } };
+    bool answered = false, waiting = false;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (LibraryQuestion)
+    JUCE_DECLARE_NON_COPYABLE (LibraryQuestion)
+};
