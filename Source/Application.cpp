@@ -2,7 +2,7 @@
 
 #include <dvex/dvex.h>
 
-#include "K_Chart/K_Chart/HistoryBars.h"
+#include "K_Chart/series/HistoryBars.h"
 #include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/drawing/LineStore.h"
 #include "QZ_Common/Activities.h"

@@ -2,10 +2,10 @@
 // holds calculation, layout and a full repaint.
 #include <dvex/lifecycle.h>
 
-#include "K_Chart/IndicatorPane.h"
-#include "K_Chart/K_Chart/BarPeriods.h"
-#include "K_Chart/K_Chart/HistoryBars.h"
-#include "K_Chart/K_Chart/MainPane.h"
+#include "K_Chart/indicators/IndicatorPane.h"
+#include "K_Chart/page/MainPane.h"
+#include "K_Chart/series/BarPeriods.h"
+#include "K_Chart/series/HistoryBars.h"
 #include "QZ_Common/LookAndFeelManager.h"
 #include "formula/FormulaStore.h"
 #include "widgets/LookAndFeels.h"

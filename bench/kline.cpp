@@ -5,12 +5,12 @@
 
 #include <dvex/lifecycle.h>
 
-#include "K_Chart/K_Chart/BarPeriods.h"
-#include "K_Chart/K_Chart/HistoryBars.h"
-#include "K_Chart/K_Chart/MainPane.h"
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/LineStore.h"
 #include "K_Chart/drawing/ToolTable.h"
+#include "K_Chart/page/MainPane.h"
+#include "K_Chart/series/BarPeriods.h"
+#include "K_Chart/series/HistoryBars.h"
 #include "QZ_Common/LookAndFeelManager.h"
 #include "widgets/SkinColourIds.h"
 

@@ -1,6 +1,6 @@
 #include "K_Chart/Panels.h"
 
-#include "K_Chart/K_Chart/KChart.h"
+#include "K_Chart/page/KChart.h"
 
 void registerKChartPanels (PanelFactory& factory)
 {

@@ -1,6 +1,6 @@
 #include "minute/IndicatorPane.h"
 
-#include "K_Chart/IndicatorServices.h"
+#include "K_Chart/indicators/IndicatorServices.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Images.h"
 #include "QZ_Common/Text.h"

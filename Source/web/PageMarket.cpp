@@ -1,6 +1,6 @@
 #include "web/PageMarket.h"
 
-#include "K_Chart/K_Chart/HistoryBars.h"
+#include "K_Chart/series/HistoryBars.h"
 #include "web/Browser.h"
 
 namespace

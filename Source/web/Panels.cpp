@@ -1,7 +1,7 @@
 #include "web/Panels.h"
 
-#include "K_Chart/IndicatorServices.h"
-#include "K_Chart/K_Chart/NewsMarks.h"
+#include "K_Chart/indicators/IndicatorServices.h"
+#include "K_Chart/page/NewsMarks.h"
 #include "shell/framework/PanelFactory.h"
 #include "web/WebPanel.h"
 #include "web/WebWindows.h"

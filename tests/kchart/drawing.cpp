@@ -1,10 +1,10 @@
 // Drawn objects: what their figures say, where they stay, and that nothing of them is lost.
 #include "Market.h"
 
-#include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/drawing/Figures.h"
 #include "K_Chart/drawing/LineManager.h"
+#include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 

@@ -2,13 +2,13 @@
 // drawings go, and the parameters.
 #include "Market.h"
 
-#include "K_Chart/IndicatorLegend.h"
-#include "K_Chart/IndicatorNotices.h"
-#include "K_Chart/IndicatorPane.h"
-#include "K_Chart/IndicatorParams.h"
-#include "K_Chart/IndicatorTabs.h"
-#include "K_Chart/IndicatorTexts.h"
-#include "K_Chart/K_Chart/MainPane.h"
+#include "K_Chart/indicators/IndicatorLegend.h"
+#include "K_Chart/indicators/IndicatorNotices.h"
+#include "K_Chart/indicators/IndicatorPane.h"
+#include "K_Chart/indicators/IndicatorParams.h"
+#include "K_Chart/indicators/IndicatorTabs.h"
+#include "K_Chart/indicators/IndicatorTexts.h"
+#include "K_Chart/page/MainPane.h"
 #include "QZ_Common/Json.h"
 #include "formula/FormulaStore.h"
 

@@ -2,11 +2,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "K_Chart/K_Chart/AxisTicks.h"
-#include "K_Chart/K_Chart/BarPeriods.h"
-#include "K_Chart/K_Chart/HeldBars.h"
-#include "K_Chart/K_Chart/ValueRange.h"
-#include "K_Chart/K_Chart/VisibleRange.h"
+#include "K_Chart/pane/AxisTicks.h"
+#include "K_Chart/series/BarPeriods.h"
+#include "K_Chart/series/HeldBars.h"
+#include "K_Chart/series/ValueRange.h"
+#include "K_Chart/series/VisibleRange.h"
 
 using testing::ElementsAre;
 

@@ -1,8 +1,8 @@
 // The chart as a panel, and the figures it shows.
 #include "Market.h"
 
-#include "K_Chart/K_Chart/BarPeriods.h"
-#include "K_Chart/K_Chart/KChart.h"
+#include "K_Chart/page/KChart.h"
+#include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/CustomArchive.h"
 #include "shell/framework/PageCommands.h"
 

@@ -1,11 +1,11 @@
 // Bars of the simulated market: loaded, scrolled, replaced after a day change, laid over others.
 #include "Market.h"
 
-#include "K_Chart/K_Chart/BarPeriods.h"
-#include "K_Chart/K_Chart/BarSeries.h"
-#include "K_Chart/K_Chart/HistoryBars.h"
-#include "K_Chart/K_Chart/MainPane.h"
-#include "K_Chart/K_Chart/Overlay.h"
+#include "K_Chart/page/MainPane.h"
+#include "K_Chart/pane/Overlay.h"
+#include "K_Chart/series/BarPeriods.h"
+#include "K_Chart/series/BarSeries.h"
+#include "K_Chart/series/HistoryBars.h"
 
 using library_test::control;
 

@@ -2,7 +2,7 @@
 
 #include <dvex/lifecycle.h>
 
-#include "K_Chart/K_Chart/HistoryBars.h"
+#include "K_Chart/series/HistoryBars.h"
 #include "QZ_Common/AppConfig.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Images.h"

@@ -5,8 +5,8 @@
 #include <functional>
 #include <span>
 
-#include "K_Chart/K_Chart/ChartView.h"
 #include "K_Chart/drawing/LineData.h"
+#include "K_Chart/pane/ChartView.h"
 
 using Point = juce::Point<float>;
 using Line = juce::Line<float>;

@@ -1,8 +1,8 @@
 #include "K_Chart/drawing/LineManager.h"
 
-#include "K_Chart/K_Chart/BarPeriods.h"
 #include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/drawing/LineSettings.h"
+#include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/Images.h"
 #include "QZ_Common/UserChange.h"
 #include "widgets/SkinColourIds.h"

@@ -1,0 +1,277 @@
+#include "K_Chart/indicators/IndicatorData.h"
+
+#include <dvex/lookups.h>
+
+#include "K_Chart/indicators/IndicatorNotices.h"
+#include "K_Chart/indicators/IndicatorTexts.h"
+#include "K_Chart/series/HistoryBars.h"
+#include "QZ_Common/LookAndFeelManager.h"
+#include "formula/FormulaStore.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr const char* hiddenMark = "QZZB";               // lines with it in their names have no legend
+constexpr int numLineColours = 9;
+constexpr int stickFromZero = 3, volumeColumns = 4;      // line styles
+
+void include (juce::Range<double>& range, bool& found, double minimum, double maximum)
+{
+    if (minimum <= invalidValue || maximum >= DBL_MAX)
+        return;
+    const juce::Range<double> part (minimum, maximum);
+    range = found ? range.getUnionWith (part) : part;
+    found = true;
+}
+
+void include (juce::Range<double>& range, bool& found, const CDataArray& series, int first, int last, bool fromZero = false)
+{
+    double minimum = invalidValue, maximum = DBL_MAX;
+    if (series.getMaxMin (minimum, maximum, std::max (first, series.firstValid), std::min (last, series.size - 1)))
+        include (range, found, fromZero ? std::min (minimum, 0.0) : minimum, maximum);
+}
+
+// Which series of a drawing are prices. Drawings that aren't listed stand at no price.
+std::vector<size_t> getPriceSeries (int drawCode)
+{
+    switch (drawCode)
+    {
+        case 1: case 3: case 5: case 11: case 12: case 14: case 22: case 25:
+            return { 1 };                                // DRAWICON, POLYLINE, DRAWTEXT, DRAWNUMBER, PARTLINE, DRAWSL
+        case 2:
+            return { 1, 3 };                             // DRAWLINE
+        case 4: case 15: case 26: case 28: case 29:
+            return { 1, 2 };                             // STICKLINE, FILLRGN, DRAWBAND
+        case 19:
+            return { 1, 2 };                             // KLINE: high and low
+        default:
+            return {};
+    }
+}
+}
+
+CFormula_Data::CFormula_Data (CK_Data& bars, CCalc_MaxMinValue* commonRange) : main (bars), common (commonRange) {}
+
+CFormula_Data::~CFormula_Data()
+{
+    masterReference.clear();
+    leaveCommonRange();
+    if (auto* histories = CK_HistoryDataMgr::getInstanceWithoutCreating())
+        histories->removeCallback (historyCallback);
+}
+
+void CFormula_Data::leaveCommonRange()
+{
+    if (common != nullptr && formula != nullptr)
+        common->removeSeries (formula->getName());
+}
+
+void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
+{
+    if (newFormula == nullptr)
+        return;
+    const bool sameName = newFormula->getName() == getFormulaName();
+    if (! sameName)
+        leaveCommonRange();
+    formula = newFormula;
+    if (! sameName)
+    {
+        dataMissing = false;
+        extras = makeIndicatorExtras (getFormulaName(), main, [this] { changed.call (newBars); });
+        setValuationDays (valuationDays);
+    }
+}
+
+bool CFormula_Data::setFormulaByName (const juce::String& name)
+{
+    const auto found = CFormulaMgr::getInstance()->getFormula (name.toStdString());
+    setFormula (found);
+    return found != nullptr;
+}
+
+void CFormula_Data::setValuationDays (int days)
+{
+    valuationDays = days;
+    if (extras != nullptr)
+        extras->setDays (days);
+}
+
+void CFormula_Data::reloadExtras()
+{
+    if (extras != nullptr)
+        extras->reload();
+}
+
+//======================================================================================================================
+bool CFormula_Data::calculate()
+{
+    outputs.clear();
+    range = {};
+    period = main.getPeriod();
+    code = main.getCode();
+    security = main.getSecurity();
+    if (formula == nullptr || main.size() == 0)
+    {
+        leaveCommonRange();
+        return false;
+    }
+
+    if (extras != nullptr)
+        extras->request (code);
+    run (formula, code.toStdString(), period);
+    findRange();
+    return true;
+}
+
+void CFormula_Data::syncVisibleRange() { findRange(); }
+
+bool CFormula_Data::needsRangeOnShow() const
+{
+    return formula != nullptr && juce::String::fromUTF8 (formula->getSource().c_str()).containsIgnoreCase ("SYSPARAM");
+}
+
+void CFormula_Data::onResults (const CFormula&, const CResults& results)
+{
+    outputs = results;
+    const bool found = extras == nullptr || extras->apply (outputs, main.getBars());
+    dataMissing = ! found && extras->isAnswered();
+}
+
+std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf, int barsPeriod)
+{
+    const auto wanted = juce::String::fromUTF8 (barsOf.c_str());
+    if (wanted == main.getCode() && barsPeriod == period)
+    {
+        auto bars = main.copyBars();
+        if (extras != nullptr)
+            extras->adjustBars (bars);
+        return bars;
+    }
+
+    auto* histories = CK_HistoryDataMgr::getInstance();
+    if (historyCallback < 0)
+        historyCallback = histories->addCallback ([this] { changed.call (newBars); });
+    return histories->loadHistory ({ .requester = juce::String::fromUTF8 (getFormulaName().c_str()), .code = wanted, .period = barsPeriod });
+}
+
+ExtraSeries CFormula_Data::getExtraSeries (const std::string& seriesOf)
+{
+    const bool own = extras != nullptr && juce::String::fromUTF8 (seriesOf.c_str()) == main.getCode();
+    return own ? extras->getSeries (main.getBars()) : ExtraSeries();
+}
+
+SecurityRecord CFormula_Data::getSecurityInfo (const std::string& infoOf)
+{
+    SecurityRecord record { .code = infoOf };
+    if (infoOf != security.code)
+        return record;
+    record.name = security.name;
+    record.indexCode = security.code.find ("SH") != std::string::npos ? "SH000001" : "SZ399001";
+    if (const auto figures = v1::QZdata_getFin ({ infoOf }); ! figures.empty() && std::isfinite (figures.front()->CirculateEquityA))
+        record.capital = figures.front()->CirculateEquityA;
+    return record;
+}
+
+double CFormula_Data::getSystemValue (int type)
+{
+    const auto barValue = [this] (int index, double v1::HisQuote::* field)
+    {
+        const auto bar = main.getBar (index);
+        return bar.has_value() ? (*bar).*field : 0.0;
+    };
+    switch (type)
+    {
+        case 1:  return main.getFirstIndex();
+        case 2:  return main.getLastIndex();
+        case 3:  return barValue (main.getHighestIndex(), &v1::HisQuote::high);
+        case 4:  return barValue (main.getLowestIndex(), &v1::HisQuote::low);
+        default: return 0;
+    }
+}
+
+//======================================================================================================================
+// Selections and trading systems stand in the range of the chart: their values are only 0 and 1.
+void CFormula_Data::findRange()
+{
+    const int first = main.getFirstIndex(), last = main.getLastIndex();
+    range = {};
+    if (formula == nullptr || last < first || formula->formulaType == 1 || formula->formulaType == 2)
+        return;
+    if (getIndicatorNotice (*this).isNotEmpty())         // nothing of it is drawn
+        return leaveCommonRange();
+
+    bool found = false;
+    for (const auto& output : outputs)
+    {
+        if (output.line != nullptr)
+            include (range, found, *output.line->data, first, last, output.line->style == volumeColumns);
+        else if (output.draw != nullptr)
+            for (const auto index : getPriceSeries (output.draw->drawCode))
+                include (range, found, output.draw->series[index], first, last);
+    }
+
+    if (found && security.isSciTechInno() && (isCalled ("VOL") || isCalled ("成交量") || isCalled ("AMOUNT")))
+    {
+        // Trades after the close stand on top of their column.
+        const auto* key = isCalled ("AMOUNT") ? "PanHouJinE" : "PanHouLiang";
+        double highest = 0;
+        for (int i = first; i <= last; ++i)
+            highest = std::max (highest, main.getValue (i, key));
+        range.setEnd (range.getEnd() + highest);
+    }
+
+    if (common != nullptr)
+    {
+        if (found)
+            common->setSeries ({ .name = getFormulaName(), .type = 1, .maximum = range.getEnd(), .minimum = range.getStart() });
+        else
+            leaveCommonRange();
+    }
+    else if (found && range.getLength() < 0.00001)       // a level line, in the middle
+        range = range.expanded (std::max (std::abs (range.getStart()) * 0.01, 0.01));
+}
+
+juce::Range<double> CFormula_Data::getMaxMin() const
+{
+    const bool onChartScale = common != nullptr || (formula != nullptr && (formula->formulaType == 1 || formula->formulaType == 2));
+    return onChartScale ? main.getMaxMin() : range;
+}
+
+int CFormula_Data::getDecimal() const { return formula != nullptr ? getIndicatorDecimals (*formula) : 2; }
+
+juce::Colour CFormula_Data::getColour (size_t output) const
+{
+    const auto& result = outputs[output];
+    const int own = result.draw != nullptr ? result.draw->colour : result.line != nullptr ? result.line->colour : -1;
+    return own >= 0 ? CLookAndFeelMgr::getInstance()->getFormulaColour (own) : getSkinColour (skin::kline::line1 + (int) output % numLineColours);
+}
+
+std::vector<IndicatorValue> CFormula_Data::getLegend() const
+{
+    std::vector<IndicatorValue> legend;
+    const int first = main.getFirstIndex(), last = main.getLastIndex();
+    if (formula == nullptr || last < first)
+        return legend;
+
+    const int anchor = main.getAnchorOffset(), bar = anchor < 0 ? last : first + anchor;
+    for (size_t i = 0; i < outputs.size(); ++i)
+    {
+        const auto& line = outputs[i].line;
+        if (line == nullptr || ! line->data->isValid() || line->name.find (hiddenMark) != std::string::npos)
+            continue;
+
+        IndicatorValue entry { juce::String::fromUTF8 (line->name.c_str()), line->data->getValue (bar), getColour (i) };
+        if (isCalled ("MA") && i < formula->params.size())
+            entry.name = "MA" + juce::String (formula->params[i].getValue());
+        if (extras != nullptr)
+            entry.name = entry.name.replace ("INDUST", extras->getIndustryName());
+        if (line->style == stickFromZero && line->colour < 1)
+            entry.colour = getSkinColour (entry.value > invalidValue && entry.value < 0 ? skin::kline::fall : skin::kline::rise);
+        legend.push_back (entry);
+    }
+    const bool drawsOnly = ! outputs.empty() && std::all_of (outputs.begin(), outputs.end(), [] (auto& output) { return output.line == nullptr; });
+    if (legend.empty() && ! drawsOnly)                   // it failed, or has no value
+        legend.push_back ({ {}, invalidValue, getSkinColour (skin::kline::line1) });
+    return legend;
+}

@@ -1,0 +1,75 @@
+// The series behind one indicator: runs its formula over the chart's bars and brings in what the market data library knows
+// of the security beyond them. Legends and views read it. `changed` tells when there is more to calculate with.
+#pragma once
+
+#include "K_Chart/indicators/IndicatorExtras.h"
+#include "K_Chart/series/BarSeries.h"
+#include "K_Chart/series/ValueRange.h"
+#include "formula/FormulaRunner.h"
+
+struct IndicatorValue                                    // one entry of a legend
+{
+    juce::String name {};
+    double value = invalidValue;                         // at the bar asked for
+    juce::Colour colour {};
+};
+
+class CFormula_Data : public CGraphBasicData, private CFormulaExecuter
+{
+public:
+    explicit CFormula_Data (CK_Data& bars, CCalc_MaxMinValue* commonRange = nullptr);    // range: shared with the candles
+    ~CFormula_Data() override;
+
+    void setFormula (const std::shared_ptr<CFormula>& newFormula);
+    bool setFormulaByName (const juce::String& name);    // false: unknown, the present one stays
+    bool calculate();                                    // false: nothing to run
+    void syncVisibleRange();                             // after scrolling: without running the formula
+    bool needsRangeOnShow() const;                       // its formula asks which bars are on show
+
+    std::shared_ptr<CFormula> getFormula() const { return formula; }
+    std::string getFormulaName() const { return formula != nullptr ? formula->getName() : std::string(); }
+    bool isCalled (const char* name) const { return getFormulaName() == name; }
+    CK_Data& getBars() const { return main; }
+
+    // Outputs of the last run
+    const CResults& getResults() const { return outputs; }
+    juce::Colour getColour (size_t output) const;
+    std::vector<IndicatorValue> getLegend() const;       // at the bar under the cross-hair, else the last on show
+
+    int getValuationDays() const { return valuationDays; }           // 估值顶底, 估值方位 look back so far
+    void setValuationDays (int days);
+    void reloadExtras();                                 // the connection is back
+
+    int size() const override { return main.size(); }
+    int getFirstIndex() const override { return main.getFirstIndex(); }
+    int getLastIndex() const override { return main.getLastIndex(); }
+    int getBarCount() const override { return main.getBarCount(); }
+    int getAnchorOffset() const override { return main.getAnchorOffset(); }
+    bool isShowingNewest() const override { return main.isShowingNewest(); }
+    bool isShowingOldest() const override { return main.isShowingOldest(); }
+    bool getSeriesFlag() const override { return dataMissing; }      // an answer came, and no bar got a value of it
+    juce::Range<double> getMaxMin() const override;
+    int getDecimal() const override;
+
+private:
+    std::vector<v1::HisQuote> getBarSeries (const std::string& barsOf, int barsPeriod) override;
+    ExtraSeries getExtraSeries (const std::string& seriesOf) override;
+    SecurityRecord getSecurityInfo (const std::string& infoOf) override;
+    double getSystemValue (int type) override;
+    void onResults (const CFormula& ran, const CResults& results) override;
+
+    void findRange();
+    void leaveCommonRange();
+
+    CK_Data& main;
+    CCalc_MaxMinValue* const common;
+    std::shared_ptr<CFormula> formula;
+    CResults outputs;
+    std::unique_ptr<IndicatorExtras> extras;             // of the indicators that need more than bars
+    int valuationDays = 240;
+    juce::Range<double> range;
+    bool dataMissing = false;
+    int historyCallback = -1;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CFormula_Data)
+};

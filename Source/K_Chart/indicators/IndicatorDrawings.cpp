@@ -1,0 +1,337 @@
+// What the drawing functions of the formula language ask for.
+#include "K_Chart/indicators/IndicatorCanvas.h"
+#include "QZ_Common/Images.h"
+#include "QZ_Common/Text.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int iconSheet = 3;
+
+using Canvas = IndicatorCanvas;
+using Painter = void (*) (juce::Graphics&, const Canvas&, const FormulaDraw&);
+
+juce::Point<float> below (juce::Point<float> point, float y) { return { point.x, y }; }
+
+// ALIGN is given as its negative. Without one the icon stands in the middle of its bar: beside it, it would seem to belong to
+// a later bar when many are on show.
+juce::Point<float> placeIcon (juce::Point<float> point, int align, float size, juce::Rectangle<float> area)
+{
+    switch (align)
+    {
+        case 0:  return point.translated (-size / 2, -size / 2);
+        case -1: return point.translated (-size / 2, -size);
+        case -2: return point;
+        case -3: return below (point, area.getCentreY() - size / 2);
+        case -4: return below (point, area.getY());
+        case -5: return below (point, area.getBottom() - size);
+        default: return point.translated (-size / 2, 0);
+    }
+}
+
+void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    const auto sheet = getEmbeddedImage (iconSheet);
+    const int size = sheet.getHeight(), number = (int) draw.numbers[0];
+    if (number < 1 || number * size > sheet.getWidth())
+        return;
+    const auto icon = sheet.getClippedImage ({ (number - 1) * size, 0, size, size });
+    g.setOpacity (1.0f);
+    canvas.forEachMarked (draw, [&] (int bar)
+    {
+        if (const auto point = canvas.getPoint (bar, draw.series[1]))
+        {
+            const auto place = placeIcon (*point, draw.style, (float) size, canvas.area.toFloat());
+            g.drawImageAt (icon, juce::roundToInt (place.x), juce::roundToInt (place.y));
+        }
+    });
+}
+
+// From the first bar of one condition to the next bar of another.
+void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    std::optional<juce::Point<float>> start, end;
+    bool seen = false;
+    for (int bar = 0; bar <= canvas.last && ! end.has_value(); ++bar)
+    {
+        const bool isStart = Canvas::isTrue (draw.series[0], bar), isEnd = seen && Canvas::isTrue (draw.series[2], bar);
+        seen = seen || isStart;
+        if (bar < canvas.first || (! isStart && ! isEnd))
+            continue;
+        (start.has_value() ? end : start) = canvas.getPoint (bar, draw.series[isEnd ? 3 : 1]);
+    }
+    if (! start.has_value() || ! end.has_value())
+        return;
+
+    juce::Line<float> line (*start, *end);
+    if (draw.numbers[0] != 0.0)                          // goes on beyond its end
+    {
+        const auto area = canvas.area.toFloat();
+        line = { *start, line.getPointAlongLine (std::floor (std::hypot (area.getWidth(), area.getHeight()))) };
+    }
+    juce::Path path;
+    path.startNewSubPath (line.getStart());
+    path.lineTo (line.getEnd());
+    strokeStyled (g, path, draw.style, getStroke (draw));
+}
+
+// POLYLINE joins the marked bars, also with the nearest ones beside the range on show.
+void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    const auto findMarked = [&] (int bar, int step)
+    {
+        while (bar >= 0 && bar < draw.series[0].size && ! Canvas::isTrue (draw.series[0], bar))
+            bar += step;
+        return bar;
+    };
+    juce::Path path;
+    const int end = findMarked (canvas.last + 1, 1);
+    for (int bar = findMarked (canvas.first - 1, -1); bar <= end; ++bar)
+    {
+        const auto point = Canvas::isTrue (draw.series[0], bar) ? canvas.getPoint (bar, draw.series[1]) : std::nullopt;
+        if (! point.has_value())
+            continue;
+        if (path.isEmpty())
+            path.startNewSubPath (*point);
+        else
+            path.lineTo (*point);
+    }
+    strokeStyled (g, path, draw.style, getStroke (draw));
+}
+
+// PARTLINE leads to each marked bar from the one before it.
+void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    juce::Path path;
+    std::optional<juce::Point<float>> former;
+    bool open = false;
+    canvas.forEachBar ([&] (int bar)
+    {
+        const auto point = canvas.getPoint (bar, draw.series[1]);
+        if (former.has_value() && point.has_value() && Canvas::isTrue (draw.series[0], bar))
+        {
+            if (! open)
+                path.startNewSubPath (*former);
+            path.lineTo (*point);
+            open = true;
+        }
+        else
+            open = false;
+        former = point;
+    });
+    strokeStyled (g, path, draw.style, getStroke (draw));
+}
+
+void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    canvas.forEachMarked (draw, [&] (int bar)
+    {
+        const auto from = canvas.getPoint (bar, draw.series[1]), to = canvas.getPoint (bar, draw.series[2]);
+        if (! from.has_value() || ! to.has_value())
+            return;
+
+        const double given = draw.series[3].getValue (bar), width = given == -1.0 || given <= invalidValue ? 10.0 : given;      // NOLINT: a marker
+        const float top = std::min (from->y, to->y), height = std::abs (from->y - to->y);
+        if (width <= 1.0)
+            return g.fillRect (std::floor (from->x), top, 1.0f, height);
+
+        const auto pixels = canvas.getPixels (bar);
+        const int wide = std::max (1, juce::roundToInt (pixels.getLength() * width / 10.0));
+        const juce::Rectangle<int> box (pixels.getStart() + (pixels.getLength() - wide) / 2, juce::roundToInt (top), wide, std::max (1, juce::roundToInt (height)));
+        if (draw.numbers[0] < 1.0 || box.getHeight() == 1)
+            return g.fillRect (box);
+        {
+            juce::Graphics::ScopedSaveState state (g);
+            g.setColour (getSkinColour (skin::window::background));
+            g.fillRect (box);
+        }
+        g.drawRect (box);
+    });
+}
+
+void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    const auto font = makeYaHeiFont (14.0f);
+    const auto text = juce::String::fromUTF8 (draw.text.c_str());
+    const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
+    g.setFont (font);
+    canvas.forEachMarked (draw, [&] (int bar)
+    {
+        if (const auto point = canvas.getPoint (bar, draw.series[1]))
+            g.drawText (text, box.withCentre (*point), juce::Justification::centredBottom, true);
+    });
+}
+
+void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    const auto font = makeYaHeiFont (18.0f);
+    g.setFont (font);
+    canvas.forEachMarked (draw, [&] (int bar)
+    {
+        const auto point = canvas.getPoint (bar, draw.series[1]);
+        const double number = draw.series[2].getValue (bar);
+        if (! point.has_value() || number <= invalidValue)
+            return;
+        const auto text = formatFixed (number, (int) draw.numbers[0]);
+        const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
+        g.drawText (text, box.withCentre (*point).withBottomY (point->y), juce::Justification::centred, true);
+    });
+}
+
+void paintVerticals (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    juce::Path path;
+    canvas.forEachMarked (draw, [&] (int bar)
+    {
+        const float x = std::floor (canvas.getX (bar)) + 0.5f;
+        path.startNewSubPath (x, (float) canvas.area.getY());
+        path.lineTo (x, (float) canvas.area.getBottom());
+    });
+    strokeStyled (g, path, draw.style, getStroke (draw));
+}
+
+// The area between two prices over the marked bars. A region begins at the bar before them, so that neighbours of different
+// colours touch; a band reaches half a slot beside its bars.
+void fillBetween (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw, float overhang)
+{
+    using Pair = std::pair<juce::Point<float>, juce::Point<float>>;
+    std::vector<Pair> run;
+    const auto finish = [&]
+    {
+        if (run.size() > 1 || (run.size() == 1 && overhang > 0))
+        {
+            juce::Path path;
+            path.startNewSubPath (run.front().first.translated (-overhang, 0));
+            for (const auto& [upper, lower] : run)
+                path.lineTo (upper);
+            path.lineTo (run.back().first.translated (overhang, 0));
+            path.lineTo (run.back().second.translated (overhang, 0));
+            for (auto pair = run.rbegin(); pair != run.rend(); ++pair)
+                path.lineTo (pair->second);
+            path.lineTo (run.front().second.translated (-overhang, 0));
+            path.closeSubPath();
+            g.fillPath (path);
+        }
+        run.clear();
+    };
+
+    std::optional<Pair> former;
+    canvas.forEachBar ([&] (int bar)
+    {
+        const auto a = canvas.getPoint (bar, draw.series[1]), b = canvas.getPoint (bar, draw.series[2]);
+        if (a.has_value() && b.has_value() && Canvas::isTrue (draw.series[0], bar))
+        {
+            if (run.empty() && overhang <= 0 && former.has_value())
+                run.push_back (*former);
+            run.emplace_back (*a, *b);
+        }
+        else
+            finish();
+        former = a.has_value() && b.has_value() ? std::optional<Pair> ({ *a, *b }) : std::nullopt;
+    });
+    finish();
+}
+
+void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw) { fillBetween (g, canvas, draw, 0); }
+void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)   { fillBetween (g, canvas, draw, canvas.slots.getStep() / 2); }
+
+// In the direction of the chart's bar.
+void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    canvas.forEachMarked (draw, [&] (int bar)
+    {
+        std::array<float, 4> y {};                       // open, high, low, close
+        for (size_t i = 0; i < y.size(); ++i)
+        {
+            const auto point = canvas.getPoint (bar, draw.series[i]);
+            if (! point.has_value())
+                return;
+            y[i] = std::round (point->y);
+        }
+        const bool isFalling = canvas.data.getBars().barDirection (bar) < 0;
+        const auto pixels = canvas.getPixels (bar);
+        const float top = std::min (y[0], y[3]), bottom = std::max (y[0], y[3]), middle = (float) (pixels.getStart() + pixels.getLength() / 2);
+        g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
+        g.fillRect (middle, y[1], 1.0f, top - y[1]);
+        g.fillRect (middle, bottom, 1.0f, y[2] - bottom);
+        const juce::Rectangle<float> body ((float) pixels.getStart(), top, (float) pixels.getLength(), std::max (bottom - top, 1.0f));
+        if ((isFalling ? canvas.styles.falling : canvas.styles.rising) == 1 && body.getHeight() > 1 && body.getWidth() > 2)
+            g.drawRect (body);
+        else
+            g.fillRect (body);
+    });
+}
+
+void paintGround (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    if (! Canvas::isTrue (draw.series[0], canvas.first))
+        return;
+    // Colours are 0xRRGGBB. The first may have come as a series.
+    const double first = draw.series[1].isValid() ? draw.series[1].getValue (canvas.first) : draw.numbers[0];
+    const auto colour = [] (double number) { return juce::Colour (0xff000000 | ((uint32_t) std::max (0.0, number) & 0xffffff)).withAlpha (0.5f); };
+    const auto area = canvas.area.toFloat();
+    const bool downwards = draw.numbers[2] != 0.0;
+    g.setGradientFill ({ colour (first), area.getTopLeft(), colour (draw.numbers[1]), downwards ? area.getBottomLeft() : area.getTopRight(), false });
+    g.fillRect (canvas.area);
+}
+
+// Places in thousandths of the area, whatever its bars and values.
+void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    if (draw.thickness < 0 || ! Canvas::isTrue (draw.series[0], canvas.first))
+        return;
+    const auto place = [] (double thousandths, int length) { return (int) ((thousandths + 1) * length / 1000); };
+    const auto area = canvas.area;
+    const int from = area.getX() + place (draw.series[1].getValue (canvas.first), area.getWidth());
+    const int to = area.getX() + place (draw.series[2].getValue (canvas.first), area.getWidth());
+    const int y = area.getBottom() - place (draw.numbers[0], area.getHeight());
+    g.fillRect ((float) std::min (from, to), (float) y - std::floor (draw.thickness / 2), (float) std::abs (to - from), draw.thickness);
+}
+
+void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
+{
+    enum { leftOnly = 1, bothWays = 2 };
+    const int direction = (int) draw.numbers[0];
+    juce::Path path;
+    canvas.forEachMarked (draw, [&] (int bar)
+    {
+        const auto start = canvas.getPoint (bar, draw.series[1]);
+        const double price = draw.series[1].getValue (bar), slope = draw.series[2].getValue (bar);
+        if (! start.has_value() || slope <= invalidValue)
+            return;
+        const double given = draw.series[3].getValue (bar);
+        const float bars = given > 0 ? (float) given : (float) canvas.area.getWidth() / canvas.slots.getStep();
+        const auto add = [&] (float way)
+        {
+            path.startNewSubPath (*start);
+            path.lineTo (start->x + way * bars * canvas.slots.getStep(), canvas.getY (price + way * bars * slope));
+        };
+        if (direction == leftOnly || direction == bothWays)
+            add (-1);
+        if (direction != leftOnly)
+            add (1);
+    });
+    strokeStyled (g, path, draw.style, getStroke (draw));
+}
+
+struct Entry { int drawCode; Painter paint; bool needsRange = true; };
+
+constexpr Entry painters[] {
+    { 1, paintIcons }, { 2, paintConnection }, { 3, paintPolyline }, { 4, paintBars }, { 5, paintTexts }, { 12, paintNumbers },
+    { 13, paintVerticals, false }, { 14, paintParts }, { 15, paintRegion }, { 19, paintCandles }, { 20, paintGround, false },
+    { 22, paintSlopes }, { 27, paintPlaneLine, false }, { 28, paintRegion }, { 29, paintBand }
+};
+}
+
+void paintDrawing (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaDraw& draw, juce::Colour colour)
+{
+    if (draw.thickness < 0)
+        return;
+    for (const auto& entry : painters)
+        if (entry.drawCode == draw.drawCode && (canvas.hasRange() || ! entry.needsRange))
+        {
+            g.setColour (colour);
+            entry.paint (g, canvas, draw);
+        }
+}

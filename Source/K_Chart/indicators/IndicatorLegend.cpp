@@ -1,0 +1,66 @@
+#include "K_Chart/indicators/IndicatorLegend.h"
+
+#include "K_Chart/indicators/IndicatorNotices.h"
+#include "K_Chart/indicators/IndicatorTexts.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int gap = 10;
+enum FormulaType { selection = 1, tradingSystem = 2 };
+
+const juce::Font& getLegendFont()
+{
+    static const juce::Font font = makeYaHeiFont (15.0f);
+    return font;
+}
+}
+
+LegendText makeLegendText (const juce::String& text, juce::Colour colour)
+{
+    return { text, colour, getTextWidth (getLegendFont(), text) + gap };
+}
+
+std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool applicable)
+{
+    std::vector<LegendText> texts;
+    for (const auto& [name, value, colour] : data.getLegend())
+        texts.push_back (makeLegendText (formatIndicatorValue (*data.getFormula(), name, applicable ? value : invalidValue), colour));
+    return texts;
+}
+
+int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, juce::Rectangle<int> area)
+{
+    g.setFont (getLegendFont());
+    for (const auto& text : texts)
+    {
+        g.setColour (text.colour);
+        g.drawText (text.text, area.removeFromLeft (text.width), juce::Justification::centredLeft, false);
+    }
+    return area.getX();
+}
+
+CLegend::CLegend (const CFormula_Data& shown) : data (shown) { setInterceptsMouseClicks (false, false); }
+
+void CLegend::update()
+{
+    texts.clear();
+    if (const auto formula = data.getFormula())
+    {
+        const auto name = juce::String::fromUTF8 (formula->getName().c_str());
+        if (formula->formulaType == tradingSystem)
+            texts.push_back (makeLegendText (name, juce::Colours::yellow));
+        else if (formula->formulaType == selection)
+            texts.push_back (makeLegendText (name, juce::Colours::yellowgreen));
+        else
+        {
+            texts = makeLegendValues (data, getIndicatorNotice (data).isEmpty());
+            texts.insert (texts.begin(), makeLegendText (formatIndicatorTitle (*formula, 2), getSkinColour (skin::kline::legendCaption)));
+        }
+    }
+    repaint();
+}
+
+void CLegend::paint (juce::Graphics& g) { drawLegendTexts (g, texts, getLocalBounds()); }

@@ -1,0 +1,36 @@
+#include "K_Chart/indicators/IndicatorNotices.h"
+
+#include "K_Chart/indicators/IndicatorData.h"
+
+namespace
+{
+constexpr int hourBars = 4, dayBars = 5, bShare = 10, stockConnect = 3;
+constexpr int anyPeriod = -1;
+
+struct Rule { const char* indicator; bool notForBShares, notForIndices; int period; bool onlyStockConnect = false; };
+
+constexpr Rule rules[] {
+    { "主力资金", true, false, anyPeriod }, { "资金博弈", true, false, anyPeriod }, { "资金雷达", true, true, anyPeriod },
+    { "多空资金", true, true, anyPeriod },  { "估值顶底", true, true, dayBars },    { "估值方位", true, true, dayBars },
+    { "预期业绩", true, true, dayBars },    { "预期同比", true, true, dayBars },    { "轮动乾坤", true, true, dayBars },
+    { "技术策略", true, true, dayBars },    { "融资净买", true, true, dayBars },    { "融资余额", true, true, dayBars },
+    { "小时策略", false, false, hourBars }, { "北向净买", false, false, dayBars, true }, { "北向持股", false, false, dayBars, true }
+};
+}
+
+juce::String getIndicatorNotice (const CFormula_Data& data)
+{
+    const auto& security = data.getBars().getSecurity();
+    for (const auto& rule : rules)
+    {
+        if (! data.isCalled (rule.indicator) || security.code.empty())
+            continue;
+        if ((rule.notForBShares && security.checkType (bShare)) || (rule.notForIndices && security.isIndex()))
+            return "本指标不适用于当前品种"_s;
+        if (rule.period != anyPeriod && rule.period != data.getBars().getPeriod())
+            return "本指标不适用于当前周期"_s;
+        if (rule.onlyStockConnect && ! security.checkLuGuTong (stockConnect))
+            return "本指标不适用于非沪股通（深股通）成分股"_s;
+    }
+    return data.getSeriesFlag() ? "本指标无相关数据"_s : juce::String();
+}

@@ -1,0 +1,387 @@
+#include "K_Chart/indicators/IndicatorPane.h"
+
+#include "K_Chart/indicators/IndicatorLegend.h"
+#include "K_Chart/indicators/IndicatorNotices.h"
+#include "K_Chart/indicators/IndicatorServices.h"
+#include "K_Chart/indicators/IndicatorTexts.h"
+#include "K_Chart/pane/FlagBadges.h"
+#include "QZ_Common/Images.h"
+#include "formula/FormulaStore.h"
+#include "widgets/Buttons.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr uint32_t noticeColour = 0xff999999;
+constexpr int volumeIndicator = 1, titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
+
+struct ValuationRange { const char* text; int days; };
+constexpr ValuationRange valuationRanges[] { { "3年", 720 }, { "2年", 480 }, { "1年", 240 }, { "6月", 120 } };
+
+bool isValuation (const CFormula_Data& data) { return data.isCalled ("估值顶底") || data.isCalled ("估值方位"); }
+bool isRadar (const CFormula_Data& data)     { return data.isCalled ("资金雷达"); }
+}
+
+class CFormulaBlock::Surface final : public juce::Component
+{
+public:
+    explicit Surface (CFormulaBlock& owner) : pane (owner) { setInterceptsMouseClicks (false, false); }
+
+    void paint (juce::Graphics& g) override
+    {
+        if (const auto notice = getIndicatorNotice (*pane.data); notice.isNotEmpty())
+        {
+            if (pane.overlay)
+                return;
+            g.setColour (juce::Colour (noticeColour));
+            g.setFont (makeYaHeiFont (18.0f));
+            return g.drawText (notice, getLocalBounds(), juce::Justification::centred, true);
+        }
+        if (pane.axis != nullptr)
+        {
+            g.setColour (findColour (skin::kline::grid));
+            for (const auto& tick : pane.axis->getTicks())
+                drawGridLine (g, { 0, getWidth() }, juce::roundToInt (tick.y));
+        }
+        pane.view->paint (g);
+    }
+    void resized() override { pane.view->setBounds (getLocalBounds()); }
+
+private:
+    CFormulaBlock& pane;
+};
+
+//======================================================================================================================
+CFormulaBlock::CFormulaBlock()
+{
+    setInterceptsMouseClicks (false, true);
+}
+
+CFormulaBlock::~CFormulaBlock()
+{
+    masterReference.clear();
+    if (listener != nullptr && data != nullptr && data->getFormula() != nullptr)
+        listener->indicatorChanged (getIndicatorName(), false);
+}
+
+void CFormulaBlock::attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* range)
+{
+    build (bars, range);
+    setFormula (formula);
+}
+
+bool CFormulaBlock::attachFormulaByName (CK_Data& bars, const juce::String& name, CCalc_MaxMinValue* range)
+{
+    build (bars, range);
+    setIndicatorName (name);
+    return data->getFormula() != nullptr;
+}
+
+void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
+{
+    data = std::make_unique<CFormula_Data> (bars, range);
+    data->changed.add ([this] (int event) { refresh (event); });     // more to calculate with has come
+    view = std::make_unique<CFormula_View> (*data);
+    surface = std::make_unique<Surface> (*this);
+    addAndMakeVisible (*surface);
+    if (overlay)
+        return;
+
+    setBufferedToImage (true);
+    setOpaque (true);                                    // so that nothing is drawn behind it
+    view->titleBand = false;
+    axis = std::make_unique<CY_BasicCoordinate> (*data);
+    axis->titleBand = false;
+    legend = std::make_unique<CLegend> (*data);
+    learnButton = std::make_unique<LearnFormulaButton> (0);
+    learnButton->onClick = [this] { getIndicatorServices().showUsageFilms ({ getIndicatorName() }, {}); };
+    changeButton = std::make_unique<LearnFormulaButton> (1);
+    changeButton->onClick = [this]
+    {
+        if (listener != nullptr)
+            listener->paneSelected (*this);
+        getIndicatorServices().chooseIndicator (listener != nullptr ? listener->getComponentName() : juce::String());
+    };
+    closeButton.setWantsKeyboardFocus (false);
+    closeButton.onClick = [this]
+    {
+        if (const auto close = onClose)                  // may delete this pane
+            close (*this);
+    };
+    loadCloseImages();
+
+    addAndMakeVisible (*axis);
+    addAndMakeVisible (*legend);
+    addAndMakeVisible (closeButton);
+    addChildComponent (*learnButton);
+    addChildComponent (*changeButton);
+}
+
+void CFormulaBlock::loadCloseImages()
+{
+    const auto normal = getEmbeddedImage (6), over = getEmbeddedImage (7);
+    closeButton.setImages (false, true, true, normal, 1.0f, {}, over, 1.0f, {}, over, 1.0f, {});
+}
+
+//======================================================================================================================
+void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
+{
+    if (formula == nullptr)
+        return;
+    const auto former = getIndicatorName(), name = juce::String::fromUTF8 (formula->getName().c_str());
+    if (listener != nullptr && former.isNotEmpty() && former != name)
+        listener->indicatorChanged (former, false);
+    data->setFormula (formula);
+    if (listener != nullptr && former != name && ! lite)
+        listener->indicatorChanged (name, true);
+    formulaChanged();
+}
+
+void CFormulaBlock::setIndicatorName (const juce::String& name)
+{
+    setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString()));
+}
+
+bool CFormulaBlock::reloadFormula()
+{
+    const auto formula = CFormulaMgr::getInstance()->getFormula (getFormulaName());
+    setFormula (formula);
+    return formula != nullptr;
+}
+
+void CFormulaBlock::formulaChanged()
+{
+    if (data->isCalled ("轮动乾坤") && badges == nullptr)
+    {
+        badges = std::make_shared<CUniverseSymbol>();
+        addAndMakeVisible (*badges);
+    }
+    else if (! data->isCalled ("轮动乾坤"))
+        badges = nullptr;
+    view->badges = badges;
+
+    if (! overlay)
+    {
+        axis->wholeNumbers = isSpecialDataIndicator (*data->getFormula()) > 0;
+        axis->roundsRange = view->roundsRange = axis->wholeNumbers;
+        axis->hand = isSpecialDataIndicator (*data->getFormula()) == volumeIndicator ? 100 : 1;      // as in the title
+        learnButton->setVisible (data->getFormula()->isHouseIndicator() && getIndicatorServices().showUsageFilms != nullptr);
+        changeButton->setVisible (! lite && getIndicatorServices().chooseIndicator != nullptr);
+        setUpRangeButton();
+    }
+    updateView();
+    resized();
+}
+
+void CFormulaBlock::refresh (int event)
+{
+    if (data == nullptr)
+        return;
+    if (event == CGraphBasicData::rangeMoved && ! data->needsRangeOnShow())
+        data->syncVisibleRange();
+    else
+        data->calculate();
+    relayoutAll();
+}
+
+void CFormulaBlock::updateView()
+{
+    data->calculate();
+    relayoutAll();
+}
+
+void CFormulaBlock::relayoutAll()
+{
+    if (axis != nullptr)
+        axis->updateRange();
+    relayoutView();
+    refreshLegend();
+}
+
+void CFormulaBlock::relayoutView()
+{
+    view->relayout();
+    if (badges != nullptr)
+        badges->setVisible (getIndicatorNotice (*data).isEmpty());
+    surface->repaint();
+}
+
+void CFormulaBlock::refreshLegend()
+{
+    if (legend != nullptr)
+        legend->update();
+}
+
+void CFormulaBlock::hideVernier()
+{
+    if (axis != nullptr)
+        axis->hideCursorValue();
+}
+
+void CFormulaBlock::setScaleType (int type)
+{
+    view->scaleType = type;
+    if (axis != nullptr)
+        axis->setCoordinateType (type);
+    relayoutView();
+}
+
+void CFormulaBlock::setBarStyles (CandleStyles styles)
+{
+    view->styles = styles;
+    surface->repaint();
+}
+
+void CFormulaBlock::reloadData() { data->reloadExtras(); }
+
+void CFormulaBlock::setSelected (bool shouldBeSelected)
+{
+    if (std::exchange (selected, shouldBeSelected) != shouldBeSelected && ! overlay)
+        repaint();
+}
+
+std::string CFormulaBlock::getFormulaName() const            { return data != nullptr ? data->getFormulaName() : std::string(); }
+juce::String CFormulaBlock::getIndicatorName() const         { return juce::String::fromUTF8 (getFormulaName().c_str()); }
+std::shared_ptr<CFormula> CFormulaBlock::getFormula() const  { return data->getFormula(); }
+int CFormulaBlock::getFormulaType() const                    { return data->getFormula() != nullptr ? data->getFormula()->formulaType : 0; }
+
+//======================================================================================================================
+// The choice of a range
+
+void CFormulaBlock::setUpRangeButton()
+{
+    rangeButton = nullptr;
+    if (! isValuation (*data) && ! isRadar (*data))
+        return;
+
+    if (isValuation (*data) && listener != nullptr)
+        setRangeText (listener->findValuationPanes());   // as in the others
+    const juce::StringArray texts = isRadar (*data) ? juce::StringArray ("60", "30", "20", "10", "5") : juce::StringArray ("6月"_s, "1年"_s, "2年"_s, "3年"_s);
+    rangeButton = std::make_unique<NumberButton> (texts, getRangeText());
+    rangeWidth = rangeChoiceWidth * texts.size();
+    rangeButton->getCurrent = [this] { return getRangeText(); };
+    rangeButton->onChosen = [this] (const juce::String& text)
+    {
+        setRangeText (text);
+        if (isValuation (*data) && listener != nullptr)
+            listener->valuationRangeChosen (text);
+    };
+    addAndMakeVisible (*rangeButton);
+}
+
+juce::String CFormulaBlock::getRangeText() const
+{
+    if (isRadar (*data) && ! data->getFormula()->params.empty())
+        return juce::String ((int) data->getFormula()->params[0].getValue());
+    for (const auto& [text, days] : valuationRanges)
+        if (days == data->getValuationDays())
+            return juce::String::fromUTF8 (text);
+    return juce::String::fromUTF8 (defaultRange);
+}
+
+void CFormulaBlock::setRangeText (const juce::String& range)
+{
+    for (const auto& [text, days] : valuationRanges)
+        if (range == juce::String::fromUTF8 (text) && data->getValuationDays() != days)
+        {
+            data->setValuationDays (days);
+            if (isValuation (*data))
+                updateView();
+        }
+    if (isRadar (*data) && range.containsOnly ("0123456789") && range.isNotEmpty() && ! data->getFormula()->params.empty())
+    {
+        data->getFormula()->params[0].userValue = range.getFloatValue();
+        data->getFormula()->changed = true;
+        updateView();
+    }
+    if (rangeButton != nullptr)
+        rangeButton->refreshToggles();
+}
+
+//======================================================================================================================
+void CFormulaBlock::mouseMove (const juce::MouseEvent& event)
+{
+    if (axis != nullptr)
+        axis->showCursorValueAt (event.position.translated (0, -(float) axis->getY()));
+    if (badges != nullptr && badges->getBounds().contains (event.getPosition()))
+        badges->mouseMove (event.getEventRelativeTo (badges.get()));
+}
+
+void CFormulaBlock::mouseExit (const juce::MouseEvent& event)
+{
+    hideVernier();
+    if (badges != nullptr)
+        badges->mouseExit (event.getEventRelativeTo (badges.get()));
+}
+
+void CFormulaBlock::mouseDown (const juce::MouseEvent& event)
+{
+    const bool onLine = view->hitTestLine (event.getEventRelativeTo (surface.get()).position) >= 0;
+    if (std::exchange (view->selected, onLine) != onLine)
+        surface->repaint();
+}
+
+juce::Rectangle<int> CFormulaBlock::getChartArea() const
+{
+    return surface != nullptr ? surface->getBounds() : juce::Rectangle<int>();
+}
+
+void CFormulaBlock::resized()
+{
+    if (surface == nullptr)
+        return;
+    auto area = getLocalBounds();
+    if (overlay)
+        surface->setBounds (area);
+    else
+    {
+        auto title = area.removeFromTop (titleHeight);
+        area = area.withX (chartLeft).withWidth (std::max (getWidth() - axis->getAxisLabelWidth(), 0));  // as the price pane's
+        surface->setBounds (area);
+        axis->setBounds (area.withLeft (std::min (area.getRight(), getWidth())).withRight (getWidth()));
+
+        closeButton.setBounds (title.removeFromRight (titleHeight));
+        for (auto* button : { learnButton.get(), changeButton.get() })
+            if (button->isVisible())
+            {
+                title.removeFromRight (gap);
+                button->setBounds (title.removeFromRight (button->getPreferredWidth()).withTrimmedTop (1));
+            }
+        if (rangeButton != nullptr)
+        {
+            title.removeFromRight (gap);
+            rangeButton->setBounds (title.removeFromRight (rangeWidth).withTrimmedTop (1));
+        }
+        legend->setBounds (title);
+    }
+    if (badges != nullptr)
+        badges->setBounds (area);
+}
+
+void CFormulaBlock::lookAndFeelChanged()
+{
+    if (axis == nullptr)
+        return;
+    loadCloseImages();
+    repaint();
+}
+
+void CFormulaBlock::paint (juce::Graphics& g)
+{
+    if (! overlay)
+        g.fillAll (findColour (skin::window::background));
+}
+
+void CFormulaBlock::paintOverChildren (juce::Graphics& g)
+{
+    if (overlay || axis == nullptr)
+        return;
+    g.setColour (findColour (skin::kline::grid));
+    g.fillRect (0, 0, getWidth(), 1);
+    if (selected)
+    {
+        g.setColour (findColour (skin::kline::activeAxis));
+        g.drawRect (axis->getBounds());
+    }
+}

@@ -1,0 +1,99 @@
+// An indicator below the candles, with its own axis, title and buttons, or one over them on the price pane's scale.
+#pragma once
+
+#include "K_Chart/indicators/IndicatorData.h"
+#include "K_Chart/indicators/IndicatorView.h"
+#include "K_Chart/pane/ValueAxis.h"
+
+class CLegend;
+class CUniverseSymbol;
+class LearnFormulaButton;
+class NumberButton;
+
+class CFormulaBlock : public juce::Component
+{
+public:
+    static constexpr const char* defaultRange = "1年";   // of valuations
+
+    struct CListener                                     // the K-line page, also for the indicators of its price pane
+    {
+        virtual ~CListener() = default;
+        virtual void indicatorChanged (const juce::String& /*name*/, bool /*started*/) {}        // for usage records
+        virtual void paneSelected (CFormulaBlock& /*pane*/) {}                   // by a button of its own: deselect the others
+        virtual juce::String getComponentName() const { return "KChart"; }       // in the hub
+        virtual juce::String findValuationPanes() const { return juce::String::fromUTF8 (defaultRange); } // range of the first valuation pane
+        virtual void valuationRangeChosen (const juce::String& /*range*/) {}     // for setRangeText of every pane
+    };
+
+    CFormulaBlock();
+    ~CFormulaBlock() override;
+
+    // Before attaching.
+    bool overlay = false;                                // over the candles
+    bool lite = false;                                   // in a small chart: no button to change the indicator
+    CListener* listener = nullptr;
+    std::function<void (CFormulaBlock& pane)> onClose;   // its close button. May delete the pane
+
+    // range: the price pane's common one, only over the candles.
+    void attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* range);
+    bool attachFormulaByName (CK_Data& bars, const juce::String& name, CCalc_MaxMinValue* range);    // false: unknown, drop the pane
+
+    void setFormula (const std::shared_ptr<CFormula>& formula);
+    void setIndicatorName (const juce::String& name);    // unknown: nothing
+    bool reloadFormula();                                // after the store changed; false: gone
+
+    // For events of the series and changes of the chart
+    void refresh (int event);
+    void updateView();                                   // calculates and repaints
+    void relayoutView();
+    void refreshLegend();                                // the cross-hair moved
+    void hideVernier();
+    void setScaleType (int type);                        // a CoordinateType
+    void setBarStyles (CandleStyles styles);
+    void reloadData();                                   // the connection is back
+
+    void setSelected (bool shouldBeSelected);
+    bool isSelected() const { return selected; }
+    bool isLineSelected() const { return view != nullptr && view->selected; }    // by a click on it
+    std::string getFormulaName() const;
+    juce::String getIndicatorName() const;
+    int getFormulaType() const;                          // 0 indicator, 1 selection, 2 trading
+    std::shared_ptr<CFormula> getFormula() const;
+    CFormula_Data& getData() { return *data; }
+    juce::Rectangle<int> getChartArea() const;           // without title and axis
+
+    // 估值顶底, 估值方位: "6月" to "3年"; 资金雷达: days
+    juce::String getRangeText() const;
+    void setRangeText (const juce::String& range);
+
+    void mouseMove (const juce::MouseEvent& event) override;         // passed on by the page, like the next two
+    void mouseExit (const juce::MouseEvent& event) override;
+    void mouseDown (const juce::MouseEvent& event) override;
+    void lookAndFeelChanged() override;
+    void paint (juce::Graphics& g) override;
+    void paintOverChildren (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    class Surface;                                       // grid, lines or the reason why there are none
+
+    void build (CK_Data& bars, CCalc_MaxMinValue* range);
+    void formulaChanged();
+    void relayoutAll();
+    void setUpRangeButton();
+    void loadCloseImages();
+
+    std::unique_ptr<CFormula_Data> data;
+    std::unique_ptr<CFormula_View> view;
+    std::unique_ptr<Surface> surface;
+    std::shared_ptr<CUniverseSymbol> badges;             // of 轮动乾坤
+    std::unique_ptr<CY_BasicCoordinate> axis;            // this and the following: only below the candles
+    std::unique_ptr<CLegend> legend;
+    juce::ImageButton closeButton;
+    std::unique_ptr<LearnFormulaButton> learnButton, changeButton;
+    std::unique_ptr<NumberButton> rangeButton;
+    int rangeWidth = 0;
+    bool selected = false;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CFormulaBlock)
+};

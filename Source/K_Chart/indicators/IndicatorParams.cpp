@@ -1,0 +1,378 @@
+#include "K_Chart/indicators/IndicatorParams.h"
+
+#include "QZ_Common/Images.h"
+#include "formula/FormulaStore.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr uint32_t textColour = 0xff333333, rangeColour = 0xffa0a7b9, rowGround = 0xfffafafa, frameColour = 0xffa0a0a0, arrowGround = 0xffd5d5d5,
+                   arrowOver = 0xff2289e7, scrollThumb = 0xff9c9fa9;
+constexpr int rowHeight = 40, emptyHeight = 290, rowWidth = 340, margin = 20;
+
+bool isAverages (const CFormula& formula) { return juce::String::fromUTF8 (formula.getName().c_str()).equalsIgnoreCase ("MA"); }
+bool fits (const FormulaParam& param, float value) { return value == param.defaultValue || (value >= param.minimum && value <= param.maximum); }   // NOLINT
+
+void setUpLabel (juce::Label& label, const juce::String& text, uint32_t colour, float height)
+{
+    label.setText (text, juce::dontSendNotification);
+    label.setFont (makeYaHeiFont (height));
+    label.setColour (juce::Label::textColourId, juce::Colour (colour));
+    label.setBorderSize ({});
+    label.setJustificationType (juce::Justification::centredLeft);
+}
+
+class ArrowButton final : public juce::Button
+{
+public:
+    explicit ArrowButton (bool pointsUp) : juce::Button ({}), up (pointsUp) { setWantsKeyboardFocus (false); }
+
+    void paintButton (juce::Graphics& g, bool over, bool down) override
+    {
+        const bool lit = over || down;
+        g.fillAll (juce::Colour (lit ? arrowOver : arrowGround));
+        const auto area = getLocalBounds().toFloat().reduced (1).reduced (std::max (4.0f, (float) getWidth() * 0.24f), std::max (3.0f, (float) getHeight() * 0.24f));
+        const float tip = up ? area.getY() : area.getBottom(), foot = up ? area.getBottom() : area.getY();
+        juce::Path arrow;
+        arrow.startNewSubPath (area.getX(), foot);
+        arrow.lineTo (area.getCentreX(), tip);
+        arrow.lineTo (area.getRight(), foot);
+        g.setColour (lit ? juce::Colours::white : juce::Colour (frameColour));
+        g.strokePath (arrow, juce::PathStrokeType (1.0f));
+    }
+
+private:
+    const bool up;
+};
+
+class TickBox final : public juce::Button
+{
+public:
+    TickBox() : juce::Button ({})
+    {
+        setClickingTogglesState (true);
+        setWantsKeyboardFocus (false);
+    }
+    void paintButton (juce::Graphics& g, bool over, bool) override
+    {
+        constexpr int normal = 21, lit = 22, ticked = 23;
+        g.drawImage (getEmbeddedImage (getToggleState() ? ticked : over ? lit : normal), getLocalBounds().toFloat());
+    }
+};
+
+// A number with arrows for one more and one less.
+class Spinner final : public juce::Component
+{
+public:
+    Spinner (const FormulaParam& parameter, float value) : param (parameter)
+    {
+        editor.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xffe1e1e1));
+        editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (frameColour));
+        editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
+        editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
+        editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
+        editor.setFont (makeYaHeiFont (18.0f));
+        editor.setText (juce::String (value), false);
+        editor.onTextChange = [this] { textChanged(); };
+        up.onClick = [this] { step (1); };
+        down.onClick = [this] { step (-1); };
+        for (auto* child : std::initializer_list<juce::Component*> { &editor, &up, &down })
+            addAndMakeVisible (child);
+    }
+
+    std::function<void (float value)> onChange;
+    void show (float value) { editor.setText (juce::String (value), false); }
+
+    void resized() override
+    {
+        auto area = getLocalBounds();
+        editor.setBounds (area.removeFromLeft ((int) (getWidth() * 0.78)));
+        up.setBounds (area.removeFromTop (15).withTrimmedBottom (1));
+        down.setBounds (area);
+    }
+
+private:
+    void textChanged()
+    {
+        const auto typed = readTypedNumber (param, editor.getText());
+        if (typed.result == TypedNumber::accepted)
+            report (typed.value);
+        else if (typed.result == TypedNumber::refused)
+            refuse (typed);
+    }
+
+    void refuse (const TypedNumber& typed)
+    {
+        editor.setText (typed.replacement, false);
+        if (typed.replacement.isNotEmpty())
+            report (typed.value);
+        // After the key that is being handled.
+        juce::MessageManager::callAsync ([text = typed.complaint] { showPrompt (text); });
+    }
+
+    void step (int by)
+    {
+        const float value = editor.getText().getFloatValue() + (float) by;
+        if (fits (param, value))
+        {
+            show (value);
+            return report (value);
+        }
+        const bool above = by > 0;
+        showPrompt ((above ? "超出了允许输入的最大值"_s : "超出了允许输入的最小值"_s) + juce::String (above ? param.maximum : param.minimum) + ",请重新输入"_s);
+    }
+
+    void report (float value)
+    {
+        if (onChange)
+            onChange (value);
+    }
+
+    const FormulaParam param;
+    juce::TextEditor editor;
+    ArrowButton up { true }, down { false };
+};
+}
+
+//======================================================================================================================
+TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
+{
+    const auto digits = text.startsWithChar ('-') ? text.substring (1) : text;
+    const bool isNumber = digits.containsOnly ("0123456789.") && digits.indexOfChar ('.') == digits.lastIndexOfChar ('.') && ! digits.startsWithChar ('.');
+    if (! isNumber || (text.startsWithChar ('-') && param.minimum >= 0))
+        return { TypedNumber::refused, 0, "非法输入，请重新输入数字"_s };
+    if (digits.isEmpty())
+        return {};
+
+    const float value = text.getFloatValue();
+    if (fits (param, value))
+        return { TypedNumber::accepted, value };
+    if (value > param.maximum)
+        return { TypedNumber::refused, param.defaultValue, "超出了允许输入的最大值"_s + juce::String (param.maximum) + ",请重新输入"_s, juce::String (param.defaultValue) };
+    return {};                                           // more digits may follow
+}
+
+std::vector<AverageRow> readAverages (const CFormula& formula)
+{
+    std::vector<AverageRow> rows;
+    for (size_t i = 0; i + 1 < formula.params.size(); ++i)
+        rows.push_back ({ formula.params[i].getValue(), (float) i < formula.params.back().getValue() });
+    return rows;
+}
+
+void writeAverages (CFormula& formula, const std::vector<AverageRow>& rows)
+{
+    size_t next = 0;
+    for (const bool on : { true, false })
+    {
+        for (const auto& row : rows)
+            if (row.on == on)
+                formula.params[next++].userValue = row.days;
+        if (on)
+            formula.params.back().userValue = (float) next;
+    }
+    formula.changed = true;
+}
+
+//======================================================================================================================
+class CFormulaParamter::Tabs final : public juce::TabbedButtonBar
+{
+public:
+    Tabs() : juce::TabbedButtonBar (TabsAtTop) {}
+    void currentTabChanged (int, const juce::String& name) override { onChange (name); }
+    std::function<void (const juce::String& name)> onChange;
+};
+
+class CFormulaParamter::Rows final : public juce::Component
+{
+public:
+    Rows (const juce::String& indicator, std::function<void (const juce::String&)> changed)
+        : formula (CFormulaMgr::getInstance()->getFormula (indicator.toStdString())), onChanged (std::move (changed))
+    {
+        build();
+    }
+
+    void restoreDefaults()
+    {
+        if (formula == nullptr || rows.empty())
+            return;
+        for (auto& param : formula->params)
+            param.userValue = param.defaultValue;
+        formula->changed = true;
+        build();
+        tell();
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        g.fillAll (juce::Colour (rowGround));
+        if (! rows.empty())
+            return;
+        g.setColour (juce::Colour (textColour));
+        g.setFont (makeYaHeiFont (18.0f));
+        g.drawText ("本指标没有可设置的参数"_s, getLocalBounds(), juce::Justification::centred, true);
+    }
+
+    void resized() override
+    {
+        auto area = getLocalBounds().reduced (10, 11);
+        for (auto& row : rows)
+        {
+            auto strip = area.removeFromTop (29);
+            if (row->tick.isVisible())
+                row->tick.setBounds (strip.removeFromLeft (29).reduced (7));
+            row->name.setBounds (strip.removeFromLeft (50));
+            row->spinner.setBounds (strip.removeFromLeft (90));
+            row->range.setBounds (strip.withTrimmedLeft (16));
+            area.removeFromTop (11);
+        }
+    }
+
+private:
+    struct Row
+    {
+        Row (const FormulaParam& param, float value) : spinner (param, value) {}
+        TickBox tick;
+        juce::Label name, range;
+        Spinner spinner;
+    };
+
+    void build()
+    {
+        rows.clear();
+        averages.clear();
+        const bool hasRows = formula != nullptr && ! formula->isHouseIndicator() && ! formula->params.empty();
+        if (hasRows && isAverages (*formula))
+            averages = readAverages (*formula);
+        const size_t count = ! hasRows ? 0 : averages.empty() ? formula->params.size() : averages.size();
+        for (size_t i = 0; i < count; ++i)
+            addRow (i);
+        setSize (rowWidth, rows.empty() ? emptyHeight : rowHeight * (int) rows.size() + 11);
+        resized();
+        repaint();
+    }
+
+    void addRow (size_t i)
+    {
+        const auto& param = formula->params[i];
+        auto& row = *rows.emplace_back (std::make_unique<Row> (param, param.getValue()));
+        const auto name = averages.empty() ? juce::String::fromUTF8 (param.name.c_str()) : "MA" + juce::String (i + 1);
+        setUpLabel (row.name, name + ":", textColour, 18.0f);
+        setUpLabel (row.range, " (参数值："_s + juce::String (param.minimum) + "——"_s + juce::String (param.maximum) + "）"_s, rangeColour, 15.0f);
+        row.range.setMinimumHorizontalScale (0.8f);
+        row.spinner.onChange = [this, i] (float value) { valueChanged (i, value); };
+        for (auto* child : std::initializer_list<juce::Component*> { &row.name, &row.spinner, &row.range })
+            addAndMakeVisible (child);
+        if (averages.empty())
+            return;
+        row.tick.setToggleState (averages[i].on, juce::dontSendNotification);
+        row.tick.onClick = [this, i]
+        {
+            averages[i].on = rows[i]->tick.getToggleState();
+            rows[i]->spinner.show (averages[i].days);    // what counts, whatever was being typed
+            writeAverages (*formula, averages);
+            tell();
+        };
+        addAndMakeVisible (row.tick);
+    }
+
+    void valueChanged (size_t i, float value)
+    {
+        if (averages.empty())
+        {
+            formula->params[i].userValue = value;
+            formula->changed = true;
+        }
+        else
+        {
+            averages[i].days = value;
+            writeAverages (*formula, averages);
+        }
+        tell();
+    }
+
+    void tell()
+    {
+        if (onChanged)
+            onChanged (juce::String::fromUTF8 (formula->getName().c_str()));
+    }
+
+    const std::shared_ptr<CFormula> formula;
+    const std::function<void (const juce::String&)> onChanged;
+    std::vector<std::unique_ptr<Row>> rows;
+    std::vector<AverageRow> averages;                    // of MA; else empty
+};
+
+//======================================================================================================================
+CFormulaParamter::CFormulaParamter() : tabs (std::make_unique<Tabs>()), restoreButton ("恢复默认值"_s), okButton ("确 定"_s)
+{
+    tabs->onChange = [this] (const juce::String& name) { showRows (name); };
+    viewport.setScrollBarThickness (13);
+    viewport.setScrollBarsShown (true, false);
+    viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (scrollThumb));
+    setUpLabel (hint, "修改参数可立即查看效果"_s, rangeColour, 16.0f);
+
+    for (auto* button : { &restoreButton, &okButton })
+    {
+        button->setCornerSize (3.0f);
+        button->setFont (makeYaHeiFont (16.0f));
+    }
+    constexpr struct { int id; uint32_t colour; } restoreColours[] { { skin::button::fill, rowGround }, { skin::button::text, textColour }, { skin::button::textOver, textColour },
+                                                                     { skin::button::textOn, textColour }, { skin::button::frame, frameColour }, { skin::button::frameOn, frameColour } };
+    for (const auto& [id, colour] : restoreColours)
+        restoreButton.setColour (id, juce::Colour (colour));
+    restoreButton.setColour (skin::button::fillOver, juce::Colour (rowGround).withMultipliedBrightness (0.9f));
+    restoreButton.onClick = [this]
+    {
+        if (rows != nullptr)
+            rows->restoreDefaults();
+    };
+    okButton.onClick = [this]
+    {
+        if (! CFormulaMgr::getInstance()->saveCustomParams())
+            showPrompt ("参数保存失败"_s);
+        endDialog (*this, dialogOk);
+    };
+    for (auto* child : std::initializer_list<juce::Component*> { tabs.get(), &viewport, &hint, &restoreButton, &okButton })
+        addAndMakeVisible (child);
+}
+
+CFormulaParamter::~CFormulaParamter() = default;
+
+void CFormulaParamter::setIndicatorTabs (const juce::StringArray& indicators)
+{
+    for (int i = 0; i < indicators.size(); ++i)
+        tabs->addTab (indicators[i], juce::Colours::white, i);
+}
+
+void CFormulaParamter::showRows (const juce::String& indicator)
+{
+    rows = std::make_unique<Rows> (indicator, [this] (const juce::String& formula)
+    {
+        if (onParamChanged)
+            onParamChanged (formula);
+    });
+    viewport.setViewedComponent (rows.get(), false);
+}
+
+void CFormulaParamter::resized()
+{
+    auto area = getLocalBounds().reduced (margin);
+    tabs->setBounds (area.removeFromTop (26));
+    auto buttons = area.removeFromBottom (26);
+    restoreButton.setBounds (buttons.removeFromLeft (100));
+    okButton.setBounds (buttons.removeFromRight (70));
+    hint.setBounds (area.removeFromBottom (30));
+    viewport.setBounds (area);
+}
+
+void showIndicatorParams (const juce::StringArray& indicators, std::function<void (const juce::String& formula)> onChanged)
+{
+    CFormulaParamter content;
+    content.setSize (398, 428);
+    content.onParamChanged = std::move (onChanged);
+    content.setIndicatorTabs (indicators);
+    runComponentInDialog (content, "指标参数设置"_s, { 400, 460 });
+}

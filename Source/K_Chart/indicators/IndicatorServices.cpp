@@ -1,0 +1,7 @@
+#include "K_Chart/indicators/IndicatorServices.h"
+
+IndicatorServices& getIndicatorServices()
+{
+    static IndicatorServices services;
+    return services;
+}

@@ -1,0 +1,293 @@
+#include "K_Chart/indicators/IndicatorTabs.h"
+
+#include "K_Chart/indicators/IndicatorServices.h"
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Images.h"
+#include "formula/FormulaStore.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr float fontHeight = 18.0f;
+constexpr int overlap = 6, textMargin = 30;
+constexpr int filmIcon = 28, filmIconOver = 27, levelBadge = 26;
+
+const juce::StringArray usualIndicators { "MACD", "KDJ", "RSI", "BOLL", "MA", "DMI", "BIAS", "ARBR", "BBI", "OBV", "CCI", "TRIX", "VR", "VOL" };
+
+juce::String toText (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+
+bool mayUse (const juce::String& name)
+{
+    const auto id = toText (CFormulaMgr::getInstance()->getFormulaId (name.toStdString()));
+    return Function_Mgr::getInstance()->checkPermission (id) != FunctionRight::notListed;
+}
+
+juce::StringArray getGroups()
+{
+    juce::StringArray groups;
+    for (const auto& group : CFormulaMgr::getInstance()->getGroupNames())
+        groups.add (toText (group));
+    return groups;
+}
+
+juce::StringArray getNames (const std::vector<std::shared_ptr<CFormula>>& formulas)
+{
+    juce::StringArray names;
+    for (const auto& formula : formulas)
+        names.add (toText (formula->getName()));
+    return names;
+}
+
+juce::StringArray getNamesOfGroup (const juce::String& group) { return getNames (CFormulaMgr::getInstance()->getFormulasOfGroup (group.toStdString())); }
+
+// Indicators of higher account levels carry a badge.
+juce::Image getBadge (const juce::String& name)
+{
+    const int level = CFormulaMgr::getInstance()->getFormulaLevel (name.toStdString());
+    return level != 0 && (level & 1) == 0 ? getEmbeddedImage (levelBadge) : juce::Image();
+}
+}
+
+class CK_FormulaTools::TrapezoidBtn final : public juce::TextButton
+{
+public:
+    TrapezoidBtn (Kind newKind, const juce::String& caption) : juce::TextButton (caption), kind (newKind), width (getTextWidth (font, caption) + textMargin)
+    {
+        setClickingTogglesState (true);
+        setRadioGroupId (34567);
+        setWantsKeyboardFocus (false);
+    }
+
+    const Kind kind;
+    const juce::Font font = makeYaHeiFont (fontHeight);
+    const int width;
+    bool isLast = false;
+
+    void resized() override
+    {
+        const auto area = getLocalBounds().toFloat();
+        const auto shape = [&] (std::initializer_list<juce::Point<float>> rightEdge)
+        {
+            juce::Path path;
+            path.startNewSubPath (area.getTopLeft());
+            for (const auto& point : rightEdge)
+                path.lineTo (point);
+            path.lineTo (area.getBottomLeft());
+            path.closeSubPath();
+            return path;
+        };
+        const float right = area.getRight();
+        full = shape ({ { right - 14, area.getY() }, { right, area.getBottom() } });
+        notched = isLast ? full : shape ({ { right - 14, area.getY() }, { right - 8, area.getCentreY() }, { right - 8, area.getBottom() } });
+    }
+
+    bool hitTest (int x, int y) override { return getOutline().contains ((float) x, (float) y); }
+
+    void paintButton (juce::Graphics& g, bool over, bool) override
+    {
+        const bool on = getToggleState();
+        g.setColour (findColour (on ? skin::indicatorTabs::tabOn : skin::indicatorTabs::tab));
+        g.fillPath (getOutline());
+        g.setColour (findColour (on ? skin::indicatorTabs::textOn : over ? skin::indicatorTabs::textOver : skin::indicatorTabs::text));
+        g.setFont (font);
+        g.drawText (getButtonText(), getLocalBounds().withTrimmedLeft (6).withTrimmedRight (14), juce::Justification::centred, true);
+    }
+
+private:
+    const juce::Path& getOutline() const { return getToggleState() ? full : notched; }
+
+    juce::Path full, notched;
+};
+
+//======================================================================================================================
+CK_FormulaTools::CK_FormulaTools()
+{
+    addTab (Kind::usual, "默认"_s);
+    addTab (Kind::common, "常用"_s);
+    if (! CFormulaMgr::getInstance()->getListedFormulas().empty())
+        addTab (Kind::house, "秋泽特色"_s);
+    if (! getGroups().isEmpty())
+        addTab (Kind::groups, "组合"_s);
+    tabs.back()->isLast = true;
+
+    content.owner = this;
+    addAndMakeVisible (content);
+
+    // The rights are read anew each day; only another list brings the user to the house indicators.
+    knownRights = listRights();
+    rightsCallback = Function_Mgr::getInstance()->addCallback ([this]
+    {
+        if (auto rights = listRights(); std::exchange (knownRights, rights) != rights)
+            selectTab (2);
+    });
+}
+
+CK_FormulaTools::~CK_FormulaTools()
+{
+    if (auto* functions = Function_Mgr::getInstanceWithoutCreating())
+        functions->removeCallback (rightsCallback);
+}
+
+juce::StringArray CK_FormulaTools::listRights()
+{
+    juce::StringArray rights;
+    for (const auto& function : Function_Mgr::getInstance()->getFunctions())
+        rights.add (function.code + (function.usable ? "+" : "-"));
+    return rights;
+}
+
+void CK_FormulaTools::addTab (Kind kind, const juce::String& text)
+{
+    auto& tab = *tabs.emplace_back (std::make_unique<TrapezoidBtn> (kind, text));
+    tab.onClick = [this, &tab]
+    {
+        if (! tab.getToggleState())
+            return;
+        tab.toFront (false);
+        fill();
+    };
+    addAndMakeVisible (tab);
+}
+
+void CK_FormulaTools::selectTab (int index)
+{
+    auto& tab = *tabs[(size_t) juce::jlimit (0, (int) tabs.size() - 1, index)];
+    tab.setToggleState (true, juce::dontSendNotification);
+    tab.toFront (false);
+    fill();
+}
+
+int CK_FormulaTools::getSelectedIndex() const
+{
+    for (size_t i = 0; i < tabs.size(); ++i)
+        if (tabs[i]->getToggleState())
+            return (int) i;
+    return 0;
+}
+
+CK_FormulaTools::TrapezoidBtn* CK_FormulaTools::getActiveTab() const
+{
+    auto* tab = tabs[(size_t) getSelectedIndex()].get();
+    return tab->getToggleState() ? tab : nullptr;
+}
+
+void CK_FormulaTools::refreshTabs()
+{
+    if (const auto* tab = getActiveTab(); tab != nullptr && tab->kind == Kind::common)
+        fill();
+}
+
+//======================================================================================================================
+juce::StringArray CK_FormulaTools::listEntries (Kind kind)
+{
+    if (kind == Kind::usual)
+        return usualIndicators;
+
+    auto* store = CFormulaMgr::getInstance();
+    auto names = kind == Kind::common ? getNames (store->collectCommonFormulas())
+               : kind == Kind::house  ? getNames (store->getListedFormulas())
+                                      : getGroups();
+    for (int i = names.size(); --i >= 0;)
+        if (! mayUse (names[i]))
+            names.remove (i);
+
+    // Presents are offered too, when they are indicators or groups of the main chart.
+    if (kind != Kind::common)
+        for (const auto& function : Function_Mgr::getInstance()->collectFunctions())
+        {
+            const auto name = function.name.toStdString();
+            const bool fits = kind == Kind::groups ? store->hasGroup (name)
+                                                   : store->getFormula (name) != nullptr && ! CFormulaMgr::isMinuteChartFormula (name);
+            if (fits)
+                names.addIfNotAlreadyThere (function.name, true);
+        }
+    return names;
+}
+
+void CK_FormulaTools::fill()
+{
+    const auto* tab = getActiveTab();
+    if (tab == nullptr)
+        return;
+
+    std::vector<TabItem> items;
+    for (const auto& name : listEntries (tab->kind))
+        items.push_back ({ .id = name, .text = name, .badge = getBadge (name) });
+
+    const auto& services = getIndicatorServices();
+    if (tab->kind == Kind::groups && services.showUsageFilms != nullptr)
+        content.setContent (items, "指标视频"_s, getEmbeddedImage (filmIcon), getEmbeddedImage (filmIconOver));
+    else if (tab->kind == Kind::usual && services.chooseIndicator != nullptr)
+        content.setContent (items, "更多指标"_s);
+    else if (tab->kind == Kind::common && services.manageCommonIndicators != nullptr)
+        content.setContent (items, "设置常用"_s);
+    else
+        content.setContent (items);
+    updateTabs();
+}
+
+void CK_FormulaTools::updateTabs()
+{
+    const auto* tab = getActiveTab();
+    if (tab == nullptr || listener == nullptr)
+        return;
+    if (tab->kind == Kind::groups)
+        content.updateToggles (findShownGroup());
+    else
+        content.updateToggles (listener->getShownFormulaNames());
+}
+
+// The combination whose indicators are exactly those on show. Some combinations leave the one over the candles as it is.
+juce::String CK_FormulaTools::findShownGroup() const
+{
+    const auto shown = listener->getShownFormulaNames();
+    for (const auto& group : getGroups())
+    {
+        auto names = getNamesOfGroup (group);
+        if (! shown.isEmpty() && names.size() == shown.size() - 1 && juce::StringArray ("陆股通"_s, "盈利预期"_s, "融资透视"_s).contains (group))
+            names.add (shown[0]);
+        const bool all = std::all_of (names.begin(), names.end(), [&shown] (const auto& name) { return shown.contains (name, true); });
+        if (all && ! names.isEmpty() && names.size() == shown.size())
+            return group;
+    }
+    return {};
+}
+
+void CK_FormulaTools::btnContentClicked (const juce::String& id)
+{
+    const auto chart = listener != nullptr ? listener->getComponentName() : juce::String();
+    const auto& services = getIndicatorServices();
+    if (id == "更多指标"_s)
+        services.chooseIndicator (chart);
+    else if (id == "设置常用"_s)
+        services.manageCommonIndicators (chart);
+    else if (id == "指标视频"_s)
+    {
+        const auto groups = getGroups();
+        auto group = groups[0];
+        for (const auto& text : content.getToggledTexts())
+            if (groups.contains (text))
+                group = text;
+        services.showUsageFilms (getNamesOfGroup (group), group);
+    }
+    else if (listener != nullptr)
+    {
+        if (getGroups().contains (id))
+            listener->groupChosen (id);
+        else
+            listener->formulaChosen (id, true);
+        updateTabs();                                    // also when it was refused
+    }
+}
+
+void CK_FormulaTools::resized()
+{
+    int x = 0;
+    for (size_t i = 0; i < tabs.size(); ++i)
+    {
+        tabs[i]->setBounds (x, 0, tabs[i]->width, getHeight());
+        x += tabs[i]->width - overlap;
+    }
+    content.setBounds (getLocalBounds().withTrimmedLeft (tabs.back()->getRight()));
+}

@@ -1,0 +1,57 @@
+#include "K_Chart/indicators/IndicatorTexts.h"
+
+#include <algorithm>
+
+#include "QZ_Common/Text.h"
+#include "formula/Formula.h"
+
+namespace
+{
+enum Category { plain = 0, volumes = 1, amounts = 2, flows = 4 };
+struct Entry { const char* indicator; int category, decimals; };
+
+constexpr Entry entries[] {
+    { "VOL", volumes, 0 },      { "成交量", volumes, 0 },   { "AMOUNT", amounts, 0 },   { "成交额", plain, 0 },
+    { "主力资金", amounts, 2 }, { "北向净买", amounts, 0 }, { "北向持股", amounts, 0 }, { "预期业绩", amounts, 2 },
+    { "融资净买", amounts, 2 }, { "融资余额", amounts, 2 }, { "资金博弈", flows, 2 },   { "资金雷达", flows, 2 },
+    { "RSI", plain, 0 }
+};
+
+Entry find (const CFormula& formula)
+{
+    const auto* entry = std::find_if (std::begin (entries), std::end (entries), [name = formula.getName()] (const Entry& e) { return name == e.indicator; });
+    return entry != std::end (entries) ? *entry : Entry { "", plain, 2 };
+}
+}
+
+int isSpecialDataIndicator (const CFormula& formula) { return find (formula).category; }
+int getIndicatorDecimals (const CFormula& formula)   { return find (formula).decimals; }
+
+juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value)
+{
+    const auto entry = find (formula);
+    juce::String text = "--";
+    if (std::isfinite (value) && value > -DBL_MAX)
+    {
+        if (entry.category == volumes)
+            text = formatAmount (value / 100.0, entry.decimals);                 // in hands
+        else if (entry.category == amounts)
+            text = formatAmount (value);
+        else if (entry.category == flows && name.isNotEmpty())
+            text = formatAmount (std::abs (value));
+        else
+            text = formatFixed (value, entry.decimals);
+        if (name == "营收同比"_s || name == "净利同比"_s)
+            text += "%";
+    }
+    return name.isEmpty() ? text : name + ":" + text;
+}
+
+juce::String formatIndicatorTitle (const CFormula& formula, int decimals)
+{
+    auto title = juce::String::fromUTF8 (formula.getName().c_str());
+    juce::StringArray values;
+    for (const auto& param : formula.params)
+        values.add (decimals > 0 ? formatFixed (param.getValue(), decimals) : juce::String (param.getValue()));
+    return values.isEmpty() ? title : title + "(" + values.joinIntoString (",") + ")";
+}

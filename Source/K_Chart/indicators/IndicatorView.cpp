@@ -1,0 +1,94 @@
+#include "K_Chart/indicators/IndicatorView.h"
+
+#include "K_Chart/indicators/IndicatorCanvas.h"
+#include "K_Chart/pane/FlagBadges.h"
+
+namespace
+{
+enum FormulaType { selection = 1, tradingSystem = 2 };
+enum LineStyle { stick = 2, colourStick = 3, volumeColumn = 4 };
+constexpr float reach = 3.0f;                            // of a click
+}
+
+void CFormula_View::relayout()
+{
+    CBasic_View::relayout();
+    layOutBadges();
+}
+
+void CFormula_View::paint (juce::Graphics& g)
+{
+    const auto& outputs = series.getResults();
+    const auto formula = series.getFormula();
+    const IndicatorCanvas canvas (*this, series);
+    if (formula == nullptr || canvas.last < canvas.first)
+        return;
+
+    for (size_t i = 0; i < outputs.size(); ++i)
+    {
+        const auto colour = series.getColour (i);
+        if (const auto& line = outputs[i].line; line != nullptr && canvas.hasRange())
+        {
+            if (formula->formulaType == tradingSystem)
+                paintTradeSignals (g, canvas, *line, *formula);
+            else if (formula->formulaType == selection)
+                paintSelectorMarks (g, canvas, *line, colour);
+            else
+                paintLine (g, canvas, *line, colour);
+        }
+        if (outputs[i].draw != nullptr && badges == nullptr)
+            paintDrawing (g, canvas, *outputs[i].draw, colour);
+    }
+}
+
+void CFormula_View::layOutBadges()
+{
+    if (badges == nullptr)
+        return;
+
+    std::map<float, int> flags;
+    const IndicatorCanvas canvas (*this, series);
+    for (const auto& output : series.getResults())
+        if (output.draw != nullptr)
+            canvas.forEachMarked (*output.draw, [&] (int bar)
+            {
+                if (const int flag = (int) std::ceil (std::max (0.0, output.draw->series[2].getValue (bar))); flag > 0)
+                    flags[canvas.getX (bar)] = flag;
+            });
+    badges->setSymbols ((int) slots.getStep(), flags);
+}
+
+int CFormula_View::hitTestLine (juce::Point<float> position) const
+{
+    const IndicatorCanvas canvas (*this, series);
+    const int bar = canvas.first + slots.getSlot (position.x);
+    if (bar < canvas.first || bar > canvas.last || ! canvas.hasRange())
+        return -1;
+
+    const auto isNear = [position] (juce::Point<float> from, juce::Point<float> to)
+    {
+        juce::Point<float> nearest;
+        return juce::Line<float> (from, to).getDistanceFromPoint (position, nearest) < reach;
+    };
+    const auto& outputs = series.getResults();
+    for (size_t i = 0; i < outputs.size(); ++i)
+    {
+        const auto& line = outputs[i].line;
+        const auto point = line != nullptr ? canvas.getPoint (bar, *line->data) : std::nullopt;
+        if (! point.has_value())
+            continue;
+
+        bool hit = false;
+        if (line->style == volumeColumn)
+            hit = canvas.getPixels (bar).contains ((int) position.x) && position.y >= point->y;
+        else if (line->style == stick || line->style == colourStick)
+            hit = isNear (*point, point->withY (line->style == stick ? (float) getArea().getBottom() : canvas.getY (0)));
+        else
+            for (const int neighbour : { bar - 1, bar + 1 })
+                if (const auto end = canvas.getPoint (neighbour, *line->data))
+                    hit = hit || isNear (*point, *end);
+        if (hit)
+            return (int) i;
+    }
+    return -1;
+}

@@ -1,0 +1,153 @@
+#include "K_Chart/indicators/TitleLegend.h"
+
+#include "K_Chart/indicators/IndicatorServices.h"
+#include "K_Chart/indicators/IndicatorTexts.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+enum FormulaType { indicator = 0, selection = 1, tradingSystem = 2 };
+constexpr int order[] { tradingSystem, selection, indicator };
+constexpr int titleGap = 15;
+}
+
+Title_Legend::Title_Legend()
+{
+    setInterceptsMouseClicks (false, true);
+    learnButton.onClick = [this]
+    {
+        if (listener != nullptr)
+            listener->learnButtonClicked();
+    };
+    addChildComponent (learnButton);
+}
+
+Title_Legend::~Title_Legend() = default;
+
+void Title_Legend::setCaption (const juce::String& name)
+{
+    caption = name;
+    resized();
+}
+
+void Title_Legend::setSubCaption (const juce::String& period)
+{
+    subCaption = period;
+    resized();
+}
+
+void Title_Legend::setItems (const std::vector<Item>& newItems)
+{
+    items = newItems;
+    resized();
+}
+
+//======================================================================================================================
+void Title_Legend::showFormulaTitle (CFormula_Data& shown)
+{
+    const auto formula = shown.getFormula();
+    if (formula == nullptr)
+        return;
+
+    const int type = formula->formulaType == tradingSystem || formula->formulaType == selection ? formula->formulaType : indicator;
+    auto& title = titles[(size_t) type];
+    if (title == nullptr)
+    {
+        title = std::make_unique<QZLabel>();
+        title->listener = this;
+        title->setFont (makeYaHeiFont (15.0f));
+        title->setJustificationType (juce::Justification::centredLeft);
+        title->setBorderSize ({});
+        title->setInterceptsMouseClicks (! titlesClickThrough, false);
+        addAndMakeVisible (*title);
+    }
+    if (type == indicator)
+        data = &shown;
+    // The averages are named after their days already.
+    title->setText (formula->getName() == "MA" ? juce::String() : formatIndicatorTitle (*formula, 0), juce::dontSendNotification);
+    updateLegend();
+}
+
+void Title_Legend::removeTitle (int formulaType)
+{
+    if (! juce::isPositiveAndBelow (formulaType, (int) titles.size()))
+        return;
+    titles[(size_t) formulaType] = nullptr;
+    if (formulaType == indicator)
+        data = nullptr;
+    updateLegend();
+}
+
+void Title_Legend::updateLegend()
+{
+    valueTexts.clear();
+    if (data != nullptr && valuesVisible)
+        valueTexts = makeLegendValues (*data);
+    resized();
+}
+
+void Title_Legend::setValuesVisible (bool visible)
+{
+    valuesVisible = visible;
+    updateLegend();
+}
+
+void Title_Legend::setTitlesClickThrough()
+{
+    titlesClickThrough = true;
+    for (auto& title : titles)
+        if (title != nullptr)
+            title->setInterceptsMouseClicks (false, false);
+}
+
+void Title_Legend::setButtonVisible (bool visible)
+{
+    learnButton.setVisible (visible && getIndicatorServices().showUsageFilms != nullptr);
+}
+
+void Title_Legend::iconClicked (QZLabel& label)
+{
+    for (size_t type = 0; type < titles.size(); ++type)
+        if (titles[type].get() == &label && listener != nullptr)
+            return listener->titleClicked ((int) type);  // may delete the label
+}
+
+//======================================================================================================================
+void Title_Legend::resized()
+{
+    captionTexts.clear();
+    for (const auto& [text, colour] : { std::pair (caption, skin::kline::legendCaption), std::pair (subCaption, skin::kline::legendSubCaption) })
+        if (text.isNotEmpty())
+            captionTexts.push_back (makeLegendText (text, getSkinColour (colour)));
+    itemTexts.clear();
+    for (const auto& [text, colourId] : items)
+        itemTexts.push_back (makeLegendText (text, findColour (colourId)));
+
+    auto area = getLocalBounds();
+    learnButton.setBounds (area.removeFromRight (learnButton.isVisible() ? learnButton.getPreferredWidth() : 0).withTrimmedTop (1));
+    for (const auto& text : captionTexts)
+        area.removeFromLeft (text.width);
+    for (const int type : order)
+        if (auto* title = titles[(size_t) type].get())
+        {
+            const auto text = title->getText();
+            title->setVisible (text.isNotEmpty() && (valuesVisible || type != indicator));
+            if (title->isVisible())
+                title->setBounds (area.removeFromLeft (getTextWidth (title->getFont(), text) + titleGap));
+        }
+    valuesLeft = area.getX();
+    repaint();
+}
+
+void Title_Legend::paint (juce::Graphics& g)
+{
+    const auto area = getLocalBounds().withRight (learnButton.isVisible() ? learnButton.getX() : getWidth());
+    g.reduceClipRegion (area);
+    drawLegendTexts (g, captionTexts, area);
+    const int x = drawLegendTexts (g, valueTexts, area.withLeft (valuesLeft));
+    drawLegendTexts (g, itemTexts, area.withLeft (x));
+}
+
+void Title_Legend::lookAndFeelChanged() { updateLegend(); }

@@ -1,0 +1,53 @@
+// The line above the candles: the security, the formulas over the candles with their values at the bar under the
+// cross-hair, and the securities laid over the chart.
+#pragma once
+
+#include <array>
+
+#include "K_Chart/indicators/IndicatorLegend.h"
+#include "K_Chart/pane/LegendLabel.h"
+#include "widgets/Buttons.h"
+
+class Title_Legend : public juce::Component, private QZLabel::Listener
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void titleClicked (int formulaType) = 0; // its close mark: 0 indicator, 1 selection, 2 trading
+        virtual void learnButtonClicked() {}
+    };
+
+    Title_Legend();
+    ~Title_Legend() override;
+
+    Listener* listener = nullptr;
+
+    void setCaption (const juce::String& name);          // the security's name
+    void setSubCaption (const juce::String& period);
+    void showFormulaTitle (CFormula_Data& shown);        // the data may go at any time
+    void removeTitle (int formulaType);
+    void updateLegend();                                 // values of the bar under the cross-hair, else of the last one
+
+    struct Item { juce::String text {}; int colourId = 0; };
+    void setItems (const std::vector<Item>& newItems);   // securities over the chart
+    void setValuesVisible (bool visible);
+    void setTitlesClickThrough();
+    void setButtonVisible (bool visible);                // 学指标, when there are films
+
+    void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
+    void resized() override;
+
+private:
+    void iconClicked (QZLabel& label) override;
+
+    juce::String caption, subCaption;
+    std::array<std::unique_ptr<QZLabel>, 3> titles;      // by formula type
+    juce::WeakReference<CFormula_Data> data;             // of the indicator
+    std::vector<Item> items;
+    std::vector<LegendText> captionTexts, valueTexts, itemTexts;
+    int valuesLeft = 0;
+    LearnFormulaButton learnButton { 0 };
+    bool valuesVisible = true, titlesClickThrough = false;
+};

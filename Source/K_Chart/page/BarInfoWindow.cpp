@@ -1,0 +1,136 @@
+#include "K_Chart/page/BarInfoWindow.h"
+
+#include <dvex/lookups.h>
+
+#include "K_Chart/series/BarPeriods.h"
+#include "K_Chart/series/BarSeries.h"
+#include "QZ_Common/Text.h"
+#include "constants/Labels.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int margin = 8, rowGap = 6, smallestValueWidth = 60;
+constexpr double sharesPerHand = 100.0;
+
+bool isKnown (double value) { return value > invalidValue; }
+
+int toneOf (double difference)
+{
+    return difference > 0.0 ? skin::kline::rise : difference < 0.0 ? skin::kline::fall : skin::kline::flat;
+}
+
+// A share of something that may be missing or 0.
+juce::String formatRatio (double part, double whole)
+{
+    return isKnown (part) && isKnown (whole) && whole > 0.0 ? formatFixed (part / whole * 100.0, 2) + "%" : juce::String ("--");
+}
+}
+
+juce::String describeBarTime (int64_t time, int period)
+{
+    if (time <= 0)
+        return "--";
+    const juce::Time day (time * 1000);
+    const juce::String weekday = WeekdayChars[day.getDayOfWeek()];
+    return day.formatted (period < dayBars ? "%H:%M" : "%Y/%m/%d") + "," + weekday;
+}
+
+std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& security, bool isFirst)
+{
+    const int decimals = security.getDecimal(), neutral = skin::kline::neutralValue;
+    const double compared = isFirst ? 0.0 : bar.previousClose;
+    const bool hasChange = isKnown (bar.close) && isKnown (bar.previousClose);
+    const double change = hasChange ? bar.close - bar.previousClose : invalidValue;
+    const int changeTone = hasChange ? toneOf (change) : neutral;
+
+    std::vector<BarFigure> figures;
+    const auto addPrice = [&] (const juce::String& title, double price)
+    {
+        figures.push_back (isKnown (price) ? BarFigure { title, formatFixed (price, decimals), toneOf (price - compared) } : BarFigure { title, "--", neutral });
+    };
+    addPrice ("开  盘"_s, bar.open);
+    addPrice ("最高价"_s, bar.high);
+    addPrice ("最低价"_s, bar.low);
+    addPrice ("收  盘"_s, bar.close);
+
+    figures.push_back ({ "成交量"_s, formatAmount (static_cast<double> (bar.volume) / sharesPerHand, 1), neutral });
+    figures.push_back ({ "成交额"_s, formatAmount (bar.amount, 1), neutral });
+    figures.push_back ({ "涨  跌"_s, hasChange ? formatFixed (change, decimals) : juce::String ("--"), changeTone });
+    figures.push_back ({ "涨  幅"_s, formatRatio (change, bar.previousClose), changeTone });
+    if (! security.isIndex())
+        figures.push_back ({ "换  手"_s, formatRatio (static_cast<double> (bar.volume), static_cast<double> (dvex::QZdata_getCapital (security.code, bar.time))), neutral });
+    figures.push_back ({ "振  幅"_s, formatRatio (bar.high - bar.low, bar.previousClose), neutral });
+    if (security.isSciTechInno())
+    {
+        figures.push_back ({ "盘后手"_s, formatAmount (static_cast<double> (bar.afterHoursVolume) / sharesPerHand, 1), neutral });
+        figures.push_back ({ "盘后额"_s, formatAmount (bar.afterHoursAmount, 1), neutral });
+    }
+    return figures;
+}
+
+//======================================================================================================================
+CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (makeYaHeiFont (17.0f))
+{
+    setOpaque (true);
+    setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
+}
+
+void CQZ_ReticleView::update()
+{
+    const int slot = series.getAnchorOffset();
+    const int index = series.getFirstIndex() + slot;
+    auto bar = slot >= 0 && index <= series.getLastIndex() ? series.getBar (index) : std::nullopt;
+    if (! bar && code == series.getCode())
+        return;
+    if (! bar)
+        bar.emplace();                                   // nothing of the former security stays
+
+    time = describeBarTime (bar->time, series.getPeriod());
+    figures = describeBar (*bar, series.getSecurity(), index == 0);
+    fitSize();
+    repaint();
+}
+
+// As wide as the widest value so far of this security, so that it doesn't change its width at every bar.
+void CQZ_ReticleView::fitSize()
+{
+    const bool sameSecurity = std::exchange (code, series.getCode()) == series.getCode();
+    int widest = smallestValueWidth;
+    for (const auto& figure : figures)
+        widest = juce::jmax (widest, getTextWidth (font, figure.text));
+
+    const int titleWidth = getTextWidth (font, "成交量:"_s);
+    const int width = juce::jmax (titleWidth + widest + 3 * margin, getTextWidth (font, time) + 2 * margin);
+    const int height = ((int) font.getHeight() + rowGap) * ((int) figures.size() + 1) + 10;
+    setSize (sameSecurity ? juce::jmax (width, getWidth()) : width, height);
+    constrainer.setMinimumOnscreenAmounts (height, getWidth(), height, getWidth());
+}
+
+void CQZ_ReticleView::lookAndFeelChanged() { repaint(); }
+
+void CQZ_ReticleView::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::kline::labelFill));
+    g.setFont (font);
+
+    auto area = getLocalBounds().reduced (margin, 0).withTrimmedTop (3);
+    const int rowHeight = (int) font.getHeight() + rowGap;
+    g.setColour (findColour (skin::kline::labelText));
+    g.drawText (time, area.removeFromTop (rowHeight + 2), juce::Justification::centred, false);
+    for (const auto& figure : figures)
+    {
+        const auto row = area.removeFromTop (rowHeight);
+        g.setColour (findColour (skin::kline::labelText));
+        g.drawText (figure.title + ":", row, juce::Justification::centredLeft, false);
+        g.setColour (findColour (figure.colourId));
+        g.drawText (figure.text, row, juce::Justification::centredRight, false);
+    }
+
+    g.setColour (findColour (skin::kline::labelBorder));
+    g.drawRect (getLocalBounds());
+}
+
+void CQZ_ReticleView::mouseDown (const juce::MouseEvent& event) { dragger.startDraggingComponent (this, event); }
+void CQZ_ReticleView::mouseDrag (const juce::MouseEvent& event) { dragger.dragComponent (this, event, &constrainer); }

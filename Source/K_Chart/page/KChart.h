@@ -1,0 +1,187 @@
+// The K-line chart: candles, up to eight indicators below them, and everything a user does with them. The small form (isLite)
+// follows lists and has neither title buttons nor a memory; with mainIndexFunction it shows the indices.
+#pragma once
+
+#include "K_Chart/indicators/IndicatorPane.h"
+#include "K_Chart/indicators/IndicatorTabs.h"
+#include "K_Chart/indicators/TitleLegend.h"
+#include "K_Chart/page/BarInfoWindow.h"
+#include "K_Chart/page/MainPane.h"
+#include "K_Chart/page/MinuteDialog.h"
+#include "K_Chart/page/NewsMarks.h"
+#include "K_Chart/page/PaneLayout.h"
+#include "K_Chart/page/RangeSelection.h"
+#include "K_Chart/page/TitleButtons.h"
+#include "K_Chart/pane/CrossHair.h"
+#include "K_Chart/pane/TimeAxis.h"
+#include "shell/framework/BaseComponent.h"
+#include "shell/framework/WatchLists.h"
+
+class CTabBarWithBorderLine;
+
+// The user's list of indicators: those on show, and in their old places those that he may not see at present.
+juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown, const std::function<bool (const juce::String&)>& isHidden);
+
+class QZ_KChart final : public BaseComponent,
+                        private CK_MainBlock::Listener,
+                        private CQZ_Reticle_XVernier::Listener,
+                        private Title_Buttons::Listener,
+                        private Title_Legend::Listener,
+                        private CK_FormulaTools::Listener,
+                        private CFormulaBlock::CListener
+{
+public:
+    explicit QZ_KChart (const PanelContext& context);
+    ~QZ_KChart() override;
+
+    // What is shown
+    void setStockCode (const juce::String& code) override;
+    juce::String getStockCode() const override { return getData().getCode(); }
+    juce::String getStockName() const override { return getData().getName(); }
+    void selectPeriod (int period);                      // by the user: with tabs and usage records
+    void setPeriod (int period);                         // by the program
+    void setAdjustMode (int mode);
+    void setPaneCount (int panesBelow);
+
+    // Indicators
+    void showFormulaByName (const juce::String& name);   // in the selected pane, else where it belongs
+    bool showFormula (const std::shared_ptr<CFormula>& formula) override;
+    juce::StringArray getShownFormulaNames() override;   // over the candles first
+    void deactivatePanes();
+    juce::String findValuationPanes() const override;    // range of the first valuation pane; "1年" without one
+
+    CK_MainBlock& getPricePane() { return pricePane; }
+    const CK_Data& getData() const { return pricePane.getData(); }
+    const PaneLayout& getPaneLayout() const { return paneLayout; }
+    const InfoLandMine* getNewsMarks() const { return newsMarks.get(); }         // null in small charts
+
+    // The cross-hair with the window of the bar's figures
+    void showCrossHair (int slot = -1);                  // on that bar; -1: at the mouse
+    void hideCrossHair();
+    void moveCrossHair (int bars);                       // at the edge the chart scrolls by so many
+    bool isCrossHairOn() const { return crossHair.isVisible(); }
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void restoreArchive (const juce::var& defaults) override;
+    void saveArchive() override;
+    void onLoginChanged() override;
+    void reloadData() override;
+    void commandArrived (const ComponentCommand& command) override;
+    void handleCommandMessage (int id) override;
+    void tabChanged (const TabEvent& tab) override;
+    int getCollapsedHeight() const override;
+
+    void resized() override;
+    void paintOverChildren (juce::Graphics&) override;
+    bool keyPressed (const juce::KeyPress& key) override;
+    void mouseMove (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override;
+    void mouseDown (const juce::MouseEvent&) override;
+    void mouseDrag (const juce::MouseEvent&) override;
+    void mouseUp (const juce::MouseEvent&) override;
+    void mouseDoubleClick (const juce::MouseEvent&) override;
+    void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
+
+private:
+    juce::String getComponentName() const override { return BaseComponent::getComponentName(); }
+
+    // Parts
+    void mainFormulaShown (CFormula_Data& data) override;
+    void mainFormulaRemoved (int formulaType) override;
+    void mainFormulasVisible (bool visible) override { legend.setValuesVisible (visible); }
+    void onReticleMoved (juce::Point<float>& position) override;
+    void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
+    void buttonMenuChosen (int menuId) override { menuItemChosen (menuId); }
+    void chartButtonClicked (ChartButton button) override;
+    void indexChosen (const juce::String& code) override { setStockCode (code); }
+
+    void titleClicked (int formulaType) override;
+    void learnButtonClicked() override;
+    void formulaChosen (const juce::String& name, bool fromTabBar) override;
+    void groupChosen (const juce::String& group) override;
+    void indicatorChanged (const juce::String& name, bool started) override;
+    void paneSelected (CFormulaBlock& pane) override { selectPane (&pane); }
+    void valuationRangeChosen (const juce::String& chosen) override;
+
+    // Indicators
+    juce::StringArray getMainNames() const;              // over the candles
+    bool canShowFormula (const juce::String& name);      // else asks a visitor to sign in
+    bool addPane (const juce::String& name, const std::shared_ptr<CFormula>& formula = {});
+    void removePane (CFormulaBlock& pane);
+    CFormulaBlock* findSelectedPane() const;
+    void selectPane (CFormulaBlock* selected);           // null: the price pane
+    void placeFormula (const CFormula& formula);
+    void showFormulaOrGroup (const juce::String& name);
+    void recheckFormulas();                              // the store changed
+    void indicatorsChanged();                            // by the user: kept for the next start
+    void applyIndicators();                              // shows those of the user's that his rights allow
+    void refreshParamsButton();
+    static juce::StringArray getMainChoices();
+    static juce::StringArray getSubChoices();
+    juce::String getMenuIndicator() const;
+    bool isMenuLineSelected() const;
+    void addIndicatorActions (CBuryPopupMenu& menu) const;
+    void addIndicatorMenus (CBuryPopupMenu& menu);
+    void switchIndicator (const juce::String& name);
+    void indicatorActionChosen (int action);
+    void editParameters (const juce::StringArray& names);
+
+    void layoutPanes();
+    void barsChanged (int event);
+    void periodChanged();
+    void tellOthers();                                   // panels linked to the chart follow it
+    void selectStock (const ComponentCommand& command);
+    void stepSecurity (int step);
+
+    // Cross-hair
+    void placeCrossHair();                               // on the bar that it stands on
+    void showCursorLabels (juce::Point<float> position); // in the page's coordinates
+    void hideCursorLabels();
+    void openMinutes (int slot);
+    int findPane (juce::Point<int> position) const;      // below the candles; -2 none
+    void passMouseMove (const juce::MouseEvent& event);
+    bool isForDrawings (const juce::MouseEvent& event) const { return event.eventComponent == pricePane.getDrawingLayer(); }
+    void openDrawingTools();
+    bool isOnPricePane (juce::Point<int> position) const { return pricePane.getBounds().contains (position); }
+
+    // Watch lists and menus
+    bool isInMyStock() const;
+    void refreshMyStock();
+    bool changeGroup (const GroupName& group, bool add);
+    void addWatchListMenus (CBuryPopupMenu& menu);
+    void buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> position);
+    void showContextMenu (juce::Point<int> position);
+    void menuItemChosen (int id);
+    void openStyleDialog();
+    bool arrowKeyPressed (const juce::KeyPress& key);
+    bool controlKeyPressed (const juce::KeyPress& key);
+
+    CK_MainBlock pricePane;
+    std::unique_ptr<CX_Coordinate> timeAxis;
+    CQZ_Reticle_XVernier crossHair;
+    std::unique_ptr<CQZ_ReticleView> barWindow;
+    std::unique_ptr<AreaOperator> range;
+    std::unique_ptr<InfoLandMine> newsMarks;             // not in small charts
+    std::unique_ptr<Title_Buttons> titleButtons;
+    std::unique_ptr<CTabBarWithBorderLine> periodTabs;
+    Title_Legend legend;
+    std::unique_ptr<CK_FormulaTools> formulaTools;       // not in small charts
+    std::vector<std::unique_ptr<CFormulaBlock>> panes;   // below the candles
+    MinuteDlgManager minuteDialog;
+
+    juce::StringArray mainIndicators, subIndicators;     // the user's, also those that he may not see at present
+    juce::var defaults;                                  // of a user without an arrangement of his own
+    int menuPane = -1;                                   // whose menu was opened last; -1 the price pane
+    juce::StringArray menuIndicators;                    // its choices
+    int rightsCallback = -1;
+
+    PaneLayout paneLayout;
+    juce::Range<int> paneArea;                           // from the title rows to the time axis
+    bool isLite = true, hasIndexList = false, isReady = false;
+    bool isCell = false;                                 // of a grid that turns its pages with the wheel
+    int draggedBorder = 0;
+    bool crossHairAtMouse = true;                        // else the keys set it on a bar's close
+    std::vector<GroupName> menuGroups;                   // of the last context menu
+    juce::Point<int> lastMouse;
+    CallbackHandle watchListsChanged;
+};

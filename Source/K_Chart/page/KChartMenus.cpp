@@ -1,0 +1,209 @@
+// The chart's menus and what their entries do.
+#include "K_Chart/drawing/DrawTools.h"
+#include "K_Chart/indicators/IndicatorServices.h"
+#include "K_Chart/page/ChartMenus.h"
+#include "K_Chart/page/KChart.h"
+#include "K_Chart/pane/CandleStyle.h"
+#include "K_Chart/series/BarPeriods.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
+#include "widgets/Dialogs.h"
+
+namespace
+{
+juce::StringArray getOverlayNames (const CK_MainBlock& pane)
+{
+    juce::StringArray names;
+    for (const auto& overlay : pane.getOverlayLegend())
+        names.add (overlay.name);
+    return names;
+}
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Watch lists
+
+bool QZ_KChart::isInMyStock() const
+{
+    const auto& lists = getWatchLists();
+    return lists.isInGroup != nullptr && lists.isInGroup (getStockCode(), GroupName (getMyStockGroupName()));
+}
+
+void QZ_KChart::refreshMyStock()
+{
+    if (titleButtons != nullptr)
+        titleButtons->setMyStockState (isInMyStock());
+}
+
+bool QZ_KChart::changeGroup (const GroupName& group, bool add)
+{
+    const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
+    if (change == nullptr)
+        return false;
+
+    const auto result = change ({ getStockCode() }, group);
+    refreshMyStock();
+    if (result == WatchListResult::signInNeeded)
+        requestLoginDialog ("自选股"_s);
+    else if (result == WatchListResult::full)
+        showQZMessageBox ("提示"_s, "自选股组合最多可添加200只股票！"_s);
+    else if (result == WatchListResult::done || (add && result == WatchListResult::present))
+        showBubbleOver (*this, add ? "已添加自选股"_s : "已删除自选股"_s);
+    return true;
+}
+
+void QZ_KChart::addWatchListMenus (CBuryPopupMenu& menu)
+{
+    const auto& lists = getWatchLists();
+    menuGroups = lists.getGroups != nullptr && lists.isInGroup != nullptr ? lists.getGroups() : std::vector<GroupName>();
+    CBuryPopupMenu addTo, removeFrom;
+    addTo.recordedText = removeFrom.recordedText = "分组"_s;
+    for (size_t i = 0; i < menuGroups.size(); ++i)
+    {
+        const bool held = lists.isInGroup (getStockCode(), menuGroups[i]);
+        (held ? removeFrom : addTo).addItem ((held ? chartMenu::removeFromGroup : chartMenu::addToGroup) + (int) i, menuGroups[i].text);
+    }
+    if (! addTo.isEmpty())
+        menu.addSubMenu ("加入自选"_s, addTo);
+    if (! removeFrom.isEmpty())
+        menu.addSubMenu ("删除自选"_s, removeFrom);
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Menus
+
+void QZ_KChart::fillButtonMenu (ChartButton button, CBuryPopupMenu& menu)
+{
+    if (button == ChartButton::paneCount)
+        chartMenu::addPaneCounts (menu, paneLayout.getCount());
+    else if (button == ChartButton::adjustMode)
+        chartMenu::addAdjustModes (menu, getData().getAdjustMode());
+    else if (button == ChartButton::overlay)
+    {
+        menu.addItem (chartMenu::overlaySecurity, "叠加指定品种"_s);
+        chartMenu::addOverlays (menu, getOverlayNames (pricePane));
+    }
+}
+
+void QZ_KChart::chartButtonClicked (ChartButton button)
+{
+    if (button == ChartButton::indicatorParams)
+        editParameters (getMainNames());
+    else if (button == ChartButton::drawLines)
+        openDrawingTools();
+    else if (button == ChartButton::myStock)
+        changeGroup (GroupName (getMyStockGroupName()), ! isInMyStock());
+}
+
+void QZ_KChart::openDrawingTools()
+{
+    constexpr int belowNewsMarks = 18;
+    if (auto* drawings = pricePane.getDrawings())
+        CDrawLineTools::getInstance()->openOver (*this, *drawings, pricePane.getPosition().translated (0, belowNewsMarks));
+}
+
+void QZ_KChart::buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> position)
+{
+    const auto& data = pricePane.getData();
+    const bool isIndex = data.getSecurity().isIndex();
+    if (! isLite)
+        chartMenu::addItem (menu, chartMenu::minuteView, "分时走势"_s, "Enter,F5");
+    if (! isIndex)
+        chartMenu::addItem (menu, chartMenu::companyData, "公司资料"_s, "F10");
+    if (! menu.isEmpty())
+        menu.addSeparator();
+    addWatchListMenus (menu);
+
+    const auto addSubMenu = [&menu] (const juce::String& text, const auto& fill, int current)
+    {
+        CBuryPopupMenu subMenu;
+        fill (subMenu, current);
+        menu.addSubMenu (text, subMenu);
+    };
+    if (! isLite && getWatchLists().showStockSelectDialog != nullptr)
+    {
+        CBuryPopupMenu overlays;
+        fillButtonMenu (ChartButton::overlay, overlays);
+        menu.addSubMenu ("叠加品种"_s, overlays);
+    }
+    if (data.getPeriod() == dayBars && ! isIndex)
+        addSubMenu ("除复权"_s, chartMenu::addAdjustModes, data.getAdjustMode());
+    if (! isLite)
+        addSubMenu ("图形组合"_s, chartMenu::addPaneCounts, paneLayout.getCount());
+    addSubMenu ("周期选择"_s, chartMenu::addPeriods, data.getPeriod());
+    addSubMenu ("坐标选择"_s, chartMenu::addCoordinateTypes, pricePane.getPriceAxis().getCoordinateType());
+    if (! isLite && isOnPricePane (position))
+    {
+        menu.addSeparator();
+        menu.addItem (chartMenu::drawLines, "画线分析"_s);
+        menu.addItem (chartMenu::candleStyle, "K线风格"_s);
+    }
+    if (! isLite)
+        addIndicatorMenus (menu);
+}
+
+void QZ_KChart::showContextMenu (juce::Point<int> position)
+{
+    if (getStockCode().isEmpty() || ! juce::Range<int> (paneArea).contains (position.y))
+        return;
+    CBuryPopupMenu menu (this);
+    menuPane = isOnPricePane (position) ? -1 : findPane (position);
+    if (menuPane < -1)
+        return;
+    if (! isLite && isMenuLineSelected())
+        addIndicatorActions (menu);
+    else
+        buildContextMenu (menu, position);
+    menu.showAsync ({}, [alive = SafePointer<QZ_KChart> (this)] (int id)
+    {
+        if (alive != nullptr && id != 0)
+            alive->menuItemChosen (id);
+    });
+}
+
+void QZ_KChart::menuItemChosen (int id)
+{
+    using namespace chartMenu;
+    const int entry = id % familySize;
+    switch (id)
+    {
+        case minuteView:      return openStockDetail (StockView::minute);
+        case companyData:     return isLite ? openStockF10 ({ .sender = getComponentName(), .params = params }) : openStockDetail (StockView::companyData);
+        case drawLines:       return openDrawingTools();
+        case candleStyle:     return openStyleDialog();
+        case overlaySecurity: return pricePane.chooseOverlaySecurity();
+        case rangeStatistics: return range->showRangeStatistics();
+        case zoomToRange:     return range->zoomToRange();
+        default: break;
+    }
+    if (id == moreIndicators)
+        getIndicatorServices().chooseIndicator (getComponentName());
+    else if (isIn (id, indicators))
+        switchIndicator (menuIndicators[entry]);
+    else if (isIn (id, indicatorActions))
+        indicatorActionChosen (entry);
+    else if (isIn (id, adjustModes))
+        setAdjustMode (entry);
+    else if (isIn (id, paneCounts))
+        setPaneCount (entry);
+    else if (isIn (id, periods))
+        selectPeriod (entry);
+    else if (isIn (id, coordinateTypes))
+        pricePane.setCoordinateType (entry);
+    else if (isIn (id, overlays))
+        pricePane.removeOverlaySecurity (entry);
+    else if ((isIn (id, addToGroup) || isIn (id, removeFromGroup)) && entry < (int) menuGroups.size())
+        changeGroup (menuGroups[(size_t) entry], isIn (id, addToGroup));
+}
+
+void QZ_KChart::openStyleDialog()
+{
+    const SafePointer<QZ_KChart> alive (this);
+    const auto styles = askCandleStyles (pricePane.getCandleStyles());
+    if (alive == nullptr || ! styles)
+        return;
+    pricePane.setCandleStyles (*styles);
+    for (const auto& pane : panes)
+        pane->setBarStyles (*styles);
+    saveArchive();
+}

@@ -1,0 +1,109 @@
+// The price pane: the candles of a security with their axis, indicators and up to three other securities over them, and
+// drawn lines. Its owner passes on the events of the bars (relayout) and the keys.
+#pragma once
+
+#include "K_Chart/indicators/IndicatorPane.h"
+#include "K_Chart/page/ChartPoints.h"
+#include "K_Chart/pane/ValueAxis.h"
+#include "K_Chart/series/BarSeries.h"
+
+class CK_AddBlock;
+class CLine_Manager;
+class CShapeOverlay_Data;
+
+struct OverlayLegend { juce::String name {}; int colourId = 0; };
+
+class CK_MainBlock : public juce::Component, private CCalc_MaxMinValue::Listener
+{
+public:
+    struct Listener
+    {
+        virtual ~Listener() = default;
+        virtual void mainFormulaRemoved (int /*formulaType*/) {}
+        virtual void mainFormulaShown (CFormula_Data& data) = 0;                 // added, replaced or calculated anew
+        virtual void mainFormulasVisible (bool /*visible*/) {}
+    };
+
+    CK_MainBlock();
+    ~CK_MainBlock() override;
+
+    // Before createChildren.
+    ColourProvider colourProvider;                       // not set: the skin
+    Listener* listener = nullptr;
+    CFormulaBlock::CListener* indicatorListener = nullptr;
+
+    void createChildren();
+    void createDrawingLayer();                           // not in small charts
+
+    void setStockPeriod (const juce::String& code, int period);
+    void setPeriod (int period);
+    void setAdjustMode (int mode);
+    void setVisibleBarCount (int count);                 // at first on show
+    void setCoordinateType (int type);
+    void setCandleStyles (CandleStyles styles);
+    CandleStyles getCandleStyles() const;
+    void setActive (bool shouldBeActive);
+
+    void relayout (int event);                           // for an event of the series
+    void scrollBars (int count, bool exact);             // below 0: to older bars; not exact: by a whole screen
+    int indexAtX (int x) const;                          // slot on show; -1 without bars
+    juce::Point<float> pointOfIndex (int slot) const;    // middle of its bar at the close; (-1, -1): none
+    juce::Rectangle<int> getChartArea() const;           // without the axis
+
+    CK_Data& getData() { return *data; }
+    const CK_Data& getData() const { return *data; }
+    CK_View<CK_Data>& getView() { return *view; }
+    CY_BasicCoordinate& getPriceAxis() { return *axis; }
+    ChartPoints getPoints() const { return { *data, *view }; }                   // places on screen as bars and prices
+    const juce::Component* getDrawingLayer() const;
+    CLine_Manager* getDrawings() { return drawings.get(); }                      // null when switched off
+
+    // Indicators over the candles; one of each formula type.
+    void setFormula (const std::shared_ptr<CFormula>& formula);
+    void showFormulaByName (const juce::String& name);
+    void removeFormula (int formulaType);
+    void recheckFormulas();                              // after the store changed: those that are gone disappear
+    const std::vector<std::unique_ptr<CFormulaBlock>>& getIndicators() const { return indicators; }
+
+    // Other securities, by their change in percent.
+    void chooseOverlaySecurity (const juce::String& code = {});                  // empty: asks the user
+    void removeOverlaySecurity (int number);             // 1 to 3; 0: all
+    std::vector<OverlayLegend> getOverlayLegend() const;
+    juce::StringArray getOverlayCodes() const;
+    const CShapeOverlay_Data& getOverlay (size_t index) const;
+
+    bool keyPressed (const juce::KeyPress& key) override;
+    void mouseMove (const juce::MouseEvent& event) override;
+    void mouseExit (const juce::MouseEvent& event) override;
+    void mouseDown (const juce::MouseEvent& event) override;
+    void paint (juce::Graphics& g) override;
+    void paintOverChildren (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    class ViewContext;                                   // paints grid and candles
+
+    void onMaxMinChanged (CCalc_MaxMinValue& range) override;
+    void updateScales();
+    void addOverlay (const juce::String& code);
+    void tellOverlays (int message);
+    void tellDrawings();
+    void securityChanged (bool othersToo);               // period and adjustment hold for the overlays, too
+    void changeOverlays (bool loadAnew);
+    CFormulaBlock* findIndicator (int formulaType) const;
+    void removeIndicator (const CFormulaBlock& indicator);
+    bool removeSelectedIndicator();
+    void toggleIndicators();
+    bool hidesCandles() const;
+
+    std::unique_ptr<CCalc_MaxMinValue> range;
+    std::unique_ptr<CK_Data> data;
+    std::unique_ptr<CK_View<CK_Data>> view;
+    std::unique_ptr<CY_BasicCoordinate> axis;
+    std::unique_ptr<ViewContext> surface;
+    std::unique_ptr<CLine_Manager> drawings;             // above candles and indicators
+    std::vector<std::unique_ptr<CK_AddBlock>> overlays;
+    std::vector<std::unique_ptr<CFormulaBlock>> indicators;
+    juce::StringArray rememberedOverlays;                // put aside while their security is the chart's
+    bool active = false;
+};

@@ -1,0 +1,101 @@
+// The price pane's indicators over the candles.
+#include "K_Chart/indicators/IndicatorNotices.h"
+#include "K_Chart/page/MainPane.h"
+#include "formula/FormulaStore.h"
+#include "widgets/Bubble.h"
+
+CFormulaBlock* CK_MainBlock::findIndicator (int formulaType) const
+{
+    const auto found = std::find_if (indicators.begin(), indicators.end(), [formulaType] (auto& one) { return one->getFormulaType() == formulaType; });
+    return found != indicators.end() ? found->get() : nullptr;
+}
+
+// An indicator that doesn't suit the security or period is refused, and the one on show stays.
+void CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
+{
+    if (formula == nullptr)
+        return;
+
+    CFormula_Data candidate (*data);
+    candidate.setFormula (formula);
+    if (const auto notice = getIndicatorNotice (candidate); notice.isNotEmpty())
+        return showBubbleOver (*this, notice);
+
+    auto* indicator = findIndicator (formula->formulaType);
+    if (indicator != nullptr)
+        indicator->setFormula (formula);
+    else
+    {
+        auto made = std::make_unique<CFormulaBlock>();
+        made->overlay = true;
+        made->listener = indicatorListener;
+        made->attachFormula (*data, formula, range.get());
+        made->setBarStyles (view->styles);
+        made->setScaleType (view->scaleType);
+        addAndMakeVisible (*made);
+        indicator = indicators.emplace_back (std::move (made)).get();
+        indicator->getData().changed.add ([this, indicator] (int)    // more figures came
+        {
+            if (listener != nullptr)
+                listener->mainFormulaShown (indicator->getData());
+        });
+        resized();
+    }
+    repaint();
+    if (listener != nullptr)
+        listener->mainFormulaShown (indicator->getData());
+}
+
+void CK_MainBlock::showFormulaByName (const juce::String& name)
+{
+    setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString()));
+}
+
+void CK_MainBlock::removeIndicator (const CFormulaBlock& indicator)
+{
+    const int type = indicator.getFormulaType();
+    std::erase_if (indicators, [&indicator] (auto& one) { return one.get() == &indicator; });
+    repaint();
+    if (listener != nullptr)
+        listener->mainFormulaRemoved (type);
+}
+
+void CK_MainBlock::removeFormula (int formulaType)
+{
+    if (const auto* indicator = findIndicator (formulaType))
+        removeIndicator (*indicator);
+}
+
+bool CK_MainBlock::removeSelectedIndicator()
+{
+    const auto selected = std::find_if (indicators.begin(), indicators.end(), [] (auto& one) { return one->isLineSelected(); });
+    if (selected == indicators.end())
+        return false;
+    removeIndicator (**selected);
+    return true;
+}
+
+void CK_MainBlock::recheckFormulas()
+{
+    for (size_t i = indicators.size(); i-- > 0;)
+        if (! indicators[i]->reloadFormula())
+            removeIndicator (*indicators[i]);
+        else if (listener != nullptr)
+            listener->mainFormulaShown (indicators[i]->getData());
+}
+
+void CK_MainBlock::toggleIndicators()
+{
+    if (auto* indicator = findIndicator (0))
+    {
+        indicator->setVisible (! indicator->isVisible());
+        repaint();
+        if (listener != nullptr)
+            listener->mainFormulasVisible (indicator->isVisible());
+    }
+}
+
+bool CK_MainBlock::hidesCandles() const
+{
+    return std::any_of (indicators.begin(), indicators.end(), [] (auto& one) { return one->getFormula() != nullptr && one->getFormula()->hideCandles; });
+}

@@ -1,0 +1,86 @@
+#include "K_Chart/page/MinuteDialog.h"
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/FunctionRights.h"
+#include "constants/Labels.h"
+#include "formula/FormulaStore.h"
+#include "widgets/Dialogs.h"
+
+namespace
+{
+constexpr int historyCommand = 206;                      // to the minute chart: show that day
+constexpr int distanceFromBottom = 10;
+constexpr const char* viewName = "Dlg_MinuteView";
+constexpr const char* settings = R"({"isLite":true,"SubChart":["VOL"]})";
+constexpr const char* settingsWithFlows = R"({"isLite":true,"SubChart":["VOL","FIFLOW"]})";
+}
+
+class MinuteDlgManager::Window final : private juce::KeyListener
+{
+public:
+    explicit Window (MinuteDlgManager& manager) : owner (manager), view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .primary = false }))
+    {
+        if (view == nullptr)
+            return;
+
+        const auto flowId = juce::String::fromUTF8 (CFormulaMgr::getInstance()->getFormulaId ("FIFLOW").c_str());
+        const bool withFlows = Function_Mgr::getInstance()->checkPermission (flowId) == FunctionRight::usable;
+        view->applyLayoutParams (juce::JSON::parse (withFlows ? settingsWithFlows : settings));
+        view->addKeyListener (this);
+        view->setSize (600, 400);
+        dialog = std::make_unique<CQZCommonDialog> (juce::String(), view.get());
+        const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+        const auto area = display != nullptr ? display->userArea : juce::Rectangle<int>();
+        dialog->setTopLeftPosition (area.getRight() - dialog->getWidth(), area.getBottom() - dialog->getHeight() - distanceFromBottom);
+        dialog->setAlwaysOnTop (true);
+        dialog->addKeyListener (this);
+    }
+    ~Window() override
+    {
+        if (view != nullptr)
+            view->removeKeyListener (this);
+    }
+
+    void show (const juce::String& code, int64_t time)
+    {
+        if (dialog == nullptr)
+            return;
+
+        const juce::Time day (time * 1000);
+        view->postToSelf (ComponentCommand (historyCommand).from ("MinuteDlg").to (viewName).set ("Code", code).set ("HistoryDate", day.formatted ("%Y%m%d").getIntValue()));
+
+        v1::ObjInfo security;
+        v1::QZdata_GetGoodsinfo (security, code.toStdString(), 0);
+        const juce::String weekday = WeekdayNames[day.getDayOfWeek()];
+        const auto date = day.formatted ("%Y") + "年"_s + day.formatted ("%m") + "月"_s + day.formatted ("%d") + "日"_s;
+        dialog->setName (juce::String::fromUTF8 (security.name.c_str()) + " (" + code + ") " + date + " " + weekday);
+        dialog->showNonModal();
+    }
+
+    bool keyPressed (const juce::KeyPress& key, juce::Component*) override
+    {
+        const bool isArrow = key.getKeyCode() == juce::KeyPress::leftKey || key.getKeyCode() == juce::KeyPress::rightKey;
+        if (isArrow && owner.onArrowKey != nullptr)
+            owner.onArrowKey (key);
+        return isArrow;
+    }
+
+    MinuteDlgManager& owner;
+    std::unique_ptr<BaseComponent> view;
+    std::unique_ptr<CQZCommonDialog> dialog;             // goes first
+};
+
+MinuteDlgManager::MinuteDlgManager() = default;
+MinuteDlgManager::~MinuteDlgManager() = default;
+
+bool MinuteDlgManager::isOpen() const { return window != nullptr && window->dialog != nullptr && window->dialog->isVisible(); }
+
+void MinuteDlgManager::show (const juce::String& code, int64_t time)
+{
+    if (! isOpen())
+        window = std::make_unique<Window> (*this);             // closed by the user: opens at its place again
+    window->show (code, time);
+}
+
+void MinuteDlgManager::close() { window = nullptr; }

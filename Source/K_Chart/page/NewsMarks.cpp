@@ -1,0 +1,207 @@
+#include "K_Chart/page/NewsMarks.h"
+
+#include <dvex/news.h>
+
+#include "K_Chart/series/BarPeriods.h"
+#include "QZ_Common/Images.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int flamePicture = 4, litFlamePicture = 5;
+constexpr int narrowest = 250, widest = 480, rowHeight = 25;
+constexpr int closeDelay = 200;                          // milliseconds to get from a mark to its list
+}
+
+juce::String NewsItem::getText() const { return (isAnnouncement() ? "【公告】"_s : "【新闻】"_s) + title; }
+
+//======================================================================================================================
+// The articles of one day, below its flame.
+class HintInfo final : public juce::Component, private juce::ListBoxModel
+{
+public:
+    explicit HintInfo (const std::vector<NewsItem>& shown) : items (shown), font (makeYaHeiFont (16.0f))
+    {
+        rows.setModel (this);
+        rows.setRowHeight (rowHeight);
+        rows.setMouseMoveSelectsRows (true);
+        rows.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
+        addAndMakeVisible (rows);
+        setAlwaysOnTop (true);
+        int width = narrowest;
+        for (const auto& item : items)
+            width = juce::jlimit (width, widest, getTextWidth (font, item.getText()) + 12);
+        setSize (width, rowHeight * (int) items.size() + 2);
+    }
+
+    std::function<void (const NewsItem& item)> onChosen;
+
+    void paint (juce::Graphics& g) override
+    {
+        g.fillAll (findColour (skin::newsHint::fill));
+        g.setColour (findColour (skin::newsHint::border));
+        g.drawRect (getLocalBounds());
+    }
+
+    void resized() override { rows.setBounds (getLocalBounds().reduced (1)); }
+
+private:
+    int getNumRows() override { return (int) items.size(); }
+
+    void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
+    {
+        if (row < 0 || row >= getNumRows())
+            return;
+        if (selected)
+            g.fillAll (findColour (skin::newsHint::rowOver));
+        g.setColour (findColour (selected ? skin::newsHint::textOver : skin::newsHint::text));
+        g.setFont (font);
+        g.drawText (items[(size_t) row].getText(), 0, 0, width, height, juce::Justification::centredLeft, true);
+    }
+
+    void listBoxItemClicked (int row, const juce::MouseEvent&) override
+    {
+        if (row >= 0 && row < getNumRows() && onChosen != nullptr)
+            onChosen (items[(size_t) row]);              // closes the list later
+    }
+
+    juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
+
+    std::vector<NewsItem> items;
+    juce::Font font;
+    juce::ListBox rows;
+};
+
+//======================================================================================================================
+InfoLandMine::InfoLandMine (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
+InfoLandMine::~InfoLandMine() = default;
+
+std::function<void (const NewsItem&)>& InfoLandMine::openArticle()
+{
+    static std::function<void (const NewsItem&)> open;
+    return open;
+}
+
+void InfoLandMine::request()
+{
+    news.clear();
+    const int number = newsRequest.next();
+    if (code.isEmpty())
+        return;
+
+    v1::QZdata_getNews (code.toStdString(), toMessageThread (*this, [number] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
+    {
+        if (! self.newsRequest.isLatest (number))
+            return;
+        for (const auto& [milliseconds, articles] : answer)
+            for (const auto& [title, link] : articles)
+                self.news[(int64_t) (milliseconds / 1000)].push_back ({ juce::String::fromUTF8 (title.c_str()), juce::String::fromUTF8 (link.c_str()) });
+        self.refresh();
+    }));
+}
+
+void InfoLandMine::refresh()
+{
+    const bool hasNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
+    if (hasNews && code != data.getCode())
+    {
+        code = data.getCode();
+        request();
+    }
+
+    marks.clear();
+    if (hasNews && ! news.empty())
+    {
+        const auto flame = getEmbeddedImage (flamePicture).getBounds();
+        for (int i = std::max (data.getFirstIndex(), 0); i <= data.getLastIndex(); ++i)
+            if (const auto time = data.getBarTime (i); news.count (time) != 0)
+            {
+                const int centre = (int) view.getSlots().getCentre (i - data.getFirstIndex());
+                marks.push_back ({ time, flame.withCentre ({ centre, getHeight() / 2 }) });
+            }
+    }
+
+    const bool stillThere = std::any_of (marks.begin(), marks.end(), [this] (const Mark& mark) { return mark.time == openTime; });
+    if (openTime != 0 && ! stillThere)
+        closeList();
+    repaint();
+}
+
+std::vector<int64_t> InfoLandMine::getMarkedTimes() const
+{
+    std::vector<int64_t> times;
+    for (const auto& mark : marks)
+        times.push_back (mark.time);
+    return times;
+}
+
+void InfoLandMine::resized() { refresh(); }
+
+const InfoLandMine::Mark* InfoLandMine::findMark (juce::Point<int> position) const
+{
+    const auto found = std::find_if (marks.begin(), marks.end(), [position] (const Mark& mark) { return mark.area.expanded (1).contains (position); });
+    return found != marks.end() ? &*found : nullptr;
+}
+
+bool InfoLandMine::hitTest (int x, int y) { return findMark ({ x, y }) != nullptr; }
+
+void InfoLandMine::paint (juce::Graphics& g)
+{
+    const auto flame = getEmbeddedImage (flamePicture), lit = getEmbeddedImage (litFlamePicture);
+    for (const auto& mark : marks)
+        g.drawImageAt (mark.time == openTime ? lit : flame, mark.area.getX(), mark.area.getY());
+}
+
+void InfoLandMine::mouseMove (const juce::MouseEvent& event)
+{
+    const auto* mark = findMark (event.getPosition());
+    if (mark == nullptr)
+        return;
+    stopTimer();
+    if (mark->time != openTime)
+        showList (*mark);
+}
+
+void InfoLandMine::mouseExit (const juce::MouseEvent&) { startTimer (closeDelay); }
+
+void InfoLandMine::timerCallback()
+{
+    const auto isUnderMouse = [] (const juce::Component& component) { return component.getLocalBounds().contains (component.getMouseXYRelative()); };
+    const auto* mark = findMark (getMouseXYRelative());
+    if ((mark != nullptr && mark->time == openTime) || (list != nullptr && isUnderMouse (*list)))
+        return;                                          // looks again until the mouse has left both
+    closeList();
+}
+
+void InfoLandMine::showList (const Mark& mark)
+{
+    closeList();
+    auto* window = getTopLevelComponent();
+    openTime = mark.time;
+    list = std::make_unique<HintInfo> (news[mark.time]);
+    list->onChosen = [this] (const NewsItem& chosen)
+    {
+        juce::MessageManager::callAsync ([item = chosen, alive = SafePointer<InfoLandMine> (this)]
+        {
+            if (alive != nullptr)
+                alive->closeList();
+            if (openArticle() != nullptr)
+                openArticle() (item);
+        });
+    };
+
+    const auto corner = window->getLocalPoint (this, mark.area.getBottomLeft());
+    const int width = std::min (list->getWidth(), window->getWidth()), height = std::min (list->getHeight(), window->getHeight() - corner.y);
+    list->setBounds (std::min (corner.x, window->getWidth() - width), corner.y, width, height);        // a longer one scrolls
+    window->addAndMakeVisible (*list);
+    repaint();
+}
+
+void InfoLandMine::closeList()
+{
+    stopTimer();
+    list = nullptr;
+    openTime = 0;
+    repaint();
+}

@@ -1,0 +1,58 @@
+// Flames over the days with news or announcements of the security. The mouse on one opens the list of its articles.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "K_Chart/pane/ChartView.h"
+#include "K_Chart/series/BarSeries.h"
+#include "QZ_Common/MessageThread.h"
+
+struct NewsItem
+{
+    bool isAnnouncement() const { return ! link.contains ("10/xw/"); }
+    juce::String getText() const;                        // "【新闻】..."
+
+    juce::String title, link;
+};
+
+class HintInfo;
+
+class InfoLandMine final : public juce::Component, private juce::Timer
+{
+public:
+    InfoLandMine (CK_Data& bars, const CK_View<CK_Data>& candles);
+    ~InfoLandMine() override;
+
+    void refresh();                                      // after the security, the period or the bars on show changed
+
+    // Filled in by the folder that shows articles; without it a click does nothing.
+    static std::function<void (const NewsItem& item)>& openArticle();
+
+    int getNumMarks() const { return (int) marks.size(); }
+    std::vector<int64_t> getMarkedTimes() const;
+
+    bool hitTest (int x, int y) override;                // only the marks take the mouse
+    void mouseMove (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override;
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+private:
+    struct Mark { int64_t time; juce::Rectangle<int> area; };
+
+    void request();
+    void showList (const Mark& mark);
+    void closeList();
+    const Mark* findMark (juce::Point<int> position) const;
+    void timerCallback() override;                       // the mouse left the mark: perhaps to its list
+
+    CK_Data& data;
+    const CK_View<CK_Data>& view;
+    juce::String code;                                   // whose news is held, or on its way
+    RequestNumber newsRequest;
+    std::map<int64_t, std::vector<NewsItem>> news;       // by bar time
+    std::vector<Mark> marks;
+    int64_t openTime = 0;
+    std::unique_ptr<HintInfo> list;
+};

@@ -1,0 +1,190 @@
+#include "K_Chart/page/RangeSelection.h"
+
+#include "widgets/Dialogs.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int statisticsTop = 100;                       // below the page's top
+
+void drawDashes (juce::Graphics& g, juce::Rectangle<float> line, int on, int off)
+{
+    const bool upright = line.getHeight() > line.getWidth();
+    const int from = (int) (upright ? line.getY() : line.getX()), to = (int) (upright ? line.getBottom() : line.getRight());
+    for (int at = from; at < to; at += on + off)
+    {
+        const int length = std::min (on, to - at);
+        if (upright)
+            g.fillRect ((int) line.getX(), at, 1, length);
+        else
+            g.fillRect (at, (int) line.getY(), length, 1);
+    }
+}
+}
+
+AreaOperator::AreaOperator (juce::Component& owner, CK_MainBlock& pricePane) : page (owner), pane (pricePane) {}
+
+AreaOperator::~AreaOperator()
+{
+    if (statistics != nullptr)
+        endDialog (*statistics, dialogClosed);
+}
+
+int AreaOperator::indexAt (float x) const
+{
+    const int slot = pane.indexAtX ((int) x - pane.getX());
+    return slot < 0 ? -1 : pane.getData().getFirstIndex() + slot;
+}
+
+float AreaOperator::getX (int index) const
+{
+    return (float) (pane.getX() + pane.getChartArea().getX()) + pane.getView().getSlots().getCentre (index - pane.getData().getFirstIndex());
+}
+
+void AreaOperator::beginAt (juce::Point<float> position)
+{
+    cancel();
+    startTime = pane.getData().getBarTime (indexAt (position.x));
+    startY = position.y;
+}
+
+void AreaOperator::dragTo (juce::Point<float> position)
+{
+    const auto time = pane.getData().getBarTime (indexAt (position.x));
+    if (startTime <= 0 || time <= 0 || (state == State::idle && time == startTime))
+        return;
+    state = State::dragging;
+    endTime = time;
+    endY = position.y;
+    page.repaint();
+}
+
+bool AreaOperator::endAt (juce::Point<float> position)
+{
+    dragTo (position);
+    if (state != State::dragging)
+        return false;
+    if (startTime > endTime)
+    {
+        std::swap (startTime, endTime);
+        std::swap (startY, endY);
+    }
+    return true;
+}
+
+void AreaOperator::cancel()
+{
+    startTime = endTime = 0;
+    if (std::exchange (state, State::idle) != State::idle)
+        page.repaint();
+}
+
+void AreaOperator::zoomToRange()
+{
+    auto& data = pane.getData();
+    const int first = data.indexOfTime (startTime) - data.getFirstIndex(), last = data.indexOfTime (endTime) - data.getFirstIndex();
+    cancel();
+    if (first >= 0 && last > first)
+        data.zoomToSlots (first, last);
+}
+
+//======================================================================================================================
+void AreaOperator::showRangeStatistics()
+{
+    if (startTime <= 0 || endTime <= 0)
+        return;
+
+    state = State::statistics;
+    page.repaint();
+    QZ_KStatistics content;
+    const juce::Component::SafePointer<juce::Component> alive (&page);
+    content.onMove = [this, alive] (RangeMove move)
+    {
+        if (alive != nullptr)
+            moveEnd (move);
+    };
+    statistics = &content;
+    fillStatistics();
+
+    CQZCommonDialog dialog ("区域统计"_s, &content);
+    const auto screen = page.getScreenPosition() + juce::Point<int> ((int) getX (pane.getData().indexOfTime (endTime)), statisticsTop);
+    const auto display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (screen);
+    dialog.setBounds (dialog.getBounds().withPosition (screen).constrainedWithin (display != nullptr ? display->userArea : page.getScreenBounds()));
+
+    dialog.runModal();
+    if (alive != nullptr)
+        cancel();
+}
+
+void AreaOperator::moveEnd (RangeMove move)
+{
+    auto& data = pane.getData();
+    const bool start = move == RangeMove::startEarlier || move == RangeMove::startLater;
+    const int step = move == RangeMove::startEarlier || move == RangeMove::endEarlier ? -1 : 1;
+    auto& time = start ? startTime : endTime;
+    const auto moved = data.getBarTime (data.indexOfTime (time) + step);
+    if (moved <= 0 || (start ? moved > endTime : moved < startTime))             // no such bar, or nothing would be left
+        return;
+
+    time = moved;
+    if (const int index = data.indexOfTime (moved); index < data.getFirstIndex())
+        data.widenVisible (1, 0);
+    else if (index > data.getLastIndex())
+        data.widenVisible (0, 1);
+    fillStatistics();
+    page.repaint();
+}
+
+void AreaOperator::fillStatistics()
+{
+    const auto& data = pane.getData();
+    const int first = data.indexOfTime (startTime), last = data.indexOfTime (endTime);
+    if (statistics == nullptr || first < 0 || last < first)
+        return;
+    const auto& bars = data.getBars();
+    statistics->show ({ bars.begin() + first, bars.begin() + last + 1 }, data.getSecurity());
+}
+
+void AreaOperator::barsChanged()
+{
+    if (state == State::idle)
+        return;
+    if (pane.getData().indexOfTime (startTime) < 0)      // another security or period
+    {
+        if (state == State::dragging)
+            cancel();
+        return;
+    }
+    fillStatistics();
+    page.repaint();
+}
+
+void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes) const
+{
+    const auto& data = pane.getData();
+    const int first = data.indexOfTime (startTime), last = data.indexOfTime (endTime);
+    if (state == State::idle || first < 0 || last < 0)
+        return;
+
+    juce::Graphics::ScopedSaveState saved (g);
+    g.reduceClipRegion (panes);
+    const float left = getX (std::min (first, last)), right = getX (std::max (first, last));
+    if (state == State::dragging)
+    {
+        const auto area = juce::Rectangle<float>::leftTopRightBottom (left, std::min (startY, endY), right, std::max (startY, endY));
+        g.setColour (page.findColour (skin::kline::dragFrame));
+        drawDashes (g, area.withWidth (1.0f), 1, 2);
+        drawDashes (g, area.withLeft (area.getRight()).withWidth (1.0f), 1, 2);
+        drawDashes (g, area.withHeight (1.0f), 1, 2);
+        drawDashes (g, area.withTop (area.getBottom()).withHeight (1.0f), 1, 2);
+        return;
+    }
+
+    const auto colour = page.findColour (skin::kline::rangeBand);
+    const auto band = juce::Rectangle<float>::leftTopRightBottom (left, (float) panes.getY(), right, (float) panes.getBottom());
+    g.setColour (colour.withAlpha (0.1f));
+    g.fillRect (band.toNearestInt());
+    g.setColour (colour.withAlpha (0.7f));
+    drawDashes (g, band.withWidth (1.0f), 2, 4);
+    drawDashes (g, band.withX (right).withWidth (1.0f), 2, 4);
+}

@@ -1,0 +1,40 @@
+// A run of bars that the user marks by dragging over the chart: to zoom in on it, or for its statistics. It keeps its bars, by
+// time, while the chart moves under it.
+#pragma once
+
+#include "K_Chart/page/MainPane.h"
+#include "K_Chart/page/RangeStatistics.h"
+
+class AreaOperator final
+{
+public:
+    AreaOperator (juce::Component& page, CK_MainBlock& pricePane);               // positions are the page's
+    ~AreaOperator();
+
+    void beginAt (juce::Point<float> position);
+    void dragTo (juce::Point<float> position);
+    bool endAt (juce::Point<float> position);            // true: a range is marked, ask what to do with it
+    void cancel();
+
+    void zoomToRange();
+    void showRangeStatistics();                          // modal; the page may be gone afterwards
+    void barsChanged();
+    bool isIdle() const { return state == State::idle; }
+
+    void paint (juce::Graphics& g, juce::Rectangle<int> panes) const;            // over all panes
+
+private:
+    enum class State { idle, dragging, statistics };
+
+    int indexAt (float x) const;                         // of the series; -1 beside the bars
+    float getX (int index) const;
+    void moveEnd (RangeMove move);
+    void fillStatistics();
+
+    juce::Component& page;
+    CK_MainBlock& pane;
+    State state = State::idle;
+    int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
+    float startY = 0, endY = 0;
+    juce::Component::SafePointer<QZ_KStatistics> statistics;
+};

@@ -1,0 +1,121 @@
+#include "K_Chart/page/TitleButtons.h"
+
+#include "constants/ConstantText.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+struct ButtonRow { const char *id, *text; int width; };
+constexpr ButtonRow buttonRows[] {                       // from the right; neighbours share their frame
+    { "zixuan", "加自选", 55 }, { "chuangkou", "窗口", 40 }, { "die", "叠加", 40 }, { "zhibiaocanshu", "指标参数", 70 }, { "huaxian", "画线", 40 }, { "chufuquan", "除复权", 50 } };
+
+struct IndexRow { const char *name, *code; };
+constexpr IndexRow indexRows[] { { "上证指数", "SH000001" }, { "上证50", "SH000016" }, { "沪深300", "SH000300" }, { "深证成指", "SZ399001" }, { "创业板指", "SZ399006" } };
+
+constexpr int listWidth = 100, menuItemHeight = 24;
+}
+
+juce::String Title_Buttons::getFirstIndex() { return indexRows[0].code; }
+
+Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
+{
+    if (form == Form::buttons)
+    {
+        for (const auto& [id, text, width] : buttonRows)
+        {
+            const auto kind = static_cast<ChartButton> (buttons.size());
+            auto& button = *buttons.emplace_back (std::make_unique<titleButton> (id));
+            button.setText (juce::String::fromUTF8 (text));
+            button.setWantsKeyboardFocus (false);
+            button.onClick = [this, kind] { clicked (kind); };
+            addAndMakeVisible (button);
+        }
+        return;
+    }
+
+    indexList = std::make_unique<juce::ComboBox>();
+    for (const auto& [name, code] : indexRows)
+        indexList->addItem (juce::String::fromUTF8 (name), indexList->getNumItems() + 1);
+    indexList->setSelectedId (1, juce::dontSendNotification);
+    indexList->setMouseCursor (juce::MouseCursor::PointingHandCursor);
+    indexList->setWantsKeyboardFocus (false);
+    indexList->onChange = [this]
+    {
+        if (const int row = indexList->getSelectedItemIndex(); row >= 0)
+            listener.indexChosen (indexRows[row].code);
+    };
+    addAndMakeVisible (*indexList);
+    Title_Buttons::lookAndFeelChanged();
+}
+
+void Title_Buttons::showIndex (const juce::String& code)
+{
+    for (int i = 0; indexList != nullptr && i < (int) std::size (indexRows); ++i)
+        if (code == indexRows[i].code)
+            indexList->setSelectedItemIndex (i, juce::dontSendNotification);
+}
+
+void Title_Buttons::lookAndFeelChanged()
+{
+    if (indexList == nullptr)
+        return;
+    const auto text = findColour (skin::chartButton::text);
+    indexList->setColour (juce::ComboBox::backgroundColourId, juce::Colours::transparentBlack);
+    indexList->setColour (juce::ComboBox::buttonColourId, juce::Colours::transparentBlack);
+    indexList->setColour (juce::ComboBox::outlineColourId, findColour (skin::chartButton::frame));
+    indexList->setColour (juce::ComboBox::textColourId, text);
+    indexList->setColour (juce::ComboBox::arrowColourId, text);
+}
+
+void Title_Buttons::setMyStockState (bool inMyStock)
+{
+    if (! buttons.empty())
+        buttons.front()->setText (inMyStock ? "删自选"_s : "加自选"_s);
+}
+
+void Title_Buttons::setButtonVisible (ChartButton button, bool visible)
+{
+    if (buttons.empty() || buttons[(size_t) button]->isVisible() == visible)
+        return;
+    buttons[(size_t) button]->setVisible (visible);
+    resized();
+}
+
+int Title_Buttons::getPreferredWidth() const
+{
+    int width = indexList != nullptr ? listWidth : 1;
+    for (size_t i = 0; i < buttons.size(); ++i)
+        width += buttonRows[i].width;
+    return width;
+}
+
+void Title_Buttons::resized()
+{
+    auto area = getLocalBounds().withTrimmedRight (1);
+    if (indexList != nullptr)
+        indexList->setBounds (area.removeFromRight (listWidth - 1));
+    for (size_t i = 0; i < buttons.size(); ++i)
+        if (buttons[i]->isVisible())
+        {
+            buttons[i]->setBounds (area.removeFromRight (buttonRows[i].width));
+            area.setWidth (area.getWidth() + 1);
+        }
+}
+
+void Title_Buttons::clicked (ChartButton button)
+{
+    const auto& shown = *buttons[(size_t) button];
+    CBuryPopupMenu menu (this);
+    listener.fillButtonMenu (button, menu);
+    if (menu.isEmpty())
+        return listener.chartButtonClicked (button);
+
+    const auto options = juce::PopupMenu::Options().withTargetScreenArea (shown.getScreenBounds()).withStandardItemHeight (menuItemHeight);
+    menu.showAsync (options, [alive = SafePointer<Title_Buttons> (this)] (int id)
+    {
+        if (alive != nullptr && id != 0)
+            alive->listener.buttonMenuChosen (id);
+    });
+}
+
+void Title_Buttons::paint (juce::Graphics& g) { g.fillAll (findColour (skin::tabBar::background)); }

@@ -1,0 +1,133 @@
+#include "K_Chart/pane/AxisTicks.h"
+
+#include "QZ_Common/Text.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int maximumTicks = 100, percentDecimals = 2;
+constexpr double tickDistance = 32, labelDistance = 16, largest = 100000;
+
+double powerBelow (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }
+
+juce::String unitText (double unit)
+{
+    const int digits = static_cast<int> (std::lround (std::log10 (unit)));
+    const auto number = [] (int zeros) { return juce::String (std::lround (std::pow (10.0, zeros))); };
+    return digits <= 4 ? "X" + number (digits) : digits <= 7 ? "X" + number (digits - 4) + "万"_s : "X" + number (digits - 8) + "亿"_s;
+}
+
+AxisTick valueTick (float y, double value, const AxisSettings& settings, double unit)
+{
+    if (unit > settings.hand)
+        return { .y = y, .text = value == 0 ? unitText (unit / settings.hand) : formatFixed (std::trunc (value / unit), 0), .colourId = skin::kline::axisText };
+    value /= unit;
+    const int decimals = settings.wholeNumbers ? 0 : settings.decimals;
+    return { .y = y, .text = formatFixed (decimals == 0 ? std::trunc (value) : value, decimals), .colourId = skin::kline::axisText };
+}
+
+AxisTick percentTick (float y, double value, double base)
+{
+    const double change = std::trunc ((value - base) * 100000);
+    return { .y = y, .text = formatFixed (std::abs (value - base) / base * 100, percentDecimals) + "%",
+             .colourId = change > 0 ? skin::kline::rise : change < 0 ? skin::kline::fall : skin::kline::flat };
+}
+}
+
+double roundStep (double hundredths)
+{
+    if (hundredths < 5)
+        return 5;
+    if (hundredths < 10)
+        return 10;
+    const double digit = std::pow (10.0, std::max (std::ceil (std::log10 (hundredths)), 2.0) - 1);
+    return digit * std::floor ((std::trunc (hundredths) + digit / 2) / digit);
+}
+
+double getUnit (juce::Range<double> range)
+{
+    double unit = 1;
+    for (const double value = std::max (std::abs (range.getStart()), std::abs (range.getEnd())); value / unit >= largest;)
+        unit *= 10;
+    return unit;
+}
+
+juce::Range<double> roundOutwards (juce::Range<double> range)
+{
+    if (range.isEmpty())
+        return range;
+    const auto rounded = [] (double value, bool up)
+    {
+        if (std::abs (value) <= 100)
+            return value;
+        const double digit = powerBelow (std::abs (value));
+        return (std::floor (value / digit) + (up ? 1 : 0)) * digit;                  // upwards always, for some air
+    };
+    return { rounded (range.getStart(), false), rounded (range.getEnd(), true) };
+}
+
+std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom)
+{
+    std::vector<std::pair<float, double>> ticks;
+    const double span = scale.maximum - scale.minimum, height = area.getHeight();
+    if (! scale.isValid() || height < labelDistance)
+        return ticks;
+
+    const auto stepFor = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
+    double step = std::min (stepFor (200 * span / std::floor (height / labelDistance)), stepFor ((span + 1) * 50)) / 100;
+    const auto add = [&] (double value)
+    {
+        if (std::abs (value) < 0.00005)
+            value = 0;
+        ticks.emplace_back (scale.getY (value), value);
+        return ticks.size() < maximumTicks;
+    };
+
+    if (scale.minimum < 0 && scale.maximum > 0)
+    {
+        while (span / step > height / tickDistance)
+            step *= 2;
+        for (double value = 0; value <= scale.maximum && add (value);)
+            value += step;
+        for (double value = -step; value >= scale.minimum && add (value);)
+            value -= step;
+        return ticks;
+    }
+
+    while (span / step > height / tickDistance)
+        step *= 2;
+    const float bottom = scale.top + scale.height;
+    if (unitAtBottom && getUnit ({ scale.minimum, scale.maximum }) > 1)
+        ticks.emplace_back (bottom, 0);
+    const bool marked = ! ticks.empty();
+    for (int i = 0; i < maximumTicks; ++i)
+    {
+        const double value = scale.maximum - i * step;   // no errors add up
+        if (value < scale.minimum - step * 0.0001)
+            break;
+        if (! marked || bottom - scale.getY (value) > 1.5 * labelDistance)             // the lowest label stands above its line
+            add (value);
+    }
+    return ticks;
+}
+
+std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, const AxisSettings& settings)
+{
+    std::vector<AxisTick> ticks;
+    if (settings.type == 2 && settings.percentBase <= 0)
+        return ticks;
+
+    auto curved = linearScale;
+    curved.logarithmic = true;
+    const double unit = settings.type == 1 ? getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand : 1;
+    for (const auto& [y, value] : computeTickValues (linearScale, area, settings.unitAtBottom))
+    {
+        if (settings.type == 2)
+            ticks.push_back (percentTick (y, value, settings.percentBase));
+        else if (settings.type == 3)
+            ticks.push_back ({ .y = y, .text = formatFixed (curved.getValue (y), percentDecimals), .colourId = skin::kline::axisText });
+        else if (ticks.empty() || std::abs (ticks.back().y - y) > labelDistance)
+            ticks.push_back (valueTick (y, value, settings, unit));
+    }
+    return ticks;
+}

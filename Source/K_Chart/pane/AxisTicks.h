@@ -1,0 +1,29 @@
+// Which values an axis names, and where.
+#pragma once
+
+#include "K_Chart/pane/ChartScale.h"
+
+struct AxisTick
+{
+    float x = 0, y = 0;
+    juce::String text {};
+    int colourId = 0;
+};
+
+struct AxisSettings
+{
+    int type = 1;                                        // 1 values, 2 percent, 3 logarithms
+    int decimals = 2;
+    bool wholeNumbers = false;
+    bool unitAtBottom = false;                           // names the unit of large numbers even when there is no 0
+    double percentBase = 0;
+    int hand = 1;                                        // volumes: shares in what is counted
+};
+
+double roundStep (double hundredths);                    // between two ticks: 5, 10, then one significant digit
+double getUnit (juce::Range<double> range);              // what large values are divided by; 1: as they are
+juce::Range<double> roundOutwards (juce::Range<double> range);                   // large ends to two digits
+
+// From the top value down in even steps, at least 32 pixels apart; from 0 both ways when it lies between.
+std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom);
+std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, const AxisSettings& settings);

@@ -1,0 +1,52 @@
+#include "K_Chart/pane/ChartScale.h"
+
+namespace
+{
+constexpr int freeSlots = 2, titleHeight = 20;
+constexpr float gapShare = 0.4f;                         // of a body
+constexpr double smallest = 0.000001;
+
+double logOf (double value) { return value > smallest ? std::log (value) : 0; }
+}
+
+BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : left (static_cast<float> (area.getStart()))
+{
+    const int slots = std::max (barCount, 0) + (showsNewest ? freeSlots : 0);
+    if (slots == 0)
+        return;
+    body = static_cast<float> (area.getLength()) / (static_cast<float> (slots) * (1 + gapShare));
+    gap = gapShare * body;
+}
+
+int BarSlots::getSlot (float x) const { return body > 0 ? static_cast<int> (std::floor ((x - left) / getStep())) : -1; }
+
+juce::Range<int> BarSlots::getPixels (int slot) const
+{
+    const int half = (std::max (static_cast<int> (std::lround (body)), 1) - 1) / 2;
+    const int centre = static_cast<int> (std::floor (getCentre (slot)));
+    return { centre - half, centre + half + 1 };
+}
+
+float ValueScale::getY (double value) const
+{
+    const double bottom = top + height;
+    if (! isValid())
+        return static_cast<float> (bottom);
+    const double share = logarithmic ? (logOf (value) - logOf (minimum)) / (std::log (maximum) - logOf (minimum)) : (value - minimum) / (maximum - minimum);
+    return static_cast<float> (bottom - share * height);
+}
+
+double ValueScale::getValue (float y) const
+{
+    if (! isValid())
+        return invalidValue;
+    const double share = (top + height - y) / height;
+    return logarithmic ? std::exp (logOf (minimum) + share * (std::log (maximum) - logOf (minimum))) : minimum + share * (maximum - minimum);
+}
+
+juce::Rectangle<int> getDrawingArea (juce::Rectangle<int> bounds, bool titleBand)
+{
+    const int bottomMargin = std::max (2, bounds.getHeight() / 80);
+    const int bottom = std::max (bounds.getBottom() - bottomMargin, bounds.getY());
+    return bounds.withTop (std::min (bounds.getY() + (titleBand ? titleHeight : 1), bottom)).withBottom (bottom);
+}

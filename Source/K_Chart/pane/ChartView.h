@@ -1,0 +1,98 @@
+// What a pane draws: a series laid out in a rectangle. Views are no components; their pane gives them a place, tells them
+// when the series changed, and paints them.
+#pragma once
+
+#include "K_Chart/pane/AxisTicks.h"
+#include "K_Chart/series/ValueRange.h"
+#include "widgets/LookAndFeels.h"
+
+using ColourProvider = std::function<juce::Colour (int colourId)>;               // empty: the skin
+inline juce::Colour askColour (const ColourProvider& provider, int colourId) { return provider ? provider (colourId) : getSkinColour (colourId); }
+
+enum CoordinateType { valueScale = 1, percentScale = 2, logarithmicScale = 3 };
+
+struct CandleStyles { int falling = 2, rising = 1; };    // 1 outline, 2 filled
+
+struct _KLINEDATA                                        // one bar on screen
+{
+    double  open = invalidValue, high = invalidValue, low = invalidValue, close = invalidValue, previousClose = invalidValue;
+    int64_t time = 0;                                    // 0: no bar in this slot
+    juce::Point<float> openPoint, highPoint, lowPoint, closePoint;               // x: left edge, middle, middle, right edge
+
+    bool isFalling() const { return open > close || (open == close && previousClose > open); }   // NOLINT: as traded
+};
+
+template <typename T> class CBasic_View
+{
+public:
+    explicit CBasic_View (T& shown) : series (shown) {}
+    virtual ~CBasic_View() = default;
+
+    virtual void setBounds (juce::Rectangle<int> newBounds)
+    {
+        bounds = newBounds;
+        relayout();
+    }
+    virtual void relayout()                              // data, range or scale changed
+    {
+        const auto area = getArea();
+        const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
+        slots = BarSlots ({ area.getX(), area.getRight() }, series);
+        scale = { static_cast<float> (area.getY()), static_cast<float> (area.getHeight()), invalidValue, invalidValue, scaleType == logarithmicScale };
+        if (! values.isEmpty())
+        {
+            scale.maximum = values.getEnd();
+            scale.minimum = values.getStart();
+        }
+    }
+    virtual void paint (juce::Graphics&) {}
+    virtual bool hitTest (juce::Point<float>) { return false; }                  // also selects or deselects
+    virtual int indexAt (juce::Point<float>, bool /*clamp*/) const { return -1; }    // slot; clamp: also beside its candle
+
+    juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, titleBand); }
+    const BarSlots& getSlots() const { return slots; }
+    const ValueScale& getScale() const { return scale; }
+    juce::Colour colour (int colourId) const { return askColour (colourProvider, colourId); }
+
+    ColourProvider colourProvider;
+    int scaleType = valueScale;
+    bool selected = false;
+    bool titleBand = true;                               // leaves room for a title at the top
+    bool roundsRange = false;                            // as the axis beside it
+
+protected:
+    T& series;
+    juce::Rectangle<int> bounds;
+    BarSlots slots;
+    ValueScale scale;
+
+    JUCE_DECLARE_NON_COPYABLE (CBasic_View)
+};
+
+// Candles, of the chart's security (CK_Data) or of one laid over it (CShapeOverlay_Data).
+template <typename T> class CK_View : public CBasic_View<T>
+{
+public:
+    using CBasic_View<T>::CBasic_View;
+
+    void relayout() override;
+    void paint (juce::Graphics& g) override;
+    bool hitTest (juce::Point<float> position) override;
+    int indexAt (juce::Point<float> position, bool clamp) const override;
+    int indexAtX (float x) const;                        // the nearest slot; -1 without bars
+    const std::vector<_KLINEDATA>& getBars() const { return bars; }              // one a slot on show
+
+    _KLINEDATA layOut (const v1::HisQuote& bar, int slot) const;                 // also beside the range on show
+
+    CandleStyles styles;
+    int colourOverride = 0;                              // for all candles, without price labels; 0: by direction
+
+private:
+    void drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const;
+    void drawExtremeLabels (juce::Graphics& g) const;
+    void drawSelectionMarks (juce::Graphics& g) const;
+
+    std::vector<_KLINEDATA> bars;
+};
+
+void drawGridLine (juce::Graphics& g, juce::Range<int> x, int y);                // dashed, in the colour that is set

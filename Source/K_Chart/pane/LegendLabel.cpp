@@ -1,0 +1,59 @@
+#include "K_Chart/pane/LegendLabel.h"
+
+#include "QZ_Common/Images.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int crossPicture = 25;
+constexpr int crossArea = 15;                            // what takes the click is larger than the picture
+constexpr int plainTextColour = skin::kline::legendLabel, litTextColour = skin::kline::legendLabelOver;
+}
+
+QZLabel::QZLabel()
+{
+    QZLabel::lookAndFeelChanged();
+}
+
+void QZLabel::lookAndFeelChanged()
+{
+    cross = getEmbeddedImage (crossPicture);
+    setHover (hover);
+}
+
+void QZLabel::setHover (Hover newHover)
+{
+    hover = newHover;
+    setColour (textColourId, findColour (hover == Hover::none ? plainTextColour : litTextColour));
+    repaint();
+}
+
+bool QZLabel::isOnCross (juce::Point<int> position) const
+{
+    return getLocalBounds().removeFromRight (crossArea).contains (position);
+}
+
+void QZLabel::mouseEnter (const juce::MouseEvent& event) { mouseMove (event); }
+void QZLabel::mouseExit (const juce::MouseEvent&)        { setHover (Hover::none); }
+
+void QZLabel::mouseMove (const juce::MouseEvent& event)
+{
+    const auto now = isOnCross (event.getPosition()) ? Hover::cross : Hover::label;
+    if (now != hover)
+        setHover (now);
+}
+
+void QZLabel::mouseDown (const juce::MouseEvent& event)
+{
+    if (event.mods.isLeftButtonDown() && isOnCross (event.getPosition()) && listener != nullptr)
+        listener->iconClicked (*this);                   // may delete this label
+}
+
+void QZLabel::paintOverChildren (juce::Graphics& g)
+{
+    if (hover == Hover::none || cross.isNull())
+        return;
+
+    g.setOpacity (hover == Hover::cross ? 0.7f : 1.0f);
+    g.drawImageAt (cross, getWidth() - cross.getWidth(), (getHeight() - cross.getHeight()) / 2 + 1);
+}

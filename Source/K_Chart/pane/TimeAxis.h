@@ -1,0 +1,32 @@
+// The time axis under the panes.
+#pragma once
+
+#include "K_Chart/pane/ValueAxis.h"
+
+class CX_Coordinate : public juce::Component
+{
+public:
+    explicit CX_Coordinate (const CGraphBasicData& series);
+
+    int64_t timeAtX (float x) const;                     // seconds; 0: no bar there
+    void showCursorTimeAt (float x);                     // of the bar under the cross-hair, else at x
+    void hideCursorTime();
+
+    int reservedRight = 0;                               // width of the value axes
+    ColourProvider colourProvider;
+
+    void paint (juce::Graphics& g) override;
+    void paintOverChildren (juce::Graphics& g) override;
+
+private:
+    BarSlots getSlots() const;
+
+    const CGraphBasicData& series;
+    CVernier vernier { CVernier::Axis::time };
+};
+
+// Labels with room between them: a new year, month, day or hour is named by it.
+std::vector<AxisTick> makeTimeTicks (const CGraphBasicData& series, const BarSlots& slots);
+
+// "05/10 10:31" within a day, "2024-05-10 五" for longer bars.
+juce::String formatBarTime (int64_t time, int period);

@@ -1,0 +1,43 @@
+// The value axis beside a pane: labels in prices, percent or logarithms, and the value under the cross-hair.
+#pragma once
+
+#include "K_Chart/pane/AxisTicks.h"
+#include "K_Chart/pane/ChartView.h"
+#include "K_Chart/pane/CursorLabel.h"
+
+class CY_BasicCoordinate : public juce::Component
+{
+public:
+    explicit CY_BasicCoordinate (const CGraphBasicData& series);
+
+    void setCoordinateType (int type);
+    int getCoordinateType() const { return type; }
+    void updateRange();                                  // reads the series' range again
+    juce::Range<double> getRange() const;                // as labelled; empty: none
+    const std::vector<AxisTick>& getTicks() const { return ticks; }              // y for grid lines, too
+
+    void showCursorValueAt (juce::Point<float> position);
+    void hideCursorValue();
+    int getAxisLabelWidth() const;                       // room that the labels need
+
+    bool wholeNumbers = false;
+    bool roundsRange = false;                            // indicator panes of large numbers
+    bool titleBand = true;
+    int hand = 1;                                        // labels count so many shares as one
+    double percentBase = 0;                              // 0: close of the first bar on show
+    ColourProvider colourProvider;
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    AxisSettings getSettings() const;
+    juce::String getCursorText (double value) const;
+
+    const CGraphBasicData& series;
+    int type = valueScale;
+    ValueScale scale;                                    // linear: the ticks stand at even distances in every scale
+    std::vector<AxisTick> ticks;
+    juce::Point<float> cursor;
+    CVernier vernier { CVernier::Axis::value };
+};

@@ -1,0 +1,103 @@
+// The bars of one security and period, live to the last trade, and the range of them that is on show. Earlier bars come in
+// the background, before the user reaches them.
+#pragma once
+
+#include "K_Chart/series/GraphData.h"
+#include "K_Chart/series/HeldBars.h"
+#include "K_Chart/series/VisibleRange.h"
+#include "QZ_Common/LiveObject.h"
+
+class CCalc_MaxMinValue;
+class CExtend_MTrading;
+class CForecast_F10;
+
+enum AdjustMode { notAdjusted = 0, adjustedForward = 1, adjustedBackward = 2 };      // of days; other periods are as traded
+
+class CK_Data : public CGraphBasicData
+{
+public:
+    explicit CK_Data (CCalc_MaxMinValue* commonRange = nullptr);                 // gets the extremes of the bars on show
+    ~CK_Data() override;
+
+    // Each change of these empties the series: subscribe again.
+    void setCode (const juce::String& newCode) override;
+    void setPeriod (int newPeriod) override;
+    void setAdjustMode (int mode);
+    int getAdjustMode() const { return adjustMode; }
+    bool subscribe (int count);                          // count: on show at first. False: unknown security
+    void reset() override;
+
+    int size() const override { return bars.size(); }
+    bool isShowingNewest() const override { return bars.isEmpty() || lastIndex == bars.size() - 1; }
+    bool isShowingOldest() const override { return bars.isEmpty() || firstIndex < 1; }
+    bool hasEarlierBars() const { return earlierExist; }                         // than those held
+    juce::Range<double> getMaxMin() const override;      // the common range, if there is one
+    double getValue (int index, const juce::String& key) const override;
+
+    std::optional<v1::HisQuote> getBar (int index) const;
+    int64_t getBarTime (int index) const;                // 0 outside
+    const v1::HisQuote& lastBar() const;                 // an empty one without bars
+    const std::vector<v1::HisQuote>& getBars() const { return bars.get(); }
+    std::vector<v1::HisQuote> copyBars() const { return bars.get(); }
+    int indexOfTime (int64_t time) const { return bars.indexOfTime (time); }     // exactly this time, else -1
+    int indexCovering (int64_t time) const { return bars.indexCovering (time, period); }      // the bar whose span the time lies in
+    int barDirection (int index) const;                  // 1 up, -1 down, 0 no bar
+    int getHighestIndex() const { return highestIndex; } // on show; -1 none
+    int getLowestIndex() const { return lowestIndex; }
+
+    // The range on show. It keeps its bars when others arrive, and so does the bar under the cross-hair.
+    void setConfiguredBarCount (int count);              // at first on show; also a zoom step
+    int getConfiguredBarCount() const { return configuredBarCount; }
+    void setAnchorOffset (int offset) { anchorOffset = offset; }
+    bool scrollBy (int count);                           // below 0: to older bars
+    bool zoomIn();
+    bool zoomOut();
+    void widenVisible (int left, int right);             // by so many bars
+    void zoomToSlots (int first, int last);              // from the first on show; zooming out leads back
+    void loadBackTo (int64_t time);                      // what is drawn there needs its bars
+
+    // Shared while somebody holds them.
+    std::shared_ptr<CForecast_F10> getForecastData();
+    std::shared_ptr<CExtend_MTrading> getMarginTradingData();
+
+private:
+    enum class Waiting { nothing, zoom, scroll, widen };
+    struct Shown { int64_t first = 0; bool follows = true; };
+
+    HeldBars::Bars convert (const norvek::GluedK& answer) const;
+    void liveBarsArrived (HeldBars::Bars newest);
+    void earlierBarsArrived (HeldBars::Bars earlier, dvex::getter_indicator status);
+    void barsReplaced();
+    void requestEarlier (int count);
+    void fetchAhead();                                   // when the range on show comes near the oldest bar
+    void finishWaiting();
+    void setRange (const BarWindow& window, int event);
+    bool isEmptyRange() const { return lastIndex < firstIndex; }
+    BarWindow getRange() const { return { firstIndex, lastIndex, barCount, anchorOffset }; }
+    void findExtremes();
+
+    CCalc_MaxMinValue* const common;
+    HeldBars bars;
+    HeldBars replacement;                                // of bars that no longer fit; empty: none
+    Shown shown;                                         // the first bar on show, and whether the newest one is
+    std::unique_ptr<LiveObject<IKStock>> live;
+    RequestNumber request;
+    bool requestRuns = false, earlierExist = true;
+    int64_t neededFrom = std::numeric_limits<int64_t>::max();
+    CalcKRang zoom;
+    Waiting waiting = Waiting::nothing;
+    int waitingLeft = 0, waitingRight = 0;
+
+    int adjustMode = adjustedForward, configuredBarCount = 0;
+    int highestIndex = -1, lowestIndex = -1;
+    double highest = invalidValue, lowest = invalidValue;
+
+    std::weak_ptr<CForecast_F10> forecast;
+    std::weak_ptr<CExtend_MTrading> marginTrading;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CK_Data)
+};
+
+// "ShiJian", "KaiPanJia", "ZuiGaoJia", "ZuiDiJia", "ShouPanJia", "ZuoShouPanJia", "ChengJiaoLiang", "ChengJiaoJinE",
+// "PanHouLiang", "PanHouJinE"; invalidValue for any other key.
+double getKlineFieldValue (const v1::HisQuote& bar, const juce::String& key);

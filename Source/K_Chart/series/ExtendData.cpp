@@ -1,0 +1,361 @@
+#include "K_Chart/series/ExtendData.h"
+
+#include <dvex/ldqk.h>
+#include <dvex/lookups.h>
+#include <dvex/series.h>
+
+#include "K_Chart/series/BarSeries.h"
+#include "QZ_Common/DataFeeds.h"
+#include "QZ_Common/Json.h"
+
+namespace
+{
+constexpr int64_t beijing = 8 * 3600, day = 24 * 3600;
+
+// -1: no date. Texts are "2024-01-05", perhaps with a time behind it.
+int64_t readDay (const juce::var& object, const juce::Identifier& key)
+{
+    const auto text = readText (object, key).trim();
+    const int year = text.substring (0, 4).getIntValue(), month = text.substring (5, 7).getIntValue(), date = text.substring (8, 10).getIntValue();
+    if (text.length() < 10 || ! juce::isPositiveAndBelow (month - 1, 12) || ! juce::isPositiveAndBelow (date - 1, 31) || year < 1970)
+        return -1;
+    return juce::Time (year, month - 1, date, 0, 0, 0, 0, false).toMilliseconds() / 1000 / day;
+}
+
+// The server writes missing figures as the smallest double, shortened.
+double readFigure (const juce::var& object, const juce::Identifier& key)
+{
+    const double value = readDouble (object, key, invalidValue);
+    return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
+}
+
+v1::ObjInfo findSecurity (const juce::String& code)
+{
+    v1::ObjInfo info;
+    v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
+    return info;
+}
+
+// The values of a record for each bar, from the first bar that has one.
+template <typename Record, typename Value> DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Value valueOf)
+{
+    DayValues result;
+    if (bars.empty() || records.empty())
+        return result;
+
+    result.values.assign (bars.size(), invalidValue);
+    auto record = records.lower_bound (dayNumber (bars.front().time));
+    for (size_t i = 0; i < bars.size(); ++i)
+    {
+        const auto barDay = dayNumber (bars[i].time);
+        while (record != records.end() && record->first < barDay)
+            ++record;
+        const bool same = record != records.end() && record->first == barDay;
+        result.values[i] = valueOf (same ? &record->second : nullptr, record == records.end());
+        if (same && result.firstValid < 0)
+            result.firstValid = static_cast<int> (i);
+    }
+    return result;
+}
+}
+
+int64_t dayNumber (int64_t time) { return (time + beijing) / day; }
+
+void DayValues::writeTo (CDataArray& array) const
+{
+    array.values = values;
+    array.size = static_cast<int> (values.size());
+    array.firstValid = firstValid;
+}
+
+//======================================================================================================================
+void ExtendReader::request (const juce::String& newCode)
+{
+    if (newCode.isEmpty() || newCode == code)
+        return;
+    code = newCode;
+    clear();
+    ask();
+}
+
+//======================================================================================================================
+void CExtend_MTrading::ask()
+{
+    question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock (asked, std::move (callback)); });
+}
+
+void CExtend_MTrading::take (const juce::var& answer)
+{
+    std::map<int64_t, Record> arrived;
+    for (const auto& entry : readElements (answer, "data"))
+        if (const auto date = readDay (entry, "tdDate"); date >= 0)
+            arrived[date] = { readDouble (entry, "netMarginTradingSellAmt"), readDouble (entry, "marginTradingBalance") };
+    if (! arrived.empty())
+        records = std::move (arrived);
+    changed.call();
+}
+
+CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
+{
+    const auto values = [&] (double Record::* field)
+    {
+        return alignDays (bars, records, [field] (const Record* record, bool over) { return record != nullptr ? record->*field : over ? invalidValue : 0.0; });
+    };
+    return { values (&Record::netBuying), values (&Record::balance) };
+}
+
+//======================================================================================================================
+void CForecast_F10::ask()
+{
+    question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getForecastData (asked, std::move (callback)); });
+}
+
+void CForecast_F10::clear()
+{
+    forecasts.clear();
+    yearlyResults.clear();
+}
+
+void CForecast_F10::take (const juce::var& answer)
+{
+    if (! answer.isObject())
+        return changed.call();
+
+    clear();
+    const auto read = [&answer] (const char* list, auto store)
+    {
+        for (const auto& entry : readElements (answer, list))
+            if (const auto year = readDay (entry, "sj"), published = readDay (entry, "dt"); year >= 0 && published >= 0)
+                store (year, published, Record { readFigure (entry, "zysr"), readFigure (entry, "jlr"), year });
+    };
+    read ("nianbao", [this] (int64_t year, int64_t, const Record& record) { yearlyResults[year] = record; });
+    read ("yuce", [this] (int64_t, int64_t published, const Record& record) { forecasts[published] = record; });
+    changed.call();
+}
+
+CForecast_F10::Aligned CForecast_F10::collect (const Bars& bars, const Figures& figures) const
+{
+    const auto values = [&] (auto member)
+    {
+        return alignDays (bars, forecasts, [&] (const Record* record, bool) { return record != nullptr ? figures (*record).*member : invalidValue; });
+    };
+    return { values (&std::pair<double, double>::first), values (&std::pair<double, double>::second) };
+}
+
+CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const
+{
+    return collect (bars, [] (const Record& forecast) { return std::pair (forecast.income, forecast.profit); });
+}
+
+CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const
+{
+    const auto growth = [] (double value, double base)
+    {
+        return value <= invalidValue || base <= invalidValue || base == 0.0 ? invalidValue : (value - base) / std::abs (base) * 100.0;
+    };
+    return collect (bars, [&] (const Record& forecast)
+    {
+        const auto base = yearlyResults.find (forecast.baseYear);
+        if (base == yearlyResults.end())
+            return std::pair (invalidValue, invalidValue);
+        return std::pair (growth (forecast.income, base->second.income), growth (forecast.profit, base->second.profit));
+    });
+}
+
+//======================================================================================================================
+CExtend_LDQK::CExtend_LDQK()
+    : history ([this] (const juce::var& answer)
+      {
+          flags.clear();
+          for (const auto& entry : readElements (answer, "data"))
+              if (const auto date = readDay (entry, "dt"); date >= 0)
+                  flags[date] = readInt (entry, "flag");
+          changed.call();
+      }),
+      newest ([this] (const juce::var& answer)
+      {
+          if (const auto record = readNested (answer, "data"); readDay (record, "dt") >= 0)
+              newestFlags[readDay (record, "dt")] = readInt (record, "flag");
+          changed.call();
+      })
+{
+    feedCallback = rotationFeed().addCallback ([this] (const std::string& json, const std::string&)
+    {
+        if (parseNode (json).path.contains ("zijin_bs"))
+            newest.askAgain();
+    });
+}
+
+CExtend_LDQK::~CExtend_LDQK() { rotationFeed().removeCallback (feedCallback); }
+
+void CExtend_LDQK::ask()
+{
+    history.ask ([asked = code.toStdString()] (JsonCallback callback) { ldqk::getHistoryResult (asked, std::move (callback)); });
+    newest.ask ([asked = code.toStdString()] (JsonCallback callback) { ldqk::getNewestResult (asked, std::move (callback)); });
+}
+
+void CExtend_LDQK::reload()
+{
+    history.askAgain();
+    newest.askAgain();
+}
+
+void CExtend_LDQK::clear()
+{
+    flags.clear();
+    newestFlags.clear();
+}
+
+DayValues CExtend_LDQK::align (const Bars& bars) const
+{
+    auto all = newestFlags;                              // these hold for their days
+    all.insert (flags.begin(), flags.end());
+    return alignDays (bars, all, [] (const int* flag, bool) { return flag != nullptr ? *flag : 0.0; });
+}
+
+//======================================================================================================================
+void CExtend_Valuation::ask()
+{
+    const auto share = code.toStdString();
+    if (! findSecurity (code).checkType (9))             // A shares only
+        return;
+    shareQuestion.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, heldDays, std::move (callback)); });
+
+    const auto industry = dvex::QZdata_getIndustryBlockWithObj (share);
+    industryName = juce::String::fromUTF8 (industry.name.c_str());
+    const auto block = findSecurity (juce::String::fromUTF8 (industry.code.c_str()));
+    if (block.shortCode.empty())
+        return;
+    industryQuestion.ask ([asked = block.shortCode] (JsonCallback callback) { dvex::QZdata_getMedianPE (asked, heldDays, std::move (callback)); });
+    industryQuote = std::make_unique<LiveObject<IFullQuoteStock>> (industry.code, [this] (const auto& message)
+    {
+        industryChange = IFullQuoteStock::to_dyna (message).changePercent / 100.0;
+    });
+}
+
+void CExtend_Valuation::clear()
+{
+    shareQuestion.forget();
+    industryQuestion.forget();
+    industryQuote = nullptr;
+    industryChange = 0;
+    industryName.clear();
+    shareRatios.clear();
+    industryRatios.clear();
+}
+
+void CExtend_Valuation::reload()
+{
+    shareQuestion.askAgain();
+    industryQuestion.askAgain();
+}
+
+void CExtend_Valuation::take (Ratios& ratios, const juce::var& answer, const char* key)
+{
+    Ratios arrived;
+    for (const auto& entry : readElements (answer, "data"))
+        if (const auto date = readDay (entry, "tdDate"); date >= 0)
+            arrived[date] = readFigure (entry, key);
+    if (! arrived.empty())
+        ratios = std::move (arrived);
+    changed.call();
+}
+
+// The ratios end with the last finished day; those of later bars follow the prices.
+CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
+{
+    Series result;
+    if (shareRatios.empty() || bars.empty())
+        return result;
+
+    std::vector<int64_t> dates;
+    for (const auto& [date, ratio] : shareRatios)
+    {
+        dates.push_back (date);
+        result.share.push_back (ratio);
+    }
+    size_t next = bars.size();
+    while (next > 0 && dayNumber (bars[next - 1].time) > dates.back())
+        --next;
+    const auto lastPublished = dates.back();
+    for (; next < bars.size(); ++next)
+    {
+        const auto& bar = bars[next];
+        const double change = bar.previousClose > 0 ? (bar.close - bar.previousClose) / bar.previousClose : 0.0;
+        dates.push_back (dayNumber (bar.time));
+        result.share.push_back (result.share.back() <= invalidValue ? invalidValue : result.share.back() * (1.0 + change));
+    }
+
+    for (const auto date : dates)
+    {
+        const auto after = industryRatios.upper_bound (date);
+        double ratio = after == industryRatios.begin() ? invalidValue : std::prev (after)->second;
+        if (date == dates.back() && date > lastPublished && ratio > invalidValue)
+            ratio *= 1.0 + industryChange;
+        result.industry.push_back (ratio);
+    }
+    if (industryRatios.empty())
+        result.industry.clear();
+
+    for (auto* series : { &result.share, &result.industry })
+        if (series->size() > static_cast<size_t> (days))
+            series->erase (series->begin(), series->end() - days);
+    return result;
+}
+
+CExtend_Valuation::Levels CExtend_Valuation::getLevels (const Bars& bars) const
+{
+    auto ratios = align (bars).share;
+    std::erase_if (ratios, [] (double ratio) { return ratio <= 0; });
+    std::sort (ratios.begin(), ratios.end());
+
+    Levels levels;
+    if (! ratios.empty())
+        levels.low = ratios.front();
+    if (ratios.size() == 2)
+        levels.middle = (ratios[0] + ratios[1]) / 2.0;
+    else if (ratios.size() > 2)
+        levels.middle = ratios[ratios.size() / 2];
+    return levels;
+}
+
+//======================================================================================================================
+void CExtend_Northbound::ask()
+{
+    if (findSecurity (code).checkLuGuTong (3))
+        question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getHodingVol (asked, std::move (callback)); });
+    else
+        question.forget();
+}
+
+void CExtend_Northbound::take (const juce::var& answer)
+{
+    std::map<int64_t, double> arrived;
+    for (const auto& entry : readElements (readNested (answer, "data"), "holdings"))
+        arrived[dayNumber (readInt64 (entry, "unix_time"))] = readFigure (entry, "holding_vol");
+    if (! arrived.empty())
+        holdings = std::move (arrived);
+    changed.call();
+}
+
+DayValues CExtend_Northbound::align (const Bars& bars) const
+{
+    double former = invalidValue;
+    return alignDays (bars, holdings, [&former] (const double* holding, bool over)
+    {
+        former = holding != nullptr ? *holding : over ? invalidValue : former;
+        return former;
+    });
+}
+
+//======================================================================================================================
+template <typename Reader> static std::shared_ptr<Reader> share (std::weak_ptr<Reader>& held)
+{
+    auto reader = held.lock();
+    if (reader == nullptr)
+        held = reader = std::make_shared<Reader>();
+    return reader;
+}
+
+std::shared_ptr<CForecast_F10> CK_Data::getForecastData()         { return share (forecast); }
+std::shared_ptr<CExtend_MTrading> CK_Data::getMarginTradingData() { return share (marginTrading); }

@@ -1,0 +1,139 @@
+#include "K_Chart/series/HistoryBars.h"
+
+#include "K_Chart/series/HeldBars.h"
+#include "QZ_Common/MessageThread.h"
+
+#include <dvex/objects.h>
+
+JUCE_IMPLEMENT_SINGLETON (CK_HistoryDataMgr)
+
+namespace
+{
+constexpr int64_t newest = 0x7fffffff;
+constexpr juce::uint32 keepsFor = 60'000;                // then the last bars are asked for again
+constexpr unsigned barsAhead = 500;                      // as many as a subscription begins with
+}
+
+// The bars of one code, period and length. Several askers share them.
+struct CK_HistoryDataMgr::History
+{
+    History (CallbackList<>& listeners, LabelExK barLabel, int barCount)
+        : arrived (listeners), label (std::move (barLabel)), count (barCount)
+    {
+    }
+
+    const HeldBars::Bars& read()
+    {
+        if (! requestRuns && (askedAt == 0 || juce::Time::getMillisecondCounter() - askedAt > keepsFor))
+            request();
+        return bars.get();
+    }
+
+    void request()
+    {
+        requestRuns = true;
+        auto answer = toMessageThread (*this, [] (History& self, const norvek::GluedK& message, dvex::getter_indicator status) { self.accept (message, status); });
+        if (count > 0)
+            IKStock::GetKline (label, static_cast<unsigned> (count), newest, std::move (answer));
+        else
+            IKStock::GetAllKline (label, std::move (answer));
+    }
+
+    void accept (const norvek::GluedK& message, dvex::getter_indicator status)
+    {
+        requestRuns = false;
+        if (status == dvex::getter_indicator::failed)
+            return;                                      // the next question asks again
+        askedAt = juce::Time::getMillisecondCounter();
+        bars.clear();
+        bars.addNewest (IKStock::to_none_kline (message), label.period);
+        if (! bars.isEmpty())
+            arrived.call();
+    }
+
+    CallbackList<>& arrived;
+    const LabelExK label;
+    const int count;                                     // 0: all
+    HeldBars bars;
+    juce::uint32 askedAt = 0;
+    bool requestRuns = false;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (History)
+};
+
+CK_HistoryDataMgr::CK_HistoryDataMgr() = default;
+CK_HistoryDataMgr::~CK_HistoryDataMgr() { clearSingletonInstance(); }
+
+std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int barCount)
+{
+    auto& history = histories[{ label.code, label.period, barCount }];
+    if (history == nullptr)
+        history = std::make_unique<History> (arrived, label, barCount);
+    return history->read();
+}
+
+std::vector<v1::HisQuote> CK_HistoryDataMgr::requestHistory (const juce::String& code, int barCount)
+{
+    constexpr int days = 5;
+    return barCount > 0 ? find ({ code.toStdString(), days }, barCount) : std::vector<v1::HisQuote>();
+}
+
+std::vector<v1::HisQuote> CK_HistoryDataMgr::loadHistory (const HistoryRequest& request)
+{
+    return find ({ request.code.toStdString(), request.period }, 0);
+}
+
+void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
+{
+    const auto now = juce::Time::getMillisecondCounter();
+    std::erase_if (ahead, [now] (const auto& entry) { return now - entry.second.askedAt > keepsFor; });
+    for (const auto& code : codes)
+    {
+        const LabelExK label { code.toStdString(), period };
+        const auto [entry, isNew] = ahead.try_emplace ({ label.code, label.period });
+        if (! isNew || code.isEmpty())
+            continue;
+        entry->second.askedAt = now;
+        IKStock::GetKline (label, barsAhead, newest, toMessageThread (*this, [label] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
+        {
+            if (const auto asked = self.ahead.find ({ label.code, label.period }); asked != self.ahead.end() && status != dvex::getter_indicator::failed)
+                asked->second.answer = answer;
+        }));
+    }
+}
+
+bool CK_HistoryDataMgr::isAhead (const LabelExK& label) const
+{
+    const auto asked = ahead.find ({ label.code, label.period });
+    return asked != ahead.end() && asked->second.answer.message != nullptr;
+}
+
+norvek::GluedK CK_HistoryDataMgr::takeAhead (const LabelExK& label)
+{
+    const auto taken = ahead.extract ({ label.code, label.period });
+    return taken.empty() || juce::Time::getMillisecondCounter() - taken.mapped().askedAt > keepsFor ? norvek::GluedK() : taken.mapped().answer;
+}
+
+juce::String klineToVar (const std::vector<v1::HisQuote>& bars)
+{
+    if (bars.empty())
+        return {};
+
+    juce::Array<juce::var> list;
+    for (const auto& bar : bars)
+    {
+        auto item = std::make_unique<juce::DynamicObject>();
+        item->setProperty ("time", static_cast<juce::int64> (bar.time));
+        item->setProperty ("open", bar.open);
+        item->setProperty ("high", bar.high);
+        item->setProperty ("low", bar.low);
+        item->setProperty ("close", bar.close);
+        item->setProperty ("vol", static_cast<juce::int64> (bar.volume));
+        item->setProperty ("amount", bar.amount);
+        list.add (item.release());
+    }
+    auto result = std::make_unique<juce::DynamicObject>();
+    result->setProperty ("stock", juce::String::fromUTF8 (std::string (bars.back().code).c_str()));
+    result->setProperty ("data", list);
+    return juce::JSON::toString (result.release());
+}
