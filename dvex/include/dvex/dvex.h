@@ -10,12 +10,16 @@
 // One header a request family
 #include <dvex/account.h>
 #include <dvex/assistance.h>
+#include <dvex/bxzj.h>
 #include <dvex/calendar.h>
 #include <dvex/hisdyna.h>
 #include <dvex/http.h>
+#include <dvex/jgcc.h>
 #include <dvex/ldqk.h>
+#include <dvex/lrcl.h>
 #include <dvex/news.h>
 #include <dvex/pzgx.h>
+#include <dvex/qzxg.h>
 #include <dvex/series.h>
 #include <dvex/sso.h>
 #include <dvex/ssxw.h>
@@ -24,5 +28,6 @@
 #include <dvex/usage.h>
 #include <dvex/xxzx.h>
 #include <dvex/yhqx.h>
+#include <dvex/yjsd.h>
 #include <dvex/yxhd.h>
 #include <dvex/zxg.h>

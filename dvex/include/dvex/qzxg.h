@@ -1,0 +1,54 @@
+// Pools of shares picked by strategies and feature indicators, and how earlier picks did. Signals, indicators, overlays
+// and pools are named by form-encoded texts.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include <dvex/status.h>
+
+namespace qzxg
+{
+// When each pool was last computed, in milliseconds, by node name; a push for each newer version.
+void get (JsonCallback callback);
+void subscribe (JsonCallback callback);
+void unsubscribe();
+
+// The strategy pools. The first three are the kinds of funds: who bought.
+enum class ZiJinType : int
+{
+    executives = 0, seats = 1, mainForce = 2, research = 3, whiteHorse = 4, forecast = 5,
+    basic = 6, combined = 7, technical = 8, funds = 9, choice = 10,
+    contested = 11                                       // has past results only; QZdata_getIntersection gives today's
+};
+
+struct ZiJinRequest
+{
+    std::string signal;                                                              // empty: the whole pool
+    std::map<int, std::vector<int>> conditions { { 0, {} }, { 1, {} }, { 2, {} } };  // kind of funds -> conditions that are on
+    std::string overlays;                                                            // joined by ","
+};
+
+void QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, JsonCallback callback);
+void QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds);    // bought by any kind of funds
+void QZdata_getTeachers (const std::string& token, JsonCallback callback);                         // authors of the strategies
+
+// Feature indicators: shares of the blocks that show the signal today, or for the first time in so many days.
+void QZdata_getszbXg (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, JsonCallback callback);
+void QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days, JsonCallback callback, int variant);
+
+// Past results. Dates are "2020-08-03", or both empty for the latest month; pages count from 1. The gain and the range are
+// the highest that followed within so many days.
+enum class TitleTech : int
+{
+    gain3 = 0, gain10 = 1, gain20 = 2, amplitude3 = 3, amplitude10 = 4, amplitude20 = 5, pickTime = 6
+};
+
+void QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end,
+                            TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize);
+void QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, const std::string& start, const std::string& end,
+                              TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize);
+void QZdata_get20Intersection (const std::string& start, const std::string& end,
+                               TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize);
+}
