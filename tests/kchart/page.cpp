@@ -4,6 +4,7 @@
 #include "K_Chart/page/KChart.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/CustomArchive.h"
+#include "formula/FormulaStore.h"
 #include "shell/framework/PageCommands.h"
 
 TEST (PaneLayoutTest, keepsWhatTheUserDraggedUntilAPaneComesOrGoes)
@@ -173,6 +174,67 @@ TEST (IndicatorMemory, keepsWhatTheUserMayNotSeeAtPresent)
     EXPECT_EQ (mergeIndicators (mine, { "VOL", "KDJ" }, isHidden), (juce::StringArray { "VOL", "资金雷达"_s, "KDJ" }));
     EXPECT_EQ (mergeIndicators (mine, {}, isHidden), juce::StringArray ("资金雷达"_s));
     EXPECT_EQ (mergeIndicators (mine, { "VOL", "资金雷达"_s }, [] (const juce::String&) { return false; }), (juce::StringArray { "VOL", "资金雷达"_s }));
+}
+
+// What the formula editor tries out is on show for a while, and never what the user keeps.
+TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
+{
+    auto& store = *CFormulaMgr::getInstance();
+    const auto make = [] (const char* name, const char* source, int type = 0)
+    {
+        auto formula = makeFormula (type);
+        formula->setName (name);
+        formula->setSource (source);
+        EXPECT_FALSE (formula->checkSource().isError());
+        return formula;
+    };
+    for (const char* name : { "VOL", "MACD" })
+        store.addFormula (make (name, "A:VOL;"));
+    auto average = make ("MA", "A:MA(CLOSE,5);");
+    average->setOnMainChart (true);
+    store.addFormula (average);
+
+    const auto chart = open (R"({"ArchiveName":"k_preview","Period":5,"MainChart":["MA"],"SubChart":["VOL","MACD"]})");
+    const juce::StringArray before { "MA", "VOL", "MACD" };
+    ASSERT_EQ (chart->getShownFormulaNames(), before);
+    const auto keptBelow = [] { return CustomMgr::getInstance()->getValue ("k_preview")["SubChart"]; };
+
+    const auto draft = make ("draft", "A:CLOSE;");
+    EXPECT_TRUE (chart->showFormula (draft));            // no pane is marked: the last one
+    EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL", "draft" }));
+    chart->saveArchive();
+    EXPECT_EQ (keptBelow()[1].toString(), "MACD");
+
+    draft->setSource ("A:");                             // the next error in the editor
+    draft->checkSource();
+    EXPECT_FALSE (chart->getIndicators().getPanes().back()->getFormula()->instructions.empty());
+
+    draft->setSource ("A:OPEN;");
+    draft->setOnMainChart (true);
+    draft->checkSource();
+    EXPECT_TRUE (chart->showFormula (draft));
+    EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "draft", "VOL", "MACD" }));
+    chart->showFormula (nullptr);
+    EXPECT_EQ (chart->getShownFormulaNames(), before);
+
+    // Renamed and saved while its preview was on show.
+    chart->getIndicators().select (chart->getIndicators().getPanes().back().get());
+    chart->showFormula (make ("MACD2", "A:CLOSE;"));
+    ASSERT_TRUE (store.renameFormula ("MACD", "MACD2"));
+    store.addFormula (make ("MACD2", "A:CLOSE;"));
+    chart->getIndicators().storeChanged();
+    EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL", "MACD2" }));
+    EXPECT_EQ (keptBelow()[1].toString(), "MACD2");
+
+    // Closed with a preview on show; a stored formula stays.
+    chart->setPaneCount (0);
+    chart->showFormula (draft);
+    chart->getIndicators().deselectAll();
+    chart->showFormula (store.getFormula ("VOL"));
+    EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL" }));
+    EXPECT_EQ (keptBelow()[0].toString(), "VOL");
+    for (const char* name : { "VOL", "MACD2", "MA" })
+        store.removeFormula (name);
 }
 
 TEST_F (KChartTest, followsCommands)

@@ -25,14 +25,13 @@ juce::StringArray readTexts (const juce::var& list)
 }
 }
 
-QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context)
+QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), indicators (pricePane, *this, *this)
 {
     params = context.params;
     params.code = {};
     setWantsKeyboardFocus (true);
 
     pricePane.listener = this;
-    pricePane.indicatorListener = this;
     legend.listener = this;
     minuteDialog.onArrowKey = [this] (const juce::KeyPress& key) { arrowKeyPressed (key); };
     pricePane.createChildren();
@@ -49,15 +48,17 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context)
     crossHair.listener = this;
     addChildComponent (crossHair);
     addChildComponent (*barWindow);
-    rightsCallback = Function_Mgr::getInstance()->addCallback ([this] { applyIndicators(); });
+    rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
+    {
+        indicators.rightsChanged();
+        updateFormulaTools();
+    });
 }
 
 QZ_KChart::~QZ_KChart()
 {
     isReady = false;                                     // what is taken down isn't what the user made
     pricePane.removeMouseListener (this);
-    if (auto* rights = Function_Mgr::getInstance())
-        rights->removeCallback (rightsCallback);
     if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && ! isLite)
         usage->leavePage (true);
 }
@@ -65,7 +66,7 @@ QZ_KChart::~QZ_KChart()
 void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    isLite = settings["isLite"];
+    isLite = indicators.isLite = settings["isLite"];
     isCell = settings["isCell"];
     hasIndexList = isLite && settings["mainIndexFunction"];
     minimizeMode = settings["maximizeForWeb"] ? 1 : 0;
@@ -137,6 +138,7 @@ void QZ_KChart::resized()
 
 void QZ_KChart::layoutPanes()
 {
+    const auto& panes = indicators.getPanes();
     paneLayout.setCount ((int) panes.size());
     const auto places = paneLayout.getPanes (paneArea);
     pricePane.setBounds (0, places[0].getStart(), getWidth(), places[0].getLength());
@@ -217,7 +219,7 @@ void QZ_KChart::barsChanged (int event)
 {
     pricePane.relayout (event);
     legend.updateLegend();
-    for (const auto& pane : panes)
+    for (const auto& pane : indicators.getPanes())
         pane->refresh (event);
     timeAxis->repaint();
     if (newsMarks != nullptr)
@@ -237,7 +239,7 @@ void QZ_KChart::reloadData()
     auto& data = pricePane.getData();
     if (getStockCode().isNotEmpty())
         data.subscribe (data.getBarCount());
-    for (const auto& pane : panes)
+    for (const auto& pane : indicators.getPanes())
         pane->reloadData();
 }
 
@@ -258,8 +260,8 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
         case HubCommand::formulasChanged:
             if (const auto group = command.getText ("GroupName"); isMainModule && group.isNotEmpty())
                 return groupChosen (group);
-            return recheckFormulas();
-        case HubCommand::checkFormulas: return recheckFormulas();
+            return indicators.storeChanged();
+        case HubCommand::checkFormulas: return indicators.storeChanged();
         case HubCommand::commonFormulasChanged:
             if (formulaTools != nullptr)
                 formulaTools->refreshTabs();
@@ -344,8 +346,8 @@ void QZ_KChart::saveArchive()
     values.setProperty ("Period", getData().getPeriod());
     values.setProperty ("recoverRight", getData().getAdjustMode());
     values.setProperty ("FormulaGroup", formulaTools != nullptr ? formulaTools->getSelectedIndex() : 0);
-    values.setProperty ("MainChart", mainIndicators);
-    values.setProperty ("SubChart", subIndicators);
+    values.setProperty ("MainChart", indicators.getChoice().main);
+    values.setProperty ("SubChart", indicators.getChoice().below);
     values.setProperty ("YinKStyle", styles.falling);
     values.setProperty ("YangKStyle", styles.rising);
     CustomMgr::getInstance()->setValue (archiveName, state);
@@ -366,14 +368,11 @@ void QZ_KChart::restoreArchive (const juce::var& newDefaults)
     if (state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle"))
         pricePane.setCandleStyles ({ state["YinKStyle"], state["YangKStyle"] });
 
-    mainIndicators = readTexts (state["MainChart"]);
-    subIndicators = readTexts (state["SubChart"]);
     if (isLite)
-    {
-        mainIndicators = { "MA" };
-        subIndicators = hasIndexList ? juce::StringArray() : juce::StringArray { "VOL" };
-    }
-    applyIndicators();
+        indicators.restore ({ { "MA" }, hasIndexList ? juce::StringArray() : juce::StringArray { "VOL" } });
+    else
+        indicators.restore ({ readTexts (state["MainChart"]), readTexts (state["SubChart"]) });
+    updateFormulaTools();
     if (formulaTools != nullptr)
         formulaTools->selectTab (state["FormulaGroup"]);
 }

@@ -2,11 +2,10 @@
 // follows lists and has neither title buttons nor a memory; with mainIndexFunction it shows the indices.
 #pragma once
 
-#include "K_Chart/indicators/IndicatorPane.h"
 #include "K_Chart/indicators/IndicatorTabs.h"
 #include "K_Chart/indicators/TitleLegend.h"
 #include "K_Chart/page/BarInfoWindow.h"
-#include "K_Chart/page/MainPane.h"
+#include "K_Chart/page/ChartIndicators.h"
 #include "K_Chart/page/MinuteDialog.h"
 #include "K_Chart/page/NewsMarks.h"
 #include "K_Chart/page/PaneLayout.h"
@@ -19,16 +18,13 @@
 
 class CTabBarWithBorderLine;
 
-// The user's list of indicators: those on show, and in their old places those that he may not see at present.
-juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown, const std::function<bool (const juce::String&)>& isHidden);
-
 class QZ_KChart final : public BaseComponent,
                         private CK_MainBlock::Listener,
                         private CQZ_Reticle_XVernier::Listener,
                         private Title_Buttons::Listener,
                         private Title_Legend::Listener,
                         private CK_FormulaTools::Listener,
-                        private CFormulaBlock::CListener
+                        private ChartIndicators::Listener
 {
 public:
     explicit QZ_KChart (const PanelContext& context);
@@ -41,14 +37,15 @@ public:
     void selectPeriod (int period);                      // by the user: with tabs and usage records
     void setPeriod (int period);                         // by the program
     void setAdjustMode (int mode);
-    void setPaneCount (int panesBelow);
+    void setPaneCount (int panesBelow) { indicators.setPaneCount (panesBelow); }
 
     // Indicators
-    void showFormulaByName (const juce::String& name);   // in the selected pane, else where it belongs
-    bool showFormula (const std::shared_ptr<CFormula>& formula) override;
-    juce::StringArray getShownFormulaNames() override;   // over the candles first
-    void deactivatePanes();
-    juce::String findValuationPanes() const override;    // range of the first valuation pane; "1年" without one
+    ChartIndicators& getIndicators() { return indicators; }
+    void showFormulaByName (const juce::String& name) { indicators.showByName (name); }
+    bool showFormula (const std::shared_ptr<CFormula>& formula) override;            // one that the store doesn't have: as a preview. Null ends it
+    juce::StringArray getShownFormulaNames() override { return indicators.getNames(); }
+    void deactivatePanes() { indicators.deselectAll(); }
+    juce::String findValuationPanes() const { return indicators.findValuationPanes(); }
 
     CK_MainBlock& getPricePane() { return pricePane; }
     const CK_Data& getData() const { return pricePane.getData(); }
@@ -99,22 +96,14 @@ private:
     void learnButtonClicked() override;
     void formulaChosen (const juce::String& name, bool fromTabBar) override;
     void groupChosen (const juce::String& group) override;
-    void indicatorChanged (const juce::String& name, bool started) override;
-    void paneSelected (CFormulaBlock& pane) override { selectPane (&pane); }
-    void valuationRangeChosen (const juce::String& chosen) override;
+    void panesChanged() override;
+    void indicatorsChosen() override;
+    void periodNeeded (int period) override { setPeriod (period); }
+    void signInNeeded (const juce::String& reason) override;
 
     // Indicators
-    juce::StringArray getMainNames() const;              // over the candles
-    bool canShowFormula (const juce::String& name);      // else asks a visitor to sign in
-    bool addPane (const juce::String& name, const std::shared_ptr<CFormula>& formula = {});
-    void removePane (CFormulaBlock& pane);
-    CFormulaBlock* findSelectedPane() const;
-    void selectPane (CFormulaBlock* selected);           // null: the price pane
-    void placeFormula (const CFormula& formula);
     void showFormulaOrGroup (const juce::String& name);
-    void recheckFormulas();                              // the store changed
-    void indicatorsChanged();                            // by the user: kept for the next start
-    void applyIndicators();                              // shows those of the user's that his rights allow
+    void updateFormulaTools();
     void refreshParamsButton();
     static juce::StringArray getMainChoices();
     static juce::StringArray getSubChoices();
@@ -157,6 +146,7 @@ private:
     bool controlKeyPressed (const juce::KeyPress& key);
 
     CK_MainBlock pricePane;
+    ChartIndicators indicators;
     std::unique_ptr<CX_Coordinate> timeAxis;
     CQZ_Reticle_XVernier crossHair;
     std::unique_ptr<CQZ_ReticleView> barWindow;
@@ -166,14 +156,11 @@ private:
     std::unique_ptr<CTabBarWithBorderLine> periodTabs;
     Title_Legend legend;
     std::unique_ptr<CK_FormulaTools> formulaTools;       // not in small charts
-    std::vector<std::unique_ptr<CFormulaBlock>> panes;   // below the candles
     MinuteDlgManager minuteDialog;
 
-    juce::StringArray mainIndicators, subIndicators;     // the user's, also those that he may not see at present
     juce::var defaults;                                  // of a user without an arrangement of his own
     int menuPane = -1;                                   // whose menu was opened last; -1 the price pane
     juce::StringArray menuIndicators;                    // its choices
-    int rightsCallback = -1;
 
     PaneLayout paneLayout;
     juce::Range<int> paneArea;                           // from the title rows to the time axis
@@ -183,5 +170,5 @@ private:
     bool crossHairAtMouse = true;                        // else the keys set it on a bar's close
     std::vector<GroupName> menuGroups;                   // of the last context menu
     juce::Point<int> lastMouse;
-    CallbackHandle watchListsChanged;
+    CallbackHandle watchListsChanged, rightsChanged;
 };

@@ -88,7 +88,7 @@ void QZ_KChart::fillButtonMenu (ChartButton button, CBuryPopupMenu& menu)
 void QZ_KChart::chartButtonClicked (ChartButton button)
 {
     if (button == ChartButton::indicatorParams)
-        editParameters (getMainNames());
+        editParameters (indicators.getMainNames());
     else if (button == ChartButton::drawLines)
         openDrawingTools();
     else if (button == ChartButton::myStock)
@@ -178,7 +178,7 @@ void QZ_KChart::menuItemChosen (int id)
     }
     if (id == moreIndicators)
         getIndicatorServices().chooseIndicator (getComponentName());
-    else if (isIn (id, indicators))
+    else if (isIn (id, chartMenu::indicators))
         switchIndicator (menuIndicators[entry]);
     else if (isIn (id, indicatorActions))
         indicatorActionChosen (entry);
@@ -203,7 +203,7 @@ void QZ_KChart::openStyleDialog()
     if (alive == nullptr || ! styles)
         return;
     pricePane.setCandleStyles (*styles);
-    for (const auto& pane : panes)
+    for (const auto& pane : indicators.getPanes())
         pane->setBarStyles (*styles);
     saveArchive();
 }

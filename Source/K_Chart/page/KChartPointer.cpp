@@ -104,7 +104,7 @@ void QZ_KChart::showCursorLabels (juce::Point<float> position)
     else
         axis.hideCursorValue();
     legend.updateLegend();
-    for (const auto& pane : panes)
+    for (const auto& pane : indicators.getPanes())
     {
         if (! pane->getBounds().contains (position.toInt()))
             pane->hideVernier();
@@ -117,7 +117,7 @@ void QZ_KChart::hideCursorLabels()
     timeAxis->hideCursorTime();
     pricePane.getPriceAxis().hideCursorValue();
     legend.updateLegend();
-    for (const auto& pane : panes)
+    for (const auto& pane : indicators.getPanes())
     {
         pane->hideVernier();
         pane->refreshLegend();
@@ -126,6 +126,7 @@ void QZ_KChart::hideCursorLabels()
 
 int QZ_KChart::findPane (juce::Point<int> position) const
 {
+    const auto& panes = indicators.getPanes();
     for (size_t i = 0; i < panes.size(); ++i)
         if (panes[i]->getBounds().contains (position))
             return (int) i;
@@ -136,7 +137,7 @@ int QZ_KChart::findPane (juce::Point<int> position) const
 void QZ_KChart::passMouseMove (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (this).getPosition();
-    for (const auto& pane : panes)
+    for (const auto& pane : indicators.getPanes())
         if (pane->getBounds().contains (position))
             pane->mouseMove (event.getEventRelativeTo (pane.get()));
         else
@@ -187,15 +188,16 @@ void QZ_KChart::mouseDown (const juce::MouseEvent& event)
     if (isForDrawings (event))
         return;
     const auto position = event.getEventRelativeTo (this).position;
-    if (const int pane = findPane (position.toInt()); pane >= 0)
+    if (const int index = findPane (position.toInt()); index >= 0)
     {
-        panes[(size_t) pane]->mouseDown (event.getEventRelativeTo (panes[(size_t) pane].get()));
-        selectPane (panes[(size_t) pane].get());
+        auto& pane = *indicators.getPanes()[(size_t) index];
+        pane.mouseDown (event.getEventRelativeTo (&pane));
+        indicators.select (&pane);
     }
     else if (isOnPricePane (position.toInt()))
     {
         pricePane.mouseDown (event.getEventRelativeTo (&pricePane));
-        selectPane (nullptr);
+        indicators.select (nullptr);
     }
     draggedBorder = event.mods.isLeftButtonDown() ? paneLayout.findBorder (paneArea, (int) position.y) : 0;
     if (draggedBorder == 0 && event.mods.isLeftButtonDown() && crossHair.getBounds().toFloat().contains (position))

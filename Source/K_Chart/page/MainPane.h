@@ -59,7 +59,8 @@ public:
     CLine_Manager* getDrawings() { return drawings.get(); }                      // null when switched off
 
     // Indicators over the candles; one of each formula type.
-    void setFormula (const std::shared_ptr<CFormula>& formula);
+    bool setFormula (const std::shared_ptr<CFormula>& formula);                  // false: it doesn't suit, the user was told why
+    void closeIndicators();                              // their listener goes
     void showFormulaByName (const juce::String& name);
     void removeFormula (int formulaType);
     void recheckFormulas();                              // after the store changed: those that are gone disappear

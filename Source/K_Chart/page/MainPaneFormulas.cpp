@@ -11,15 +11,15 @@ CFormulaBlock* CK_MainBlock::findIndicator (int formulaType) const
 }
 
 // An indicator that doesn't suit the security or period is refused, and the one on show stays.
-void CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
+bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
-        return;
+        return false;
 
     CFormula_Data candidate (*data);
     candidate.setFormula (formula);
     if (const auto notice = getIndicatorNotice (candidate); notice.isNotEmpty())
-        return showBubbleOver (*this, notice);
+        return showBubbleOver (*this, notice), false;
 
     auto* indicator = findIndicator (formula->formulaType);
     if (indicator != nullptr)
@@ -44,7 +44,10 @@ void CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     repaint();
     if (listener != nullptr)
         listener->mainFormulaShown (indicator->getData());
+    return true;
 }
+
+void CK_MainBlock::closeIndicators() { indicators.clear(); }
 
 void CK_MainBlock::showFormulaByName (const juce::String& name)
 {

@@ -1,0 +1,87 @@
+// The indicators of a K-line chart: those over its candles and the panes below them, the user's choice of them, and what his
+// rights leave of that choice. The chart gives the panes their places.
+#pragma once
+
+#include "K_Chart/page/MainPane.h"
+
+// The user's list of indicators: those on show, and in their old places those that he may not see at present.
+juce::StringArray mergeIndicators (const juce::StringArray& before, const juce::StringArray& shown, const std::function<bool (const juce::String&)>& isHidden);
+
+class ChartIndicators final : private CFormulaBlock::CListener
+{
+public:
+    struct Listener                                      // the chart
+    {
+        virtual ~Listener() = default;
+        virtual void panesChanged() = 0;                 // one came or went: places for all
+        virtual void indicatorsChosen() = 0;             // by the user: the choice is to be kept
+        virtual void periodNeeded (int period) = 0;      // by an indicator that knows only one
+        virtual void signInNeeded (const juce::String& reason) = 0;
+        virtual juce::String getComponentName() const = 0;                       // in the hub
+    };
+
+    // parent: of the panes
+    ChartIndicators (CK_MainBlock& pricePane, juce::Component& parent, Listener& listener);
+    ~ChartIndicators() override;
+
+    bool isLite = true;                                  // small charts have no usage records and fewer buttons
+
+    // What is shown. Names of the price pane come first.
+    const std::vector<std::unique_ptr<CFormulaBlock>>& getPanes() const { return panes; }
+    juce::StringArray getNames() const;
+    juce::StringArray getMainNames() const;
+    static bool mayShow (const juce::String& name);
+    bool canShow (const juce::String& name);             // else asks a visitor to sign in
+
+    // In the selected pane, else where it belongs. False: refused.
+    bool show (const std::shared_ptr<CFormula>& formula, bool selects = false);
+    bool showByName (const juce::String& name);
+    bool showGroup (const juce::String& group);          // a combination takes the place of all
+    bool showIn (int pane, const juce::String& name);    // -1: over the candles
+    void setPaneCount (int count);
+    void storeChanged();                                 // formulas were changed, renamed or deleted
+
+    // A formula that is still being written: a copy of it is on show, in the place where show() would put it, and never part
+    // of the user's choice. Whatever is shown next, a changed store and endPreview() first bring back what was there.
+    bool preview (const CFormula& formula);
+    void endPreview();
+
+    CFormulaBlock* findSelected() const;                 // null: the price pane or none
+    void select (const CFormulaBlock* pane);             // null: the price pane
+    void deselectAll();
+
+    juce::String findValuationPanes() const override;
+
+    // The user's choice, also of what he may not see at present
+    struct Choice { juce::StringArray main {}, below {}; };
+    const Choice& getChoice() const { return choice; }
+    void restore (Choice newChoice);
+    void rightsChanged();                                // shows those of the choice that are allowed now
+    void changedByUser();
+
+private:
+    void indicatorChanged (const juce::String& name, bool started) override;
+    void paneSelected (CFormulaBlock& pane) override { select (&pane); }
+    juce::String getComponentName() const override { return listener.getComponentName(); }
+    void valuationRangeChosen (const juce::String& chosen) override;
+
+    std::optional<CFormulaBlock*> place (const std::shared_ptr<CFormula>& formula);          // null: over the candles; none: refused
+    bool addPane (const std::shared_ptr<CFormula>& formula);
+    void removePane (const CFormulaBlock& pane);
+    void removeLastPanes (int remaining);
+
+    struct Preview
+    {
+        const CFormulaBlock* pane = nullptr;             // null: over the candles
+        int formulaType = 0;
+        std::shared_ptr<CFormula> former {};             // null: there was nothing
+    };
+
+    CK_MainBlock& pricePane;
+    juce::Component& parent;
+    Listener& listener;
+    std::vector<std::unique_ptr<CFormulaBlock>> panes;   // below the candles
+    Choice choice;
+    std::optional<Preview> borrowed;
+    bool isRestoring = false;                            // what changes now isn't the user's doing
+};
