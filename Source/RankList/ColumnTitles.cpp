@@ -135,6 +135,12 @@ int columnCategoryOfKey (const juce::String& key)
     return found != categories.end() ? found->second : static_cast<int> (quoteColumn);
 }
 
+bool isProvidedField (int fieldId)
+{
+    constexpr int periodFundFlow = 1004;
+    return (columnCategoryOfField (fieldId) & (researchColumn | northboundColumn | marginColumn)) != 0 || fieldId == periodFundFlow;
+}
+
 int fieldOfColumn (const juce::String& key)
 {
     if (key == "ZhangSu%")                               // it shows the change over five minutes

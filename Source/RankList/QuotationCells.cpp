@@ -44,7 +44,7 @@ std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, cons
         return nullptr;
 
     const int category = columnCategoryOfKey (columnKey);
-    if (category == researchColumn || category == marginColumn)
+    if (isProvidedField (fieldOfColumn (columnKey)) || category == researchColumn)
         if (auto extra = createExtraCell (code, columnKey))
             return extra;
 
@@ -153,6 +153,13 @@ std::shared_ptr<CCellBase> QuotationCells::createExtraCell (const std::string& c
             cell->textColour = colours.special;
         }
     }
+    else if (columnKey.startsWith ("holding_ratio"))
+        cell->text = formatFixed (value, 2);
+    else if (columnKey.startsWith ("lidu"))
+    {
+        cell->text = formatAmount (value, 2, true);
+        cell->textColour = getColour (toneOf (value));
+    }
     else if (columnKey.endsWith ("Ratio"))
     {
         cell->text = formatFixed (value, 2);
@@ -161,7 +168,7 @@ std::shared_ptr<CCellBase> QuotationCells::createExtraCell (const std::string& c
     else
     {
         cell->text = formatAmount (value);
-        if (columnKey.startsWith ("Net"))
+        if (columnKey.startsWith ("Net") || columnKey == "net_buy_vol" || columnKey == "JieduanZiJiLiJingE")
             cell->textColour = getColour (toneOf (value));
     }
     return cell;

@@ -1,6 +1,8 @@
 #include "RankList/QuotationData.h"
 
+#include <charconv>
 #include <cmath>
+#include <limits>
 
 #include <dvex/lookups.h>
 
@@ -15,7 +17,28 @@ namespace
 {
 enum : int { givenOrder = 0, byNumber = -1, byCode = -2, byName = -3 };
 
-bool isLibraryField (int field) { return field > 0; }
+// What rows are ordered by. What has no value comes last in both directions, equal values go by code.
+struct SortKey
+{
+    double value = 0;
+    juce::String text {};
+    bool missing = false;
+    size_t position = 0;
+};
+
+// Numbers as such, anything else (dates, names) as text.
+void readProvided (SortKey& key, const quote_data::stUserDefineItem& item)
+{
+    const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
+    const auto* const end = text.toRawUTF8() + text.getNumBytesAsUTF8();
+    const auto [last, error] = std::from_chars (text.toRawUTF8(), end, key.value);
+    if (error != std::errc() || last != end)
+    {
+        key.value = 0;
+        key.text = text;
+    }
+    key.missing = text.isEmpty() || ! std::isfinite (key.value) || key.value <= static_cast<double> (std::numeric_limits<int64_t>::min());
+}
 }
 
 CQuotationData::CQuotationData() = default;
@@ -45,7 +68,7 @@ void CQuotationData::request (const BlockRequest& newBlock)
     order = nullptr;
     if (! isBlock)
         return;
-    if (isLibraryField (block.sortField))
+    if (isOrderedByQuotes (block.sortField))
         subscribeOrder();
     else
         showMembers();
@@ -133,7 +156,7 @@ void CQuotationData::sortRows (int field, bool descending)
 
     auto sorted = rows;
     orderRows (sorted, field, descending);
-    awaitsQuotes = ! isBlock && ! isPast && isLibraryField (field);
+    awaitsQuotes = ! isBlock && ! isPast && isOrderedByQuotes (field);
     setRows (std::move (sorted));
 }
 
@@ -183,7 +206,7 @@ void CQuotationData::setActive (bool shouldBeActive)
 {
     if (std::exchange (active, shouldBeActive) == shouldBeActive)
         return;
-    if (isBlock && isLibraryField (block.sortField))
+    if (isBlock && isOrderedByQuotes (block.sortField))
         subscribeOrder();
     updateSubscriptions();
 }
@@ -198,8 +221,17 @@ void CQuotationData::retryUnknown()
     updateSubscriptions();
 }
 
+void CQuotationData::providedValuesChanged()
+{
+    if (! rows.empty() && isProvided (block.sortField))
+        sortRows (block.sortField, block.descending);
+}
+
 //======================================================================================================================
 // Order
+
+bool CQuotationData::isProvided (int field) const { return valueProvider && isProvidedField (field); }
+bool CQuotationData::isOrderedByQuotes (int field) const { return field > 0 && ! isProvided (field); }
 
 std::vector<v1::Minimal> CQuotationData::makeRows (const std::vector<std::string>& codes)
 {
@@ -215,9 +247,8 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
     if (field == givenOrder || field == byNumber)
         return;
 
-    // What has no value comes last in both directions, equal values go by code.
-    struct Key { double value = 0; juce::String text {}; bool missing = false; size_t position = 0; };
-    std::vector<Key> keys (list.size());
+    const auto provided = isProvided (field) ? columnsOfField (field).front().key.toStdString() : std::string();
+    std::vector<SortKey> keys (list.size());
     for (size_t i = 0; i < list.size(); ++i)
     {
         auto& key = keys[i];
@@ -230,6 +261,14 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
             key.text = PinYinTable::getInstance()->getInitials (juce::String::fromUTF8 (row.name.c_str()));
             key.missing = row.name.empty();
         }
+        else if (! provided.empty())
+        {
+            quote_data::stUserDefineItem item;
+            if (valueProvider (row.code, provided, item))
+                readProvided (key, item);
+            else
+                key.missing = true;
+        }
         else if (const auto* quote = findQuote (row.code))
         {
             key.value = columnCategoryOfField (field) == fundFlowColumn ? fundFlowFieldValue (quote->flow, field) : dynaFieldValue (quote->dyna, field);
@@ -239,7 +278,7 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
             key.missing = true;
     }
 
-    std::ranges::sort (keys, [&] (const Key& a, const Key& b)
+    std::ranges::sort (keys, [&] (const SortKey& a, const SortKey& b)
     {
         if (a.missing != b.missing)
             return b.missing;

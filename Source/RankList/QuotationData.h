@@ -61,6 +61,7 @@ public:
     void reset();
     void setActive (bool shouldBeActive);                                        // a hidden list subscribes nothing
     void retryUnknown();                                                         // the library may know more codes now
+    void providedValuesChanged();                                                // a list sorted by them gets its new order
 
     // The next request, for views that are not ready to ask
     void prepare (const BlockRequest& next) { block = next; }
@@ -80,6 +81,7 @@ public:
     std::shared_ptr<v1::Financial> getFinancial (const std::string& code) const;
     const v1::ObjInfo& getSecurity (const std::string& code);                    // empty shortCode: unknown
 
+    // Values of columns that quotes do not have, for cells and order. False: none, which comes last.
     std::function<bool (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)> valueProvider;
     int columnCategories = 0;                                                    // of the columns on show; company figures are fetched for 4
     Listener* listener = nullptr;
@@ -92,6 +94,8 @@ private:
     void showMembers();                                                          // of the block, ordered here
     void setRows (std::vector<v1::Minimal> newRows);
     void orderRows (std::vector<v1::Minimal>& list, int field, bool descending);
+    bool isProvided (int field) const;
+    bool isOrderedByQuotes (int field) const;
     void sortWhenComplete();
     std::vector<v1::Minimal> makeRows (const std::vector<std::string>& codes);
     juce::Range<int> getWindow() const;

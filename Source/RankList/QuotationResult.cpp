@@ -1,11 +1,32 @@
+#include <limits>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "RankList/ColumnTitles.h"
 #include "RankList/QuotationView.h"
 #include "constants/Blocks.h"
-#include "constants/Columns.h"
+
+namespace
+{
+// What the order lacks comes last, by code.
+std::vector<std::string> appendOthers (std::vector<std::string> ordered, std::vector<std::string> all)
+{
+    const std::unordered_set<std::string> known (ordered.begin(), ordered.end());
+    std::ranges::sort (all);
+    std::ranges::copy_if (all, std::back_inserter (ordered), [&] (const auto& code) { return ! known.contains (code); });
+    return ordered;
+}
+}
 
 CQuotationViewWithResult::~CQuotationViewWithResult() = default;
+
+std::vector<std::string> CQuotationViewWithResult::getCodes() const
+{
+    std::vector<std::string> codes;
+    for (const auto& row : model->getAllRows())
+        codes.push_back (row.code);
+    return codes;
+}
 
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
@@ -16,7 +37,23 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
     model->setStockList (codes);
     model->listener = this;
     refreshRows (false);
-    sortResult();
+    arrange (codes);
+}
+
+void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::string>& codes)
+{
+    if (model->getNumRows() == 0)
+        setResultStocks (codes);
+    else if (codes.empty())
+        model->setStockList (codes);
+    else
+        arrange (codes);
+}
+
+void CQuotationViewWithResult::setMarketBlock (const juce::String& blockId)
+{
+    if (std::exchange (marketBlock, blockId) != blockId && std::exchange (market, nullptr) != nullptr)
+        arrange (getCodes());
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool forwards)
@@ -28,55 +65,67 @@ void CQuotationViewWithResult::sortByColumn (int columnId, bool forwards)
     next.sortField = field;
     next.descending = forwards;
     model->prepare (next);
-    sortResult();
+    arrange (getCodes());
 }
 
-void CQuotationViewWithResult::sortResult()
+void CQuotationViewWithResult::arrange (std::vector<std::string> codes)
 {
-    market = nullptr;
-    if (model->getNumRows() == 0)
-        return;
-
     const int field = model->getBlock().sortField;
     const bool descending = model->getBlock().descending;
-    const int category = columnCategoryOfField (field);
-    if (field == 0 || field == -1)
-        refreshRows (true);
-    else if (category == researchColumn || category == marginColumn)
+    const bool isMarketOrder = field > 0 && ! isProvidedField (field);
+    if (! isMarketOrder)
+        market = nullptr;
+    if (codes.empty())
+        return;
+
+    if (isMarketOrder)
     {
-        std::vector<std::string> codes;
-        if (const int column = findSortColumn(); localSorter && column > 0)
-            codes = localSorter (column, descending);
-        if (codes.empty())
-            refreshRows (true);
-        else
+        // Until the order is known, rows keep their places and new ones follow.
+        std::unordered_map<std::string, int> places;
+        for (const auto& row : model->getAllRows())
+            places.emplace (row.code, static_cast<int> (places.size()));
+        std::ranges::stable_sort (codes, {}, [&] (const auto& code)
+        {
+            const auto place = places.find (code);
+            return place != places.end() ? place->second : std::numeric_limits<int>::max();
+        });
+
+        const auto& known = market != nullptr ? market->model->getBlock() : BlockRequest();
+        if (market != nullptr && known.sortField == field && known.descending == descending && market->model->getRow (0) != nullptr)
+            return showInMarketOrder (std::move (codes));
+        if (codes != getCodes())
             model->setStockList (codes);
-    }
-    else if (field < 0)
-        model->sortRows (field, descending);
-    else
-    {
         market = std::make_unique<Market> (*this);
         market->model->listener = market.get();
         market->model->setActive (isVisible());
-        market->model->request ({ .blockId = AllSharesBlock.toStdString(), .sortField = field, .descending = descending });
+        market->model->request ({ .blockId = (marketBlock.isEmpty() ? juce::String (AllSharesBlock) : marketBlock).toStdString(), .sortField = field, .descending = descending });
     }
+    else if (isProvidedField (field) && localSorter && findSortColumn() > 0)
+    {
+        auto sorted = localSorter (findSortColumn(), descending);
+        const std::unordered_set<std::string> wanted (codes.begin(), codes.end());
+        std::erase_if (sorted, [&] (const auto& code) { return ! wanted.contains (code); });
+        if (! sorted.empty())
+            codes = appendOthers (std::move (sorted), std::move (codes));
+        model->setStockList (codes);
+    }
+    else if (field == 0 || field == -1 || (isProvidedField (field) && ! model->valueProvider))
+        model->setStockList (codes);
+    else
+        model->setStockListSorted (codes, field, descending);
 }
 
-// What the market's order lacks, such as indices and codes that nobody knows, follows by code.
-void CQuotationViewWithResult::takeMarketOrder()
-{
-    std::vector<std::string> codes, others;
-    for (const auto& row : model->getAllRows())
-        others.push_back (row.code);
-    std::ranges::sort (others);
+void CQuotationViewWithResult::takeMarketOrder() { showInMarketOrder (getCodes()); }
 
-    std::unordered_set<std::string> wanted (others.begin(), others.end());
+// What the market's order lacks, such as indices and codes that nobody knows, follows by code.
+void CQuotationViewWithResult::showInMarketOrder (std::vector<std::string> shown)
+{
+    std::unordered_set<std::string> wanted (shown.begin(), shown.end());
+    std::vector<std::string> codes;
     for (const auto& row : market->model->getAllRows())
         if (wanted.erase (row.code) > 0)
             codes.push_back (row.code);
-    std::ranges::copy_if (others, std::back_inserter (codes), [&] (const auto& code) { return wanted.contains (code); });
-    model->setStockList (codes);
+    model->setStockList (appendOthers (std::move (codes), std::move (shown)));
 }
 
 void CQuotationViewWithResult::visibilityChanged()

@@ -44,8 +44,7 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
 
     if (const auto text = settings["labelText"].toString(); text.isNotEmpty())
     {
-        label.setText (text == "empty" ? juce::String() : text);
-        label.setVisible (true);
+        setCaption (text == "empty" ? juce::String() : text);
         labelPosition = settings.getProperty ("labelTextPosition", 1);
         labelHeight = settings.getProperty ("labelTextHeight", 20);
     }
@@ -64,6 +63,13 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         if (const auto key = listKeyOfBlockId (fromStd (model->getBlock().blockId)); key.isNotEmpty())
             tabBar->selectTabByName (key);
+    resized();
+}
+
+void CQuotationViewBase::setCaption (const juce::String& text)
+{
+    label.setText (text);
+    label.setVisible (true);
     resized();
 }
 
@@ -230,6 +236,12 @@ void CQuotationViewBase::updateVisibleRows()
     const auto visible = table.getView().getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
         storeRow (row);
+}
+
+void CQuotationViewBase::providedValuesChanged()
+{
+    model->providedValuesChanged();
+    updateVisibleRows();
 }
 
 void CQuotationViewBase::financialsArrived (const std::vector<std::string>& codes)

@@ -38,6 +38,8 @@ public:
     juce::String getColumnKey (int columnId) const;
     int  getColumnFieldId (int columnId) const;
     void setTableType (int type);
+    void setCaption (const juce::String& text);                                  // of the strip above or below the table, which appears with it
+    void providedValuesChanged();                                                // of the model's valueProvider
     void setSortField (int field, bool markColumn = true);
     virtual void sortByColumn (int columnId, bool forwards);
     void setStageColumnVisible (bool visible);                                   // "JieduanZiJiLiJingE"
@@ -135,15 +137,20 @@ private:
     int labelPosition = 1, labelHeight = 20;                                     // 1 above the table, 2 below
 };
 
-// A given list in the market's order: the library sorts blocks only, so the list takes the order of all shares.
+// A given list in the market's order: the library sorts blocks only, so the list takes the order of all shares, or that of
+// another block with the same members. Only the rows on show are subscribed.
 class CQuotationViewWithResult : public CQuotationViewBase
 {
 public:
     using CQuotationViewBase::CQuotationViewBase;
     ~CQuotationViewWithResult() override;
 
-    void setResultStocks (const std::vector<std::string>& codes);
-    std::function<std::vector<std::string> (int columnId, bool descending)> localSorter;       // order of columns that quotes do not have
+    void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
+    void refreshResultStocks (const std::vector<std::string>& codes);            // the same one, newer: marked rows, order and place stay
+    void setMarketBlock (const juce::String& blockId);                           // whose order is taken. Empty: all shares
+
+    // Order of columns that quotes do not have, where the model's valueProvider is not enough. What it leaves out comes last.
+    std::function<std::vector<std::string> (int columnId, bool descending)> localSorter;
 
     void sortByColumn (int columnId, bool forwards) override;
     void visibilityChanged() override;
@@ -158,8 +165,11 @@ private:
         std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
     };
 
-    void sortResult();
+    void arrange (std::vector<std::string> codes);       // shows them in the chosen order
     void takeMarketOrder();
+    void showInMarketOrder (std::vector<std::string> shown);
+    std::vector<std::string> getCodes() const;
 
     std::unique_ptr<Market> market;                                              // while the result follows the market's order
+    juce::String marketBlock;
 };

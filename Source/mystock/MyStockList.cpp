@@ -70,16 +70,9 @@ void MyStockComponent::showCodes()
 {
     const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
     const bool wasEmpty = model->getNumRows() == 0;
-    if (wasEmpty)
-        setResultStocks (toLibrary (codes));
-    else
-    {
-        model->setStockList (toLibrary (codes));
-        if (const int column = findSortColumn(); column > 0)
-            CQuotationViewWithResult::sortByColumn (column, model->getBlock().descending);
-        if (codes.isEmpty())
-            announceStock ({});
-    }
+    refreshResultStocks (toLibrary (codes));
+    if (codes.isEmpty() && ! wasEmpty)
+        announceStock ({});
     updatePlaceholder();
 }
 

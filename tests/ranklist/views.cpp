@@ -224,6 +224,65 @@ TEST_F (Views, ResultsStandInTheMarketsOrder)
     EXPECT_EQ (result->getTable().getRowCount(), 0);
 }
 
+TEST_F (Views, RefreshedResultsKeepWhatTheReaderMarked)
+{
+    auto result = makePanel<CQuotationViewComponent> (R"({"sortTitleId":261})");
+    result->setResultStocks ({ "SH600000", "SZ002950", "SH600519" });
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (*result, 0) == "SH600519"; }));
+    result->selectStock ("SZ002950");
+    runMessageLoop (20);
+    const auto told = announced().size();
+
+    result->refreshResultStocks ({ "SZ000001", "SZ002950", "SH600519" });
+    EXPECT_EQ (codeAt (*result, 0), "SH600519") << "in the known order at once";
+    EXPECT_EQ (codeAt (*result, 2), "SZ002950");
+    EXPECT_EQ (result->getSelectedCodes().joinIntoString (","), "SZ002950");
+    runMessageLoop (50);
+    EXPECT_EQ (announced().size(), told);
+
+    result->refreshResultStocks ({});
+    EXPECT_EQ (result->getTable().getRowCount(), 0);
+    result->refreshResultStocks ({ "SH600519", "SZ002950" });
+    EXPECT_TRUE (waitUntil ([&] { return result->getSelectedCodes().joinIntoString (",") == "SH600519"; })) << "a list that was empty begins anew";
+}
+
+TEST_F (Views, ProvidedValuesSortWithTheMissingOnesLast)
+{
+    auto result = makePanel<CQuotationViewComponent> (R"({"sortTitleId":0,"QuotationViewType":25})");
+    std::map<std::string, juce::String> values { { "SH600000", "-5000" }, { "SZ000001", "123456" }, { "SZ002950", "" }, { "SH600519", "20" } };
+    result->getModel().valueProvider = [&] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item)
+    {
+        if (key == "net_buy_vol" && values.contains (code))
+            item.texts = { values[code] };
+        return ! item.texts.empty();
+    };
+    result->setResultStocks ({ "SZ300750", "SZ002950", "SH600000", "SZ000001", "SH600519" });
+
+    const auto& columns = result->getTable().getView().getColumnLayout().getAll();
+    const auto column = std::ranges::find_if (columns, [] (const auto& candidate) { return candidate.record.key == "net_buy_vol"; });
+    ASSERT_NE (column, columns.end());
+    const auto order = [&]
+    {
+        juce::StringArray codes;
+        for (int row = 0; row < 5; ++row)
+            codes.add (codeAt (*result, row));
+        return codes.joinIntoString (" ");
+    };
+    result->sortByColumn (column->id, true);
+    EXPECT_EQ (order(), "SZ000001 SH600519 SH600000 SZ002950 SZ300750");
+    result->sortByColumn (column->id, false);
+    EXPECT_EQ (order(), "SH600000 SH600519 SZ000001 SZ002950 SZ300750");
+    EXPECT_EQ (textAt (*result, 2, "net_buy_vol"), juce::String::fromUTF8 ("12.35万"));
+
+    values["SZ300750"] = "-9000";
+    result->providedValuesChanged();
+    EXPECT_EQ (order(), "SZ300750 SH600000 SH600519 SZ000001 SZ002950");
+
+    result->localSorter = [] (int, bool) { return std::vector<std::string> { "SZ002950", "SH601318" }; };
+    result->sortByColumn (column->id, true);
+    EXPECT_EQ (order(), "SZ002950 SH600000 SH600519 SZ000001 SZ300750") << "what the sorter leaves out doesn't vanish";
+}
+
 TEST_F (Views, EveryRecentListHearsOfChanges)
 {
     auto& recent = *CRecentBrowseDataMgr::getInstance();
