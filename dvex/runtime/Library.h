@@ -2,6 +2,7 @@
 #pragma once
 
 #include "market/Articles.h"
+#include "market/LimitUps.h"
 #include "runtime/Calls.h"
 #include "runtime/Connection.h"
 #include "runtime/ControlSocket.h"
@@ -34,6 +35,7 @@ public:
     Executor executor;
     market::Exchange exchange;
     const market::Articles articles { exchange, settings.market.seed };
+    market::LimitUps limitUps { exchange };
     Registrations registrations { executor };
     Connection connection { executor, registrations };
     Calls calls;

@@ -1,4 +1,4 @@
-// What was written about one security, by the day bar it belongs to.
+// What was written: about one security by the day bar it belongs to, and page by page.
 #include <dvex/news.h>
 
 #include "services/Service.h"
@@ -26,4 +26,43 @@ void v1::QZdata_getNews (const std::string& code, NewsCallback callback)
     {
         callback (code, fate.kind == runtime::Fate::Kind::normal ? newsOf (owner, code) : v1::NewsOfDays());
     });
+}
+
+namespace service
+{
+static json::Value write (const market::Article& article)
+{
+    const bool paper = article.subject == market::Subject::research;
+    const auto page = "http://news.tarnwick.test/soft_news/" + std::string (paper ? "info_3.0" : "info_gg_3.0") + ".html?url=" + article.link;
+    return json::Object { { "id", article.id }, { "secCode", article.code }, { "secName", paper ? "" : article.name }, { "title", article.title },
+                          { "date", market::timeText (article.time) }, { "sources", article.source }, { "link", page }, { "abs", "" },
+                          { "researcherName", article.author }, { "researchOrgShortName", paper ? article.source : "" },
+                          { "classiName", paper ? "个股研报" : "公司公告" }, { "content", paper ? article.link : "" } };
+}
+
+static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize)
+{
+    answer (call, { runtime::joined (codes, ","), std::to_string (page), std::to_string (pageSize) }, forCodes (std::move (callback), codes), [=] (Library& library)
+    {
+        if (page < 1 || pageSize < 1)
+            throw std::invalid_argument ("there is no such page");
+        const auto size = static_cast<size_t> (pageSize);
+        const auto part = library.articles.latest (subject, (static_cast<size_t> (page) - 1) * size, size, codes);
+        json::Array list;
+        for (const auto& article : part.articles)
+            list.add (write (article));
+        return json::Object { { "state", true }, { "data", json::Object { { "pageNum", page }, { "pageSize", pageSize }, { "total", part.total },
+                                                                          { "pages", (part.total + size - 1) / size }, { "list", list } } } }.text();
+    });
+}
+}
+
+void dvex::QZdata_getGongGao (const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize)
+{
+    service::answerList ("dvex::QZdata_getGongGao", market::Subject::announcement, codes, page, std::move (callback), pageSize);
+}
+
+void dvex::QZdata_getYanBao (const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize)
+{
+    service::answerList ("dvex::QZdata_getYanBao", market::Subject::research, codes, page, std::move (callback), pageSize);
 }

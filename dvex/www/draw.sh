@@ -27,3 +27,11 @@ poster "$host/carousel/signals.png" '#274a8f' '#101c38' '特色指标' '买点�
 poster "$host/carousel/funds.png"   '#8a3b2d' '#2b1212' '资金揭秘' '高管 席位 主力' '三路资金同时看' "$bars"
 poster "$host/carousel/lessons.png" '#1d6b64' '#0c2523' '精品讲堂' '名师直播 随时回看' '从入门到实战' "$lesson"
 poster "$host/exit/goodbye.png"     '#3b3170' '#14102c' '明天见' '收盘后看看每日特刊' '为下一个交易日做准备' "$moon"
+
+# The cover of the live lessons: a chart wall behind a desk. The program writes the lesson's title on its left side.
+mkdir -p "$host/live"
+wall='stroke #3a5a94 fill none line 0,90 640,90 line 0,160 640,160 line 0,230 640,230 line 213,20 213,290 line 426,20 426,290'
+rise='stroke #ffc65c line 250,236 300,214 line 300,214 340,224 line 340,224 392,170 line 392,170 430,186 line 430,186 480,120 line 480,120 520,138 line 520,138 610,62'
+desk='stroke none fill #0a1224 path "M 0,360 L 0,322 Q 320,276 640,322 L 640,360 Z" fill #ff5068 rectangle 300,244 314,274 rectangle 380,214 394,262 rectangle 470,170 484,236 rectangle 560,110 574,190 fill #20d486 rectangle 340,236 354,262 rectangle 430,206 444,240 rectangle 516,160 530,200'
+convert -size 640x360 'gradient:#27478a-#0e1930' -strokewidth 1 -draw "$wall" -strokewidth 3 -draw "$rise" -strokewidth 1 -draw "$desk" \
+    -strip -colors 128 "PNG8:$host/live/cover.png"

@@ -31,3 +31,25 @@ TEST_F (NewsTest, standOnTradingDaysAndFailAsNothing)
     EXPECT_TRUE (ask ("SH600000").empty());
     EXPECT_TRUE (ask ("SH999999").empty());
 }
+
+TEST_F (NewsTest, listsComeInPagesThatJoin)
+{
+    const auto ask = [] (auto list, const std::vector<std::string>& codes, int page, int size)
+    {
+        const Received<Answer> received;
+        list (codes, page, [received] (const std::string& text, const std::vector<std::string>&, Status status) { received.add ({ text, status }); }, size);
+        return received.waitFor (1) ? parsed (received.items()[0].text)["data"] : juce::var();
+    };
+    for (const auto list : { dvex::QZdata_getGongGao, dvex::QZdata_getYanBao })
+    {
+        const auto both = ask (list, {}, 1, 10), second = ask (list, {}, 2, 5);
+        const auto all = rowsOf (both["list"]), rest = rowsOf (second["list"]);
+        ASSERT_TRUE (all.size() == 10 && rest.size() == 5);
+        EXPECT_GT (static_cast<int> (both["total"]), 500);
+        for (size_t i = 0; i < rest.size(); ++i)
+            EXPECT_EQ (rest[i]["id"], all[i + 5]["id"]);
+        EXPECT_GE (all[0]["date"].toString().compare (all[9]["date"].toString()), 0);
+        for (const auto& row : rowsOf (ask (list, { "SH600000" }, 1, 50)["list"]))
+            EXPECT_EQ (row["secCode"].toString(), "SH600000");
+    }
+}

@@ -30,4 +30,6 @@
 #include <dvex/yhqx.h>
 #include <dvex/yjsd.h>
 #include <dvex/yxhd.h>
+#include <dvex/zbjkc.h>
+#include <dvex/ztzb.h>
 #include <dvex/zxg.h>

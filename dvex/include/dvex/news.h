@@ -1,4 +1,4 @@
-// What was written about one security.
+// What was written about one security, and the lists of everything that was written.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +7,9 @@
 #include <map>
 #include <string>
 #include <utility>
+#include <vector>
+
+#include <dvex/status.h>
 
 namespace v1
 {
@@ -15,4 +18,11 @@ using NewsOfDays   = std::map<uint64_t, std::list<std::pair<std::string, std::st
 using NewsCallback = std::function<void (const std::string& code, const NewsOfDays&)>;
 
 void QZdata_getNews (const std::string& code, NewsCallback callback);         // one answer; failed or none: an empty map
+}
+
+namespace dvex
+{
+// Announcements and research papers, newest first, in pages counted from 1. No codes: of all securities.
+void QZdata_getGongGao (const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize);
+void QZdata_getYanBao  (const std::vector<std::string>& codes, int page, CodesCallback callback, int pageSize);
 }

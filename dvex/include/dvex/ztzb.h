@@ -1,0 +1,15 @@
+// Shares that reach their upper price limit today or break away from it again, and the sectors they belong to.
+#pragma once
+
+#include <dvex/status.h>
+
+namespace ztzb
+{
+void get (JsonCallback callback);                        // the day's events by number
+void subscribe (JsonCallback callback);                  // new and changed ones
+void unsubscribe();
+
+void getList (JsonCallback callback);                    // sectors with such shares
+void subscribeUpdate (JsonCallback callback);            // changed ones, complete
+void unsubscribeUpdate();
+}

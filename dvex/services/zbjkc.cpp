@@ -1,0 +1,76 @@
+// The live rooms of the user levels. Each always is at another point of its lesson.
+#include <dvex/zbjkc.h>
+
+#include "services/Service.h"
+
+namespace
+{
+enum Status { live = 1, notBegun = 2, over = 3, none = 4 };
+
+struct Room
+{
+    const char* channel;
+    const char* title;
+    const char* teacher;
+    Status status;
+    bool recorded;
+    int beginsIn;                                        // hours from the full one
+};
+constexpr Room rooms[] { { "twkzbj", "盘中热点梳理", "陈知远", live, false, 0 },
+                         { "TwkZbjFourMarketing", "如何看懂资金流向", "林以安", notBegun, false, 1 },
+                         { "TwkZbjSixMarketing", "早盘复盘与策略", "周克明", over, false, -1 },
+                         { "TwkZbjSixService", "强势板块的买点", "许听澜", over, true, -2 } };
+
+json::Object lessonOf (const service::Library& library, const std::string& channel)
+{
+    const auto room = std::ranges::find_if (rooms, [&] (const Room& entry) { return entry.channel == channel; });
+    if (room == std::end (rooms))
+        return { { "title", "" }, { "nickname", "" }, { "start", "" }, { "end", "" }, { "url", "" }, { "status", int { none } }, { "hasvod", 0 } };
+
+    const auto start = library.exchange.now() / 3600 * 3600 + room->beginsIn * 3600;
+    const auto clock = [] (int64_t time) { return market::timeText (time).substr (11, 5); };
+    const auto number = start / 3600 * 10 + (room - rooms);
+    return { { "title", room->title }, { "nickname", room->teacher }, { "start", clock (start) }, { "end", clock (start + 3600) },
+             { "url", "http://live.tarnwick.test/room" }, { "status", int { room->status } }, { "hasvod", int { room->recorded } },
+             { "id", number }, { "rid", number } };
+}
+
+// A new lesson every hour.
+void watch (service::Library& library, const service::Arguments& arguments);
+service::Family lessons { "zbjkc", watch };
+
+void watch (service::Library& library, const service::Arguments& arguments)
+{
+    static std::mutex mutex;
+    static std::map<service::Arguments, std::string> latest;
+
+    const auto text = lessonOf (library, arguments.front()).text();
+    {
+        const std::lock_guard lock (mutex);
+        auto& known = latest[arguments];
+        if (std::exchange (known, text) == text || known.empty())
+            return;
+    }
+    lessons.push (arguments, service::node ("/zbj/" + arguments.front(), "[" + text + "]"));
+}
+}
+
+void zbjkc::get (JsonCallback callback, const std::string& channel)
+{
+    service::answer ("zbjkc::get", { channel }, std::move (callback), [channel] (service::Library& library)
+    {
+        return json::Object { { "lesson", lessonOf (library, channel) } }.text();
+    });
+}
+
+void zbjkc::subscribe (JsonCallback callback, const std::string& channel) { lessons.subscribe ({ channel }, service::plain (std::move (callback))); }
+void zbjkc::unsubscribe (const std::string& channel) { lessons.unsubscribe ({ channel }); }
+
+void zbjkc::getCover (JsonCallback callback)
+{
+    service::answer ("zbjkc::getCover", {}, std::move (callback), [] (service::Library&)
+    {
+        const json::Object cover { { "cover", "https://static.tarnwick.test/live/cover.png" } };
+        return json::Object { { "data", json::Array().add (cover) } }.text();
+    });
+}

@@ -1,0 +1,114 @@
+// Limit-ups of the day, share by share and by sector.
+#include <dvex/ztzb.h>
+
+#include "services/Service.h"
+
+namespace
+{
+using Day = market::LimitUps::Day;
+
+json::Value write (const market::LimitShare& share, size_t number)
+{
+    return json::Object { { "rowNum", number }, { "combat", std::to_string (share.daysInRow) }, { "incRatio", share.changePercent },
+                          { "status", share.atLimit ? "涨停" : "炸板" }, { "stockCode", share.code }, { "tradeDateTime", share.reachedAt } };
+}
+
+json::Value write (const market::LimitSector& sector)
+{
+    return json::Object { { "burstCounter", sector.broken }, { "limitUpCounter", sector.atLimit }, { "naturalLimitUpCounter", sector.byTrading },
+                          { "leaderStock", sector.leader }, { "indexCode", sector.code } };
+}
+
+// What the subscribers know: the first answer or the first look after subscribing, and the pushes since.
+std::mutex mutex;
+std::shared_ptr<const Day> knownShares, knownSectors;
+
+std::shared_ptr<const Day> exchangeKnown (std::shared_ptr<const Day>& known, const std::shared_ptr<const Day>& present)
+{
+    const std::lock_guard lock (mutex);
+    return std::exchange (known, present);
+}
+
+void noteAnswer (std::shared_ptr<const Day>& known, const std::shared_ptr<const Day>& present)
+{
+    const std::lock_guard lock (mutex);
+    if (known == nullptr)
+        known = present;
+}
+
+void watchShares (service::Library& library, const service::Arguments& arguments);
+void watchSectors (service::Library& library, const service::Arguments& arguments);
+service::Family shares { "ztzb", watchShares };
+service::Family sectors { "ztzb::list", watchSectors };
+
+void watchShares (service::Library& library, const service::Arguments& arguments)
+{
+    const auto present = library.limitUps.today();
+    const auto known = exchangeKnown (knownShares, present);
+    if (known == nullptr || known == present)
+        return;
+    json::Object rows;
+    int count = 0;
+    for (size_t i = 0; i < present->shares.size(); ++i)
+        if (known->midnight != present->midnight || i >= known->shares.size() || known->shares[i] != present->shares[i])
+            rows.add (std::to_string (++count), write (present->shares[i], i + 1));
+    if (count > 0)
+        shares.push (arguments, service::node ("/ztzb/stock", rows.text()));
+}
+
+void watchSectors (service::Library& library, const service::Arguments& arguments)
+{
+    const auto present = library.limitUps.today();
+    const auto known = exchangeKnown (knownSectors, present);
+    if (known == nullptr || known == present)
+        return;
+    json::Object rows;
+    int number = 0;
+    for (const auto& [code, sector] : present->sectors)
+        if (const auto former = known->sectors.find (code); known->midnight != present->midnight || former == known->sectors.end() || former->second != sector)
+            rows.add (std::to_string (++number), write (sector));
+    if (number > 0)
+        sectors.push (arguments, service::node ("/ztzb/block", rows.text()));
+}
+}
+
+void ztzb::get (JsonCallback callback)
+{
+    service::answer ("ztzb::get", {}, std::move (callback), [] (service::Library& library)
+    {
+        const auto day = library.limitUps.today();
+        noteAnswer (knownShares, day);
+        json::Object rows;
+        for (size_t i = 0; i < day->shares.size(); ++i)
+            rows.add (std::to_string (i + 1), write (day->shares[i], i + 1));
+        return rows.text();
+    });
+}
+
+void ztzb::getList (JsonCallback callback)
+{
+    service::answer ("ztzb::getList", {}, std::move (callback), [] (service::Library& library)
+    {
+        const auto day = library.limitUps.today();
+        noteAnswer (knownSectors, day);
+        json::Object rows;
+        int number = 0;
+        for (const auto& [code, sector] : day->sectors)
+            rows.add (std::to_string (++number), write (sector));
+        return rows.text();
+    });
+}
+
+void ztzb::subscribe (JsonCallback callback)
+{
+    exchangeKnown (knownShares, nullptr);
+    shares.subscribe ({}, service::plain (std::move (callback)));
+}
+void ztzb::unsubscribe() { shares.unsubscribe ({}); }
+
+void ztzb::subscribeUpdate (JsonCallback callback)
+{
+    exchangeKnown (knownSectors, nullptr);
+    sectors.subscribe ({}, service::plain (std::move (callback)));
+}
+void ztzb::unsubscribeUpdate() { sectors.unsubscribe ({}); }

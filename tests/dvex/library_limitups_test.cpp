@@ -1,0 +1,83 @@
+// Shares at their limit, and the lessons of the live rooms.
+#include "library_support.h"
+
+using namespace library_test;
+
+class LimitUpTest : public LibraryTest {};
+
+namespace
+{
+std::vector<juce::var> membersOf (const juce::var& object)
+{
+    std::vector<juce::var> values;
+    if (auto* members = object.getDynamicObject())
+        for (const auto& member : members->getProperties())
+            values.push_back (member.value);
+    return values;
+}
+
+std::vector<juce::var> eventsOf (const std::vector<juce::var>& rows, const juce::String& code)
+{
+    std::vector<juce::var> found;
+    std::copy_if (rows.begin(), rows.end(), std::back_inserter (found), [&] (const auto& row) { return row["stockCode"] == code; });
+    return found;
+}
+
+juce::var contentOf (const Answer& push) { return juce::JSON::parse (parsed (push.text)["data"]["nodeContent"].toString()); }
+}
+
+TEST_F (LimitUpTest, tellsWhoReachesTheLimitAndWhoBreaksAway)
+{
+    const auto rows = membersOf (parsed (answerOf (ztzb::get).text));
+    for (size_t i = 0; i < rows.size(); ++i)
+    {
+        EXPECT_EQ (static_cast<int> (rows[i]["rowNum"]), static_cast<int> (i) + 1);
+        EXPECT_GE (static_cast<juce::int64> (rows[i]["tradeDateTime"]), static_cast<juce::int64> (rows[i > 0 ? i - 1 : 0]["tradeDateTime"]));
+    }
+    const auto run = eventsOf (rows, "SH600952"), broken = eventsOf (rows, "SH600953");
+    ASSERT_EQ (run.size(), 1u);
+    EXPECT_EQ (run[0]["status"].toString(), juce::String::fromUTF8 ("涨停"));
+    EXPECT_EQ (run[0]["combat"].toString(), "3");
+    ASSERT_EQ (broken.size(), 1u);
+    EXPECT_EQ (broken.back()["status"].toString(), juce::String::fromUTF8 ("炸板"));
+    EXPECT_LT (static_cast<double> (broken.back()["incRatio"]), 10);
+}
+
+TEST_F (LimitUpTest, pushesWhatIsNewAndItsSectors)
+{
+    const Received<Answer> events, sectors;
+    ztzb::subscribe (into (events));
+    ztzb::subscribeUpdate (into (sectors));
+    const auto before = membersOf (parsed (answerOf (ztzb::get).text));
+    const auto sectorsBefore = membersOf (parsed (answerOf (ztzb::getList).text));
+
+    const auto quote = parsed (control ("show SH600000").output)["quote"];
+    ASSERT_EQ (control ("trade SH600000 " + quote["limitUp"].toString().toStdString()).exitCode, 0);
+    ASSERT_TRUE (events.waitFor (1) && sectors.waitFor (1));
+
+    const auto fresh = eventsOf (membersOf (contentOf (events.items()[0])), "SH600000");
+    ASSERT_EQ (fresh.size(), 1u);
+    EXPECT_GT (static_cast<int> (fresh[0]["rowNum"]), static_cast<int> (before.size()));
+
+    const auto industry = juce::String (dvex::QZdata_getIndustryBlockWithObj ("SH600000").code);
+    const auto countOf = [&] (const std::vector<juce::var>& list)
+    {
+        const auto row = std::find_if (list.begin(), list.end(), [&] (const auto& sector) { return sector["indexCode"] == industry; });
+        return row == list.end() ? 0 : static_cast<int> ((*row)["limitUpCounter"]);
+    };
+    EXPECT_EQ (countOf (membersOf (contentOf (sectors.items()[0]))), countOf (sectorsBefore) + 1);
+    ztzb::unsubscribe();
+    ztzb::unsubscribeUpdate();
+}
+
+TEST_F (LimitUpTest, eachLiveRoomIsAtAnotherPointOfItsLesson)
+{
+    std::vector<std::pair<int, int>> states;
+    for (const std::string room : { "twkzbj", "TwkZbjFourMarketing", "TwkZbjSixMarketing", "TwkZbjSixService", "elsewhere" })
+    {
+        const auto lesson = parsed (answerOf ([&] (JsonCallback callback) { zbjkc::get (callback, room); }).text)["lesson"];
+        states.emplace_back (lesson["status"], lesson["hasvod"]);
+    }
+    EXPECT_EQ (states, (std::vector<std::pair<int, int>> { { 1, 0 }, { 2, 0 }, { 3, 0 }, { 3, 1 }, { 4, 0 } }));
+    EXPECT_TRUE (rowsOf (parsed (answerOf (zbjkc::getCover).text)["data"])[0]["cover"].toString().startsWith ("https://"));
+}
