@@ -1,6 +1,7 @@
 #include "selection/Panels.h"
 
 #include "constants/ConstantText.h"
+#include "selection/ResultList.h"
 #include "selection/StrategyFrame.h"
 
 void registerSelectionPanels (PanelFactory& factory)
@@ -10,4 +11,6 @@ void registerSelectionPanels (PanelFactory& factory)
                                                               { "ValueStrategy", "价值策略" }, { "DeepStock", "深度研究" }, { "marginTrade", "融资融券" } };
     for (const auto& [kind, title] : frames)
         factory.add (kind, [caption = title] (const PanelContext& context) { return std::make_unique<TeacherSelector> (context, caption); });
+
+    factory.add ("SelectStockResult", [] (const PanelContext& context) { return std::make_unique<CSelectStockResult> (context); });
 }

@@ -29,17 +29,24 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
         return;
 
     const auto kept = callback ? callback() : juce::var();
-    const int keptEntry = readInt (kept, "curPageType", -1);
     if (const auto state = kept["pageInfo"]; ! state.isVoid())
         states[kept["curPageId"].toString()] = state;
+
+    // The entry that was on is opened at once.
+    const auto entries = settings["siderBar"].clone();
+    if (const int keptEntry = readInt (kept, "curPageType", -1); keptEntry >= 0)
+    {
+        entries.getDynamicObject()->setProperty ("current", keptEntry);
+        chosenByUser = true;
+    }
 
     sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = "siderBar", .groupName = title });
     sidebar->entryHeight = entryHeight;
     sidebar->onItemSelected = [this] (const juce::String& function, const juce::String& id) { return entryChosen (function, id); };
     addAndMakeVisible (*sidebar);
-    sidebar->applyLayoutParams (settings["siderBar"]);   // chooses the first entry
-    if (keptEntry >= 0 && keptEntry < sidebar->getItemCount())
-        sidebar->selectItem (keptEntry);
+    sidebar->applyLayoutParams (entries);                // chooses one
+    if (sidebar->getSelectedIndex() < 0)
+        sidebar->refreshSelection();                     // the user has lost the right to it
     chosenByUser = true;
     resized();
 }
@@ -83,7 +90,7 @@ void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& st
 {
     if (name.isEmpty())
         return;
-    page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .extend = state, .urlFilter = [advertAddress, byUser = chosenByUser] (juce::String& url)
+    page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(), .extend = state, .urlFilter = [advertAddress, byUser = chosenByUser] (juce::String& url)
     {
         url = advertAddress.isNotEmpty() ? advertAddress : url.replace ("#switch#", byUser ? "1" : "0");
     } });

@@ -117,6 +117,7 @@ public:
     CInputComponent (const juce::String& prompt, const juce::String& hint);      // an empty one is left out
 
     juce::String getText() const;
+    void setText (const juce::String& text);
     void setLabelColour (juce::Colour colour);           // of the prompt
 
     void resized() override;

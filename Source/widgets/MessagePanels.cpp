@@ -94,6 +94,7 @@ CInputComponent::CInputComponent (const juce::String& promptText, const juce::St
 }
 
 juce::String CInputComponent::getText() const { return editor.getText(); }
+void CInputComponent::setText (const juce::String& text) { editor.setText (text, juce::dontSendNotification); }
 void CInputComponent::setLabelColour (juce::Colour colour) { prompt.setColour (juce::Label::textColourId, colour); }
 
 void CInputComponent::resized()

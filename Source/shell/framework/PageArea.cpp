@@ -36,6 +36,8 @@ bool PageArea::showPage (const PageFile& page)
     if (page.groupName.isNotEmpty())
         content->setGroupName (page.groupName);
     content->urlFilter = page.urlFilter;
+    if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.entryTitle.isNotEmpty())
+        settings->setProperty ("realName", page.entryTitle);
     content->buildFromLayout (layout, page.params, page.extend);
     content->resized();
     return true;

@@ -7,6 +7,7 @@ struct PageFile
 {
     juce::String      name {};                           // "kline.json"
     juce::String      groupName {};                      // title of the page around it
+    juce::String      entryTitle {};                     // of the entry that opens it; told to the panel as "realName"
     ComponentParams   params {};
     juce::var         extend {};
     juce::StringArray openSource {};

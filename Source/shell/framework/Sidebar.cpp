@@ -36,11 +36,9 @@ std::vector<SidebarComponent::SidebarItem> SidebarComponent::parseItems (const j
     return items;
 }
 
-void SidebarComponent::applyLayoutParams (const juce::var& settings)
+void SidebarComponent::readItems (const juce::var& list)
 {
-    BaseComponent::applyLayoutParams (settings);
-
-    entries = parseItems (settings["FUNCLIST"]);
+    entries = parseItems (list);
     positions.clear();
     const std::function<void (const std::vector<SidebarItem>&)> addPositions = [&] (const auto& items)
     {
@@ -51,7 +49,24 @@ void SidebarComponent::applyLayoutParams (const juce::var& settings)
         }
     };
     addPositions (entries);
+}
 
+void SidebarComponent::setEntries (const juce::var& list)
+{
+    readItems (list);
+    std::erase_if (history, [this] (const juce::String& id) { return findItem (id) < 0; });
+    const auto kept = findItem (selectedId) >= 0 ? selectedId : juce::String();
+    buttons.clear();
+    buildButtons (entries, horizontal ? juce::Justification::centredLeft : juce::Justification::centred);
+    markSelected (kept);
+    resized();
+}
+
+void SidebarComponent::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+
+    readItems (settings["FUNCLIST"]);
     buttons.clear();
     selectedId.clear();
     history.clear();

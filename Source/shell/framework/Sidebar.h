@@ -31,6 +31,7 @@ public:
     juce::String getSelectedTitle() const;
     juce::String getPreviousId() const;                                          // the one goBack leads to, or empty
     int getItemCount() const;
+    void setEntries (const juce::var& list);                                     // a new "FUNCLIST"; keeps the chosen entry, reports nothing
 
     void applyLayoutParams (const juce::var& settings) override;                 // "current", "FUNCLIST"
     void refreshSelection() override;                                            // after a change of rights
@@ -51,6 +52,7 @@ private:
     };
 
     static std::vector<SidebarItem> parseItems (const juce::var& list);
+    void readItems (const juce::var& list);
     const SidebarItem* findRecord (const juce::String& id) const;
     CHvButton* findButton (const juce::String& id) const;
     juce::String buildButtons (const std::vector<SidebarItem>& items, juce::Justification justification);   // id of the first usable entry

@@ -1,0 +1,320 @@
+#include "selection/ConditionPanel.h"
+
+#include "constants/Blocks.h"
+#include "constants/Literals.h"
+#include "widgets/Callback.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int rowGap = 18, lineHeight = 18;
+constexpr int confirmWidth = 70, confirmHeight = 30, foldGap = 26, foldWidth = 60, rightMargin = 16;
+constexpr int restoreWidth = 65, restoreGap = 40, saveWidth = 70, saveGap = 30;
+constexpr int foldableHeight = 90, foldedHeight = 87;
+constexpr int rangeCellWidth = 130, radioCellWidth = 185;
+
+std::vector<ChoiceItem> getDefaultRanges()
+{
+    return { { .text = "沪深A股"_s, .key = "qz_1_sec_8" }, { .text = "上证A股"_s, .key = "SHind365" }, { .text = "深证A股"_s, .key = "SZI00051" },
+             { .text = "创业板"_s, .key = "SZI00131" }, { .text = "科创板"_s, .key = "qz_1_sec_101" } };
+}
+
+std::vector<ChoiceItem> withKeys (std::vector<ChoiceItem> items)
+{
+    for (auto& item : items)
+        item.key = item.text;
+    return items;
+}
+
+std::vector<ChoiceItem> getDefaultSignals (bool singleChoice)
+{
+    if (singleChoice)
+        return withKeys ({ { "放量上攻"_s, "上涨状态"_s }, { "趋势共振"_s, "上涨状态"_s }, { "震荡突破"_s, "震荡状态"_s },
+                           { "探底回升"_s, "震荡状态"_s }, { "趋势反转"_s, "下跌状态"_s }, { "背离反弹"_s, "下跌状态"_s } });
+    return { { "orva", "蓝变粉"_s }, { "操盘提醒"_s, "站上中轨"_s }, { "多空资金"_s, "开始进场"_s }, { "底部出击"_s, "吸筹完毕"_s },
+             { "中期彩带"_s, "蓝变粉"_s }, { "中期彩带"_s, "维持粉色"_s }, { "量能黄金"_s, "放量金柱"_s } };
+}
+
+std::vector<ChoiceItem> getDefaultOverlays()
+{
+    return withKeys ({ { "资金增持"_s, "资金"_s }, { "快速增持"_s, "资金"_s }, { "火速增持"_s, "资金"_s }, { "极速增持"_s, "资金"_s }, { "顺藤摸瓜"_s, "技术"_s },
+                       { "空中加油"_s, "技术"_s }, { "双维优选1"_s, "组合"_s }, { "双维优选2"_s, "组合"_s }, { "双维优选3"_s, "组合"_s } });
+}
+}
+
+CSelectStockCondition::CSelectStockCondition() : confirm ("确定"_s), restore ("恢复默认"_s)
+{
+    confirm.setFont (makeYaHeiFont (20.0f));
+    confirm.setMouseClickGrabsKeyboardFocus (false);
+    confirm.onClick = [this]
+    {
+        const SafePointer self (this);
+        runCallback (onConfirm);
+        if (self != nullptr)
+            committed = getChoices();
+    };
+    addAndMakeVisible (confirm);
+
+    restore.setFont (makeYaHeiFont (20.0f, juce::Font::underlined));
+    restore.setMouseClickGrabsKeyboardFocus (false);
+    restore.onClick = [this] { runCallback (onRestoreDefault); };
+    addAndMakeVisible (restore);
+
+    foldBox.setMouseClickGrabsKeyboardFocus (false);
+    foldBox.onClick = [this] { fold(); };
+    for (auto* arrow : { &down, &up })
+    {
+        arrow->setInterceptsMouseClicks (false, false);
+        foldBox.addChildComponent (*arrow);
+    }
+    down.setVisible (true);
+    addChildComponent (foldBox);
+    CSelectStockCondition::lookAndFeelChanged();
+}
+
+CSelectStockCondition::~CSelectStockCondition() = default;
+
+//======================================================================================================================
+void CSelectStockCondition::addRow (std::unique_ptr<CResizableArea>& place, std::unique_ptr<CResizableArea> row)
+{
+    place = std::move (row);
+    addAndMakeVisible (*place, 0);                       // buttons at the right stay in front
+}
+
+void CSelectStockCondition::createRangeRow() { addRow (ranges, std::make_unique<CToggleChoice> ("选股范围 :"_s, getDefaultRanges(), rangeCellWidth)); }
+
+void CSelectStockCondition::createConditionRow (bool singleChoice, const std::vector<ChoiceItem>& items)
+{
+    const auto& choices = items.empty() ? getDefaultSignals (singleChoice) : items;
+    if (singleChoice)
+        addRow (signals, std::make_unique<CRadioChoice> ("特色指标 :"_s, choices, radioCellWidth));
+    else
+        addRow (signals, std::make_unique<CToggleChoice> ("特色指标 :"_s, choices, toggleCellWidth));
+}
+
+void CSelectStockCondition::createOverlayRow (bool singleChoice, const std::vector<ChoiceItem>& items)
+{
+    if (singleChoice)
+        addRow (overlays, std::make_unique<CRadioChoice> ("叠加条件 :"_s, items.empty() ? getDefaultOverlays() : items, radioCellWidth));
+    else
+        addRow (overlays, std::make_unique<CToggleChoice> ("叠加条件 :"_s, items, toggleCellWidth));
+}
+
+void CSelectStockCondition::createSTRow()
+{
+    includeST = std::make_unique<STCondition_Component>();
+    addAndMakeVisible (*includeST, 0);
+}
+
+void CSelectStockCondition::createSaveButton()
+{
+    save = std::make_unique<CHvButton> ("保存组合"_s);
+    save->setFont (makeYaHeiFont (20.0f));
+    save->onClick = [this] { runCallback (onSaveCombination); };
+    addAndMakeVisible (*save);
+    lookAndFeelChanged();
+}
+
+void CSelectStockCondition::setOverlayPerLine()
+{
+    if (overlays != nullptr)
+        overlays->maxPerLine = 6;
+}
+
+//======================================================================================================================
+SelectStockChoices CSelectStockCondition::getChoices() const
+{
+    SelectStockChoices choices;
+    if (ranges != nullptr)
+        choices.ranges = ranges->getChoices();
+    if (signals != nullptr)
+        choices.signals = signals->getChoices();
+    if (overlays != nullptr)
+        choices.overlays = overlays->getChoices();
+    choices.includeST = includeST != nullptr && includeST->isIncludeST();
+    return choices;
+}
+
+void CSelectStockCondition::setChoices (const SelectStockChoices& choices, bool commit)
+{
+    const auto set = [commit] (CResizableArea* row, const juce::StringArray& chosen, juce::StringArray& kept)
+    {
+        if (row == nullptr)
+            return;
+        row->setChoices (chosen);
+        if (commit)
+            kept = chosen;
+    };
+    set (ranges.get(), choices.ranges, committed.ranges);
+    set (signals.get(), choices.signals, committed.signals);
+    set (overlays.get(), choices.overlays, committed.overlays);
+    if (includeST != nullptr)
+    {
+        includeST->setIncludeST (choices.includeST);
+        if (commit)
+            committed.includeST = choices.includeST;
+    }
+}
+
+void CSelectStockCondition::setSelectedConditions (const juce::String& signal, bool commit)
+{
+    if (signals == nullptr)
+        return;
+    const auto chosen = signal.isEmpty() ? juce::StringArray() : juce::StringArray (signal);
+    signals->setChoices (chosen);
+    if (commit)
+        committed.signals = chosen;
+}
+
+//======================================================================================================================
+void CSelectStockCondition::setRestoreText (const juce::String& text) { restore.setButtonText (text); }
+
+void CSelectStockCondition::setChoicesEnabled (bool enabled)
+{
+    for (auto* row : { ranges.get(), signals.get() })
+        if (row != nullptr)
+            row->setChoicesEnabled (enabled);
+    confirm.setEnabled (enabled);
+    restore.setEnabled (enabled);
+}
+
+void CSelectStockCondition::setContentVisible (bool visible)
+{
+    for (auto* row : getRows())
+        row->setVisible (visible);
+    if (includeST != nullptr)
+        includeST->setVisible (visible);
+    confirm.setVisible (visible);
+    restore.setVisible (visible);
+}
+
+void CSelectStockCondition::setSaveButtonVisible (bool visible)
+{
+    if (save != nullptr)
+        save->setVisible (visible);
+}
+
+bool CSelectStockCondition::isSaveButtonVisible() const { return save != nullptr && save->isVisible(); }
+
+//======================================================================================================================
+std::vector<CResizableArea*> CSelectStockCondition::getRows() const
+{
+    std::vector<CResizableArea*> rows;
+    for (auto* row : { ranges.get(), signals.get(), overlays.get() })
+        if (row != nullptr)
+            rows.push_back (row);
+    return rows;
+}
+
+int CSelectStockCondition::getRowWidth (int width) const
+{
+    return width - (includeST != nullptr ? 140 : save != nullptr ? 461 : 361);
+}
+
+int CSelectStockCondition::getPreferredHeight (int width) const
+{
+    int height = rowGap;
+    for (const auto* row : getRows())
+        height += rowGap + row->getSizeForWidth (getRowWidth (width)).y;
+    return includeST != nullptr ? height + rowGap + lineHeight : height;
+}
+
+int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
+{
+    int height = getPreferredHeight (width);
+    foldBox.setVisible (height > foldableHeight);
+    if (! expanded && height > foldableHeight)
+        height = foldedHeight;
+    setBounds (x, y, width, height);
+    resized();
+    return height;
+}
+
+void CSelectStockCondition::fold()
+{
+    expanded = ! expanded;
+    down.setVisible (expanded);
+    up.setVisible (! expanded);
+    if (auto* page = getParentComponent())
+        page->resized();
+}
+
+void CSelectStockCondition::resized()
+{
+    int y = rowGap, confirmY = 0;
+    for (auto* row : getRows())
+    {
+        const auto size = row->getSizeForWidth (getRowWidth (getWidth()));
+        row->setBounds (0, y, size.x, size.y);
+        if (confirmY == 0)
+            confirmY = y;
+        y += size.y + rowGap;
+    }
+    if (includeST != nullptr)
+    {
+        includeST->setBounds (0, y, 300, lineHeight);
+        if (confirmY == 0)
+            confirmY = y + (lineHeight - confirmHeight) / 2;
+    }
+
+    const int right = getWidth() - foldGap - (foldBox.isVisible() ? rightMargin + foldWidth : 0);
+    confirm.setBounds (right - confirmWidth, confirmY, confirmWidth, confirmHeight);
+    foldBox.setBounds (right + foldGap, confirmY, foldWidth, confirmHeight);
+    for (auto* arrow : { &down, &up })
+        arrow->setBounds (foldBox.getLocalBounds().withSizeKeepingCentre (15, 10));
+    restore.setBounds (confirm.getX() - restoreGap - restoreWidth, confirm.getBounds().getCentreY() - 9, restoreWidth, lineHeight);
+    if (save != nullptr)
+        save->setBounds (restore.getX() - saveGap - saveWidth, restore.getY(), saveWidth, lineHeight);
+}
+
+void CSelectStockCondition::lookAndFeelChanged()
+{
+    const auto text = getSkinColour (skin::selection::text);
+    restore.setColour (juce::HyperlinkButton::textColourId, text.withMultipliedAlpha (0.6f));
+    for (const int id : { skin::button::fill, skin::button::fillOver })
+        foldBox.setColour (id, getSkinColour (skin::selection::treeGroup));
+    down.setColour (text);
+    up.setColour (text);
+    if (save != nullptr)
+    {
+        for (const int id : { skin::button::fill, skin::button::fillOver })
+            save->setColour (id, juce::Colours::transparentWhite);
+        save->setColour (skin::button::text, text);
+        save->setColour (skin::button::textOver, getSkinColour (skin::selection::accent));
+    }
+}
+
+void CSelectStockCondition::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
+
+//======================================================================================================================
+CTargetSelectStockCondition::CTargetSelectStockCondition() : date ("全部"_s)
+{
+    date.setMonthRange ({ .back = 3 });
+    date.onDateChanged = [this] { runCallback (onDateChanged); };
+    addAndMakeVisible (date);
+    CTargetSelectStockCondition::lookAndFeelChanged();
+}
+
+void CTargetSelectStockCondition::setAllowedDays (const std::set<Day>& days) { date.setAllowedDays (days); }
+
+void CTargetSelectStockCondition::resized()
+{
+    CSelectStockCondition::resized();
+    const auto button = getConfirmBounds();
+    const int x = getWidth() - 165;
+    date.setBounds (x, button.getRight() < x ? (getHeight() - 30) / 2 : button.getBottom() + 5, 150, 30);
+}
+
+void CTargetSelectStockCondition::lookAndFeelChanged()
+{
+    CSelectStockCondition::lookAndFeelChanged();
+    date.setColours (juce::Colour (0xff999999), juce::Colours::transparentWhite, getSkinColour (skin::selection::text));
+}
+
+bool confirmClearing()
+{
+    return showMessageComponentDialog ({ .title = "塔恩维克"_s, .heading = "清空所有选股条件"_s, .cancelText = "取消"_s }) == dialogOk;
+}

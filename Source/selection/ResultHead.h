@@ -1,0 +1,49 @@
+// The strip above a list of picked shares: how many there are, how old they are, and what can be done with all of them.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "widgets/Toggles.h"
+
+class CBasicSelectStockHead : public juce::Component
+{
+public:
+    explicit CBasicSelectStockHead (int kind);           // that of the list below
+
+    void setListKind (int newKind);
+    void setCaption (const juce::String& text);          // in front of the rest
+    void setCount (int newCount);
+    void setUpdateTime (const juce::String& time);       // empty: not known
+    void setNotice (const juce::String& text);           // why the list is not the newest; empty: it is
+
+    void setShowFundsTop (bool show);                    // "资金Top": those with the largest amounts first
+    bool isFundsTopShown() const { return fundsTop != nullptr; }
+    bool isFundsTopOn() const { return fundsTop != nullptr && fundsTop->getToggleState(); }
+    void setFundsTop (bool on);                          // reports nothing
+    std::function<void (bool on)> onFundsTopChanged;
+
+    // The button at the right end, which opens past results, and links behind the count
+    void setHistoryButton (const juce::String& text, std::function<void()> onClick);             // no action: none
+    void setHistoryButtonVisible (bool visible);
+    void addLink (const juce::String& text, std::function<void()> onClick);
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void lookAndFeelChanged() override;
+
+private:
+    struct Text { juce::String text; int x = 0; };
+
+    bool showsSummary() const;                           // a sentence instead of title and count
+    bool showsCount() const;
+    bool isTimeOnRight() const;
+
+    int kind, count = 0;
+    juce::String caption, updateTime, notice;
+    juce::Font font;
+    std::vector<Text> texts;                             // laid out
+    std::vector<std::unique_ptr<CFormulaHyperlinkButton>> links;
+    std::unique_ptr<CToggleButton> fundsTop;
+    std::unique_ptr<CHvButton> history;
+};

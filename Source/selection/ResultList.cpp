@@ -1,0 +1,295 @@
+#include "selection/ResultList.h"
+
+#include "QZ_Common/Files.h"
+#include "RankList/GroupedLists.h"
+#include "mystock/ChooseGroup.h"
+#include "platform/paths/Paths.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
+#include "widgets/Dialogs.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int headHeight = 20, titleRowHeight = 20, unsorted = -1, mainForceToday = 1000, changePercent = 199;
+constexpr int contested = 11;                            // list type
+
+const auto nothingFoundText = "没有符合条件的股票"_s, failedText = "数据获取失败，请稍后重试"_s;
+
+// What a kind of list shows: the name of its table in the hub, its columns, and the field it is sorted by at first.
+struct ResultKind { int kind; const char* name; int tableType, sortField; };
+
+constexpr ResultKind resultKinds[] =
+{
+    { 0, "BasicSelectStockResultList", 10, 258 },
+    { 1, "FormulaSelectStockResultList", 11, changePercent },
+    { 2, "FundsSelectStockResultList", 17, unsorted },
+    { 3, "MixFundsSelectStockResultList", 20, unsorted },
+    { 4, "TeacherTargerSelectStockResultList", 22, mainForceToday },
+    { 5, "TeacherTargerSelectStockResultList", 22, mainForceToday },
+    { 6, "TeacherTargerSelectStockResultList", 21, 503 },
+    { 7, "TeacherTargerSelectStockResultList", 30, 510 },
+    { 8, "TeacherTargerSelectStockResultList", 31, mainForceToday },
+    { 9, "TeacherTargerSelectStockResultList", 22, mainForceToday },
+    { 10, "TeacherTargerSelectStockResultList", 22, mainForceToday },
+    { 11, "TeacherChoiceSelectStockResultList", 23, mainForceToday },
+    { 13, "YiJianSanDiaoSelectStockResultList", 24, changePercent },
+    { 14, "UniversalPositionList", 29, mainForceToday },
+    { 15, "NorthBestSelect", 22, mainForceToday },
+    { 16, "2MTStrategy", 34, 517 },
+};
+
+const ResultKind& findKind (int kind)
+{
+    const auto* row = std::ranges::find (resultKinds, kind, &ResultKind::kind);
+    return row != std::end (resultKinds) ? *row : resultKinds[0];
+}
+}
+
+// The user may take shares out of the result of his own conditions.
+struct CSelectStockResult::View : CQuotationViewComponent
+{
+    using CQuotationViewComponent::CQuotationViewComponent;
+
+    void rowsRemoved() override
+    {
+        CQuotationViewComponent::rowsRemoved();
+        if (onRowsRemoved != nullptr)
+            onRowsRemoved();
+    }
+
+    std::function<void()> onRowsRemoved;
+};
+
+CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind) : BaseComponent (context), kind (itsKind), head (itsKind)
+{
+    const auto& row = findKind (kind);
+    auto* settings = new juce::DynamicObject;
+    const juce::var owner (settings);
+    settings->setProperty ("QuotationViewType", row.tableType);
+    settings->setProperty ("sortTitleId", row.sortField);
+    panel.show ({ .componentName = row.name, .groupName = getGroupName() }, owner, [&] (const PanelContext& inner) -> std::unique_ptr<BaseComponent>
+    {
+        if (kind != 0)
+            return std::make_unique<CQuotationViewWithResult> (inner);
+        auto own = std::make_unique<View> (inner);
+        own->onRowsRemoved = [this] { countRows(); };
+        return own;
+    });
+    view = static_cast<CQuotationViewWithResult*> (panel.get());
+    speakFor (*this, *view, [] {});
+
+    head.onFundsTopChanged = [this] (bool on)
+    {
+        if (onFundsTopChanged)
+            onFundsTopChanged (on);
+    };
+    if (kind == 0)
+        head.addLink ("保存"_s, [this] { saveToGroup(); });
+    addAndMakeVisible (head);
+    addChildComponent (spinner);
+    addChildComponent (nothingFound);
+}
+
+CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
+
+//======================================================================================================================
+void CSelectStockResult::refreshList()
+{
+    writeLastResult();
+    if (! isRunning)
+    {
+        formerCodes.clear();
+        for (const auto& row : view->getModel().getAllRows())
+            formerCodes.push_back (row.code);
+        formerStock = view->getStockCode();
+    }
+    isRunning = true;
+    nothingFound.setVisible (false);
+    head.setNotice ({});
+    showRows ({});
+    startsFromTop = true;
+    spinner.startLoading();
+}
+
+void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool fromTop)
+{
+    startsFromTop |= fromTop;
+    isRunning = false;
+    spinner.stopLoading();
+    head.setNotice ({});
+    showRows (codes);
+    nothingFound.text = nothingFoundText;
+    nothingFound.setVisible (codes.empty());
+    isUnsaved = kind == 0;
+}
+
+void CSelectStockResult::showFailure()
+{
+    spinner.stopLoading();
+    if (std::exchange (isRunning, false))
+    {
+        showRows (formerCodes);
+        view->selectStock (formerStock);
+        startsFromTop = true;                            // what comes later is the new selection
+    }
+    const bool isEmpty = view->getModel().getNumRows() == 0;
+    nothingFound.text = failedText;
+    nothingFound.setVisible (isEmpty);
+    head.setNotice (isEmpty ? juce::String() : failedText);
+}
+
+void CSelectStockResult::clearResults()
+{
+    isRunning = false;
+    spinner.stopLoading();
+    nothingFound.setVisible (false);
+    head.setNotice ({});
+    showRows ({});
+    startsFromTop = true;
+}
+
+void CSelectStockResult::showRows (const std::vector<std::string>& codes)
+{
+    const auto stock = std::exchange (startsFromTop, false) ? juce::String() : view->getStockCode();
+    view->setResultStocks (codes);
+    if (stock.isNotEmpty() && view->getModel().rowOfCode (stock.toStdString()) >= 0)
+        view->selectStock (stock);
+    countRows();
+}
+
+void CSelectStockResult::countRows() { head.setCount (view->getModel().getNumRows()); }
+
+void CSelectStockResult::setKind (int newKind, bool keepSortField)
+{
+    kind = newKind;
+    head.setListKind (kind);
+    const auto& row = findKind (kind);
+    view->setTableType (row.tableType);
+    if (! keepSortField)
+        view->setSortField (row.sortField);
+}
+
+void CSelectStockResult::commandArrived (const ComponentCommand& command)
+{
+    if (kind != 0)
+        return;
+    if (command.getFunctionNo() == HubCommand::selectionStarted)
+        refreshList();
+    else if (command.getFunctionNo() == HubCommand::selectionEnded)
+    {
+        if (command.get ("failed"))
+            return showFailure();
+        if (! command.get ("codes").isArray())
+            return;
+        std::vector<std::string> codes;
+        for (const auto& code : command.getTexts ("codes"))
+            codes.push_back (code.toStdString());
+        view->setSortField (command.get ("FoundsTop") ? unsorted : changePercent);
+        showStocks (codes);
+    }
+}
+
+//======================================================================================================================
+void CSelectStockResult::saveToGroup()
+{
+    juce::StringArray codes;
+    for (const auto& row : view->getModel().getAllRows())
+        codes.add (juce::String::fromUTF8 (row.code.c_str()));
+    if (codes.isEmpty())
+        return;
+
+    const SafePointer self (this);
+    auto* chooser = ChooseBlockPanel::getInstance();
+    if (! chooser->showPanel (true) || self == nullptr)
+        return;
+    const auto group = chooser->getSelectedGroupName();
+    if (group.text.isEmpty())
+        return;
+    if (getWatchLists().getGroupStocks (group).size() + codes.size() > 100)
+    {
+        showQZMessageBox ("提示"_s, "超出自选股数量限制！"_s);
+        return;
+    }
+
+    const auto result = getWatchLists().addStocks (codes, group);
+    if (result == WatchListResult::done)
+        showBubbleOver (*this, "已添加自选股"_s);
+    else if (result == WatchListResult::full)
+        showQZMessageBox ("提示"_s, "自选股最多可添加200条数据！"_s);
+    else if (result == WatchListResult::signInNeeded)
+        requestLoginDialog ("自选股"_s);
+}
+
+// The file holds the selection before the one on show, in the form that other programs of the user know.
+void CSelectStockResult::writeLastResult()
+{
+    if (! std::exchange (isUnsaved, false))
+        return;
+    const auto today = juce::Time::getCurrentTime().formatted ("%Y/%m/%d");
+    juce::String text;
+    for (const auto& row : view->getModel().getAllRows())
+        text << juce::String::fromUTF8 (row.name.c_str()) << "," << juce::String::fromUTF8 (row.code.c_str()) << "," << today << "\r\r\n";
+    replaceFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text);
+}
+
+void CSelectStockResult::resized()
+{
+    auto area = getLocalBounds();
+    head.setBounds (area.removeFromTop (headHeight));
+    panel.setBounds (area);
+    area.removeFromTop (titleRowHeight);                 // the titles of the columns stay on show
+    spinner.setBounds (area);
+    nothingFound.setBounds (area);
+}
+
+//======================================================================================================================
+CExtendSelectStockResult::CExtendSelectStockResult (const PanelContext& context, int itsKind) : CSelectStockResult (context, itsKind) {}
+
+void CExtendSelectStockResult::setListType (int type)
+{
+    struct ListType { int type, kind; };
+    static constexpr ListType listTypes[] = { { 0, 2 }, { 1, 2 }, { 2, 2 }, { 3, 6 }, { 4, 5 }, { 5, 7 }, { 6, 4 }, { 7, 8 }, { 8, 10 }, { 9, 9 }, { 11, 3 } };
+    static constexpr int fundsTables[] = { 19, 17, 18 };
+
+    listType = type;
+    const auto* row = std::ranges::find (listTypes, type, &ListType::type);
+    if (row == std::end (listTypes))
+        return;
+    const bool isFunds = type >= 0 && type <= 2;
+    setKind (row->kind, isFunds);
+    if (isFunds)
+        getView().setTableType (fundsTables[type]);
+}
+
+void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, const std::vector<std::string>& codes, bool keepOrder)
+{
+    table = newTable;
+    const auto find = [this] (const juce::String& code) -> const FundsRecord*
+    {
+        const auto found = table.find (code);
+        return found != table.end() ? &found->second : nullptr;
+    };
+    const bool showsFlags = listType == contested;
+    auto& list = getView();
+    list.getModel().valueProvider = [find, showsFlags] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item)
+    {
+        const auto* record = find (juce::String::fromUTF8 (code.c_str()));
+        if (record == nullptr)
+            return false;
+        const int flag = key == "GaoGuanZijin" ? 4 : key == "ZhuLiZiJin" ? 2 : 1;
+        item.tag = showsFlags ? 1 : 0;
+        item.texts = { showsFlags ? juce::String (record->flags & flag) : juce::String (record->amount) };
+        return true;
+    };
+    list.codeColourHook = [find] (const juce::String& code, juce::Colour& colour)
+    {
+        if (const auto* record = find (code); record != nullptr && record->isMarked)
+            colour = juce::Colour (0xffff802b);
+    };
+    if (keepOrder)
+        list.setSortField (unsorted);
+    else
+        list.setSortField (listType == 0 ? 502 : listType == 1 ? 500 : listType == 2 ? 501 : changePercent);
+    showStocks (codes);
+}

@@ -1,0 +1,89 @@
+// A list of picked shares with its head: a spinner while the library looks for them, and a word when there are none. The kind
+// says which columns it has and how it starts out.
+#pragma once
+
+#include <optional>
+
+#include "RankList/ResultList.h"
+#include "selection/ResultHead.h"
+#include "shell/framework/InnerPanel.h"
+
+class CSelectStockResult : public BaseComponent
+{
+public:
+    // Kind 0 is the panel "SelectStockResult": other panels tell it by commands what to show. The others belong to their page.
+    explicit CSelectStockResult (const PanelContext& context, int kind = 0);
+    ~CSelectStockResult() override;
+
+    // A selection is running: the list empties and waits. What then comes is shown from the top. Without it the same list has
+    // become newer, and the reader keeps his place, unless it is to start from the top, too.
+    void refreshList();
+    void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
+    void showFailure();                                  // the former list comes back and says so
+    void clearResults();
+
+    void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }
+    void setShowFundsTop (bool show) { head.setShowFundsTop (show); }
+    std::function<void (bool on)> onFundsTopChanged;
+
+    CBasicSelectStockHead& getHead() { return head; }
+    CQuotationViewWithResult& getView() const { return *view; }
+
+    void commandArrived (const ComponentCommand& command) override;
+    juce::String getStockCode() const override { return view->getStockCode(); }
+    juce::String getStockName() const override { return view->getStockName(); }
+    const ComponentParams& getComponentParams() override { return view->getComponentParams(); }
+    void showWarmPrompt (std::function<void()> onClick) override { view->showWarmPrompt (std::move (onClick)); }
+
+    bool keyPressed (const juce::KeyPress& key) override { return view->keyPressed (key); }
+    void resized() override;
+
+protected:
+    void setKind (int newKind, bool keepSortField = false);
+
+    int kind;
+
+private:
+    struct View;
+
+    void showRows (const std::vector<std::string>& codes);
+    void countRows();
+    void saveToGroup();
+    void writeLastResult();
+
+    CBasicSelectStockHead head;
+    InnerPanel panel { *this };
+    CQuotationViewWithResult* view = nullptr;
+    Loading_Component spinner;
+    emptyData_Component nothingFound;
+
+    bool isRunning = false, startsFromTop = true;
+    std::vector<std::string> formerCodes;                // while a selection runs
+    juce::String formerStock;
+    bool isUnsaved = false;                              // a finished result that the file of the last one lacks
+};
+
+// What a pool of funds says of a share.
+struct FundsRecord
+{
+    double amount = 0.0;
+    int    flags = 0;                                    // who buys it: 1 seats, 2 main force, 4 executives
+    bool   isMarked = false;
+};
+using FundsTable = std::map<juce::String, FundsRecord>;  // by code
+
+class CExtendSelectStockResult : public CSelectStockResult
+{
+public:
+    CExtendSelectStockResult (const PanelContext& context, int kind);
+
+    // The type of a strategy pool as the library numbers them, 11 for the contested shares: other columns, other order.
+    void setListType (int type);
+
+    // keepOrder: as the server sent them, else the largest amounts first.
+    void showFundsStocks (const FundsTable& table, const std::vector<std::string>& codes, bool keepOrder);
+
+private:
+    int listType = 11;
+    FundsTable table;
+};

@@ -1,0 +1,50 @@
+// The list of a selection, and the rows of conditions over it.
+#include "tests/ranklist/Lists.h"
+
+#include "selection/ConditionPanel.h"
+#include "selection/ResultList.h"
+
+using Results = ListTest;
+
+TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("UserCustom/SelectStockCode");
+    file.deleteFile();
+    auto list = makePanel<CSelectStockResult> ("{}");
+    const auto tell = [&] (const ComponentCommand& command) { list->handleMessage (CallsMessage (command.toJson())); };
+    const auto start = [&] { tell (ComponentCommand (213)); };
+    const auto end = [&] (const juce::StringArray& codes) { tell (ComponentCommand (214).set ("codes", codes).set ("FoundsTop", true)); };
+
+    start();
+    EXPECT_FALSE (file.exists());
+    end ({ "SH600000", "SZ000001" });
+    EXPECT_EQ (codeAt (list->getView(), 1), "SZ000001") << "in the order received";
+    start();
+    EXPECT_EQ (list->getView().getModel().getNumRows(), 0);
+    EXPECT_THAT (file.loadFileAsString().toStdString(), testing::MatchesRegex ("浦发银行,SH600000,[0-9/]*\r\r\n平安银行,SZ000001,[0-9/]*\r\r\n"));
+    tell (ComponentCommand (214).set ("failed", true));
+    EXPECT_EQ (list->getView().getModel().getNumRows(), 2) << "the former result is back";
+
+    start();
+    list = nullptr;                                      // while a selection runs
+    EXPECT_GT (file.getSize(), 20);
+}
+
+TEST_F (Results, ConditionsAreWhatWasConfirmed)
+{
+    CSelectStockCondition panel;
+    panel.createRangeRow();
+    panel.createConditionRow (false);
+    panel.createSTRow();
+    EXPECT_EQ (panel.getPreferredHeight (1400), 18 + 2 * 36 + 36) << "one line each";
+    EXPECT_GT (panel.getPreferredHeight (700), panel.getPreferredHeight (1400));
+
+    const SelectStockChoices choices { .ranges = { "SHind365" }, .signals = { "中期彩带维持粉色"_s }, .includeST = true };
+    panel.setChoices (choices, false);
+    EXPECT_EQ (panel.getChoices(), choices) << "two signals share a caption";
+    EXPECT_EQ (panel.getCommittedChoices(), SelectStockChoices());
+    panel.setChoices (choices, true);
+    panel.setSelectedConditions ({}, false);
+    EXPECT_EQ (panel.getSelectedConditions(), "");
+    EXPECT_EQ (panel.getCommittedChoices(), choices);
+}
