@@ -4,7 +4,6 @@
 #include "QZ_Common/Text.h"
 #include "RankList/RecentBrowse.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -157,26 +156,11 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
 {
     const auto& lists = getWatchLists();
     CBuryPopupMenu menu (this);
-    std::map<int, GroupName> groups;
-    const auto addGroups = [&] (const juce::String& title, int id, bool holding)
-    {
-        CBuryPopupMenu part;
-        const int first = id;
-        if (lists.getGroups && lists.isInGroup)
-            for (const auto& other : lists.getGroups())
-                if (lists.isInGroup (code, other) == holding)
-                {
-                    part.addItem (id, other.text);
-                    groups[id++] = other;
-                }
-        if (id > first)
-            menu.addSubMenu (title, part);
-    };
-
+    GroupMenus groups;
     if (recent)
     {
-        addGroups ("加入自选"_s, firstAdd, false);
-        addGroups ("删除自选"_s, firstRemove, true);
+        groups.addTo (menu, "加入自选"_s, firstAdd, { code }, true);
+        groups.addTo (menu, "删除自选"_s, firstRemove, { code }, false);
         menu.addItem (companyData, "个股资料"_s);
     }
     else
@@ -185,7 +169,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
         menu.addItem (companyData, "个股资料"_s);
         if (lists.openBatchOperation)
             menu.addItem (batchOperation, "代码批量操作"_s);
-        addGroups ("加入自选板块"_s, firstAdd, false);
+        groups.addTo (menu, "加入自选板块"_s, firstAdd, { code }, true);
         if (lists.manageGroups)
             menu.addItem (manageGroups, "管理自选组合"_s);
     }
@@ -195,22 +179,15 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     if (self == nullptr || id == 0)
         return;
     if (id == removeStock)
-        changeGroup (code, group, false);
+        changeGroupOf (*this, { code }, group, false);
     else if (id == companyData)
         openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     else if (id == batchOperation)
         openBatchOperation();
     else if (id == manageGroups)
         lists.manageGroups();
-    else if (const auto chosen = groups.find (id); chosen != groups.end())
-        changeGroup (code, chosen->second, id < firstRemove);
-}
-
-void CLiteQuotationComponent::changeGroup (const juce::String& code, const GroupName& target, bool add)
-{
-    const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
-    if (change && change ({ code }, target) == WatchListResult::done && recent)
-        showBubbleOver (*this, add ? "已添加自选股"_s : "已删除自选股"_s, BubbleIcon::none);
+    else if (const auto chosen = groups.find (id))
+        changeGroupOf (*this, { code }, chosen->group, chosen->add);
 }
 
 void CLiteQuotationComponent::showBackgroundMenu()

@@ -4,7 +4,7 @@
 #include "RankList/Placeholders.h"
 #include "RankList/QuotationData.h"
 #include "shell/framework/BaseComponent.h"
-#include "shell/framework/WatchLists.h"
+#include "shell/framework/WatchListActions.h"
 
 class CLiteQuotationComponent final : public BaseComponent,
                                       private juce::ListBoxModel,
@@ -35,7 +35,6 @@ private:
 
     void showRowMenu (const juce::String& code);
     void showBackgroundMenu();
-    void changeGroup (const juce::String& code, const GroupName& target, bool add);
     void openBatchOperation();
     void openFullList (const juce::String& code);
 

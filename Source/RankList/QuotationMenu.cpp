@@ -5,15 +5,13 @@
 #include "RankList/ExportWizard.h"
 #include "RankList/QuotationView.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/Bubble.h"
-#include "widgets/Dialogs.h"
 
 namespace
 {
 enum MenuId
 {
     profile = 3, batchOperation = 4, manageGroups = 5, multiStock = 6, riseFallHistory = 7, manyPeriods = 9, exportList = 10,
-    firstAdd = 100, firstRemove = 200, endRemove = 300
+    firstAdd = 100, firstRemove = 200
 };
 }
 
@@ -24,39 +22,15 @@ int CQuotationViewBase::showContextMenu (const juce::String& code)
     return menu.show();
 }
 
-std::vector<GroupName> CQuotationViewBase::getOfferedGroups (bool toRemove) const
-{
-    const auto& lists = getWatchLists();
-    if (! lists.getGroups || ! lists.isInGroup)
-        return {};
-
-    auto groups = lists.getGroups();
-    if (const auto codes = getSelectedCodes(); codes.size() == 1)
-        std::erase_if (groups, [&] (const GroupName& group) { return lists.isInGroup (codes[0], group) != toRemove; });
-    return groups;
-}
+std::vector<GroupName> CQuotationViewBase::getOfferedGroups (bool toRemove) const { return ::getOfferedGroups (getSelectedCodes(), toRemove); }
 
 void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String& code)
 {
-    menuGroups.clear();
-    const auto addGroups = [&] (const juce::String& title, bool toRemove)
-    {
-        CBuryPopupMenu groups (this);
-        groups.recordedText = "分组"_s;                  // names of groups are private
-        int id = toRemove ? firstRemove : firstAdd;
-        for (const auto& group : getOfferedGroups (toRemove))
-        {
-            groups.addItem (id, group.text);
-            menuGroups[id++] = group;
-        }
-        if (id != (toRemove ? firstRemove : firstAdd))
-            menu.addSubMenu (title, groups);
-    };
-
     const auto& lists = getWatchLists();
     const auto& security = model->getSecurity (code.toStdString());
-    addGroups ("加入自选\tInsert"_s, false);
-    addGroups ("删除自选\tDelete"_s, true);
+    groupMenus = {};
+    groupMenus.addTo (menu, "加入自选\tInsert"_s, firstAdd, getSelectedCodes(), true);
+    groupMenus.addTo (menu, "删除自选\tDelete"_s, firstRemove, getSelectedCodes(), false);
     if (! security.isIndex())
         menu.addItem (profile, "个股资料\tF10"_s);
     menu.addItem (multiStock, "多股同列"_s);
@@ -85,15 +59,15 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
         default: break;
     }
 
-    if (id < firstAdd || id >= endRemove)
+    const auto choice = groupMenus.find (id);
+    if (! choice)
         return false;
-    const auto group = menuGroups[id];
-    if (id >= firstRemove)
-        removeFromMyStock (group);
+    if (! choice->add)
+        removeFromMyStock (choice->group);
     else if (CUserMgr::getInstance()->isVisitor())
         requestLoginDialog ("自选股"_s);
     else
-        addToMyStock (group);
+        addToMyStock (choice->group);
     return true;
 }
 
@@ -135,20 +109,9 @@ void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMySt
 
 void CQuotationViewBase::changeMyStock (const GroupName& group, bool add)
 {
-    const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
     const auto codes = getSelectedCodes();
-    if (group.text.isEmpty() || codes.isEmpty() || ! change)
-        return;
-
-    const auto result = change (codes, group);
-    if (result == WatchListResult::done)
-    {
-        showBubbleOver (*this, add ? "已添加自选股"_s : "已删除自选股"_s);
+    const SafePointer<CQuotationViewBase> alive (this);
+    if (changeGroupOf (*this, codes, group, add, listsAreFull) == WatchListResult::done && alive != nullptr)
         for (const auto& code : codes)
             updateRow (code.toStdString());
-    }
-    else if (add && result == WatchListResult::full)
-        showQZMessageBox ("提示"_s, "自选股最多可添加200条数据！"_s);
-    else if (add && result == WatchListResult::signInNeeded)
-        requestLoginDialog ("自选股"_s);
 }

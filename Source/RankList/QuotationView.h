@@ -4,7 +4,7 @@
 #include "RankList/QuotationCells.h"
 #include "RankList/Placeholders.h"
 #include "shell/framework/BaseComponent.h"
-#include "shell/framework/WatchLists.h"
+#include "shell/framework/WatchListActions.h"
 #include "widgets/Placeholders.h"
 #include "widgets/Table.h"
 
@@ -130,7 +130,7 @@ private:
     bool scrollToSelection = false;
     juce::String sortColumnKey;                                                  // clicked last
     CallbackHandle watchListChanges;
-    std::map<int, GroupName> menuGroups;                                         // by menu id
+    GroupMenus groupMenus;                                                       // of the last row menu
 
     CTextLabel label;
     emptyData_Component noDataPanel;

@@ -9,7 +9,7 @@
 #include "minute/PricePane.h"
 #include "minute/TitleLegend.h"
 #include "shell/framework/BaseComponent.h"
-#include "shell/framework/WatchLists.h"
+#include "shell/framework/WatchListActions.h"
 #include "widgets/SubTabBar.h"
 
 class MinuteView final : public BaseComponent, public Min_Data::Listener, public CrossStar::Listener, private M_Title_Button::Listener,
@@ -111,6 +111,6 @@ private:
     juce::Point<int> lastMouse;
     std::optional<juce::Point<int>> hover;                                       // what the axes show the values of
     bool followsLine = false;                                                    // moved by keys: it stays on its minute
-    std::vector<GroupName> menuGroups;                                           // of the last context menu
+    GroupMenus groupMenus;                                                       // of the last context menu
     CallbackHandle rightsCallback, watchListCallback;
 };

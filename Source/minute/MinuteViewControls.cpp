@@ -3,12 +3,10 @@
 
 #include "QZ_Common/UsageRecords.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/Bubble.h"
-#include "widgets/Dialogs.h"
 
 namespace
 {
-enum MenuId { firstDays = 1, overlayChooser = 6, firstIndicator = 8, kLine = 15, companyData = 16, firstOverlay = 700, firstGroup = 1300 };
+enum MenuId { firstDays = 1, overlayChooser = 6, firstIndicator = 8, kLine = 15, companyData = 16, firstOverlay = 700, firstAdd = 1300, firstRemove = 1400 };
 constexpr const char* dayTexts[] = { "当日分时图", "最近二日", "最近三日", "最近四日", "最近五日" };
 
 // Index tabs are named by short codes, which shares of the other market have too.
@@ -209,19 +207,8 @@ void MinuteView::toggleMyStock()
 void MinuteView::changeGroup (const GroupName& group, bool add)
 {
     const juce::Component::SafePointer<MinuteView> self (this);
-    const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
-    const auto result = change ({ getStockCode() }, group);
-    if (self == nullptr)
-        return;
-    if (result == WatchListResult::signInNeeded)
-        requestLoginDialog ("自选股"_s);
-    else if (result == WatchListResult::full)
-        showQZMessageBox ("提示"_s, "自选股组合最多可添加200只股票！"_s);
-    else if (result == WatchListResult::done)
-    {
+    if (changeGroupOf (*this, { getStockCode() }, group, add) == WatchListResult::done && self != nullptr)
         refreshMyStock();
-        showBubbleOver (*this, add ? "已添加自选股"_s : "已删除自选股"_s);
-    }
 }
 
 //======================================================================================================================
@@ -287,23 +274,11 @@ void MinuteView::showContextMenu()
         menu.addItem (makeItem (companyData, "公司资料"_s, false, "F10"));
     menu.addSeparator();
 
-    menuGroups.clear();
-    if (const auto& watchLists = getWatchLists(); watchLists.getGroups && watchLists.addStocks && watchLists.removeStocks && watchLists.isInGroup)
+    groupMenus = {};
+    if (const auto& watchLists = getWatchLists(); watchLists.addStocks && watchLists.removeStocks)
     {
-        CBuryPopupMenu add, remove;
-        add.recordedText = remove.recordedText = "分组"_s;
-        int numIn = 0;
-        for (const auto& group : watchLists.getGroups())
-        {
-            const bool isIn = watchLists.isInGroup (getStockCode(), group);
-            (isIn ? remove : add).addItem (firstGroup + (int) menuGroups.size(), group.text);
-            menuGroups.push_back (group);
-            numIn += isIn;
-        }
-        if (numIn < (int) menuGroups.size())
-            menu.addSubMenu ("加入自选"_s, add);
-        if (numIn > 0)
-            menu.addSubMenu ("删除自选"_s, remove);
+        groupMenus.addTo (menu, "加入自选"_s, firstAdd, { getStockCode() }, true);
+        groupMenus.addTo (menu, "删除自选"_s, firstRemove, { getStockCode() }, false);
         menu.addSeparator();
     }
 
@@ -358,11 +333,8 @@ void MinuteView::menuItemChosen (int id)
         openKLine();
     else if (id == companyData)
         openStockDetail (StockView::companyData);
-    else if (id >= firstGroup && id < firstGroup + (int) menuGroups.size())
-    {
-        const auto group = menuGroups[(size_t) (id - firstGroup)];
-        changeGroup (group, ! getWatchLists().isInGroup (getStockCode(), group));
-    }
+    else if (const auto choice = groupMenus.find (id))
+        changeGroup (choice->group, choice->add);
     else if (id >= firstOverlay && id <= firstOverlay + MainBlock::maxOverlays)
         pricePane.removeOverlay (id - firstOverlay);
 

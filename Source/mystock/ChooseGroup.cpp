@@ -2,8 +2,7 @@
 
 #include "mystock/GroupNames.h"
 #include "mystock/MyStockManager.h"
-#include "shell/framework/PageCommands.h"
-#include "widgets/Bubble.h"
+#include "shell/framework/WatchListActions.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 
@@ -196,13 +195,7 @@ void ChooseBlockPanel::apply()
     if (codes.isEmpty() || target.text.isEmpty())
         return;
 
-    const auto result = CMyStockMgr::getInstance()->addStocks (codes, target);
-    if (result == WatchListResult::done)
-        showBubbleOver (*this, "已添加自选股"_s);
-    else if (result == WatchListResult::full)
-        showQZMessageBox ("提示"_s, "自选股最多可添加200条数据！"_s);
-    else if (result == WatchListResult::signInNeeded)
-        requestLoginDialog ("自选股"_s);
+    reportGroupChange (*this, CMyStockMgr::getInstance()->addStocks (codes, target), true, listsAreFull);
 }
 
 // Deletions first, so that their names are free. Groups that swap their names go through a third one.

@@ -3,8 +3,7 @@
 #include "constants/Labels.h"
 #include "mystock/MyStockManager.h"
 #include "mystock/SearchHistory.h"
-#include "shell/framework/PageCommands.h"
-#include "widgets/Dialogs.h"
+#include "shell/framework/WatchListActions.h"
 #include "widgets/Fonts.h"
 
 namespace
@@ -36,12 +35,10 @@ void CCodeList::setResults (const std::vector<v1::ObjInfo>& newResults)
 
 bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->isInGroup (fromLibrary (results[(size_t) row].code), group); }
 
-WatchListResult CCodeList::report (WatchListResult result) const
+WatchListResult CCodeList::report (WatchListResult result)
 {
-    if (result == WatchListResult::signInNeeded)
-        requestLoginDialog ("自选股"_s);
-    else if (result == WatchListResult::full)
-        showQZMessageBox ("提示"_s, "自选股组合最多可添加200只股票！"_s);
+    if (result != WatchListResult::done)                 // the list itself shows what has changed
+        reportGroupChange (*this, result, true, groupIsFull);
     return result;
 }
 

@@ -20,7 +20,7 @@ public:
     void resized() override;
 
 private:
-    WatchListResult report (WatchListResult result) const;
+    WatchListResult report (WatchListResult result);
     int  getNumRows() override { return getNumResults(); }
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent&) override;

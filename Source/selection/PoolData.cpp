@@ -1,0 +1,185 @@
+#include "selection/PoolData.h"
+
+#include <dvex/bxzj.h>
+#include <dvex/jgcc.h>
+#include <dvex/lrcl.h>
+#include <dvex/yjsd.h>
+
+#include "QZ_Common/DataFeeds.h"
+#include "QZ_Common/Text.h"
+#include "constants/ConstantText.h"
+#include "constants/Tables.h"
+
+namespace
+{
+std::string encode (const juce::String& text) { return urlEncode (text).toStdString(); }
+
+qzxg::ZiJinRequest makeFundsRequest (const PoolRequest& request)
+{
+    return { .signal = encode (request.signal), .conditions = request.fundConditions, .overlays = encode (request.conditions.joinIntoString (",")) };
+}
+
+template <qzxg::ZiJinType type> void askStrategy (const PoolRequest& request, JsonCallback callback)
+{
+    qzxg::QZdata_getCeLueXuanGu (type, makeFundsRequest (request), std::move (callback));
+}
+
+template <jgcc::PositionType type> void askHoldings (const PoolRequest& request, JsonCallback callback)
+{
+    jgcc::getResult (type, encode (request.signal), std::move (callback));
+}
+
+void askContested (const PoolRequest& request, JsonCallback callback)
+{
+    qzxg::QZdata_getIntersection (makeFundsRequest (request), std::move (callback), request.byFunds);
+}
+
+void askFeatureIndicator (const PoolRequest& request, JsonCallback callback)
+{
+    constexpr int variant = 3;
+    if (request.days < 0)
+        qzxg::QZdata_getszbXg (encode (request.signal), request.blocks, ! request.withST, std::move (callback));
+    else
+        qzxg::QZdata_getszbXg10 (encode (request.signal), request.blocks, ! request.withST, request.days, std::move (callback), variant);
+}
+
+void askOneKey (const PoolRequest& request, JsonCallback callback)
+{
+    constexpr unsigned first = 1, count = 4000;
+    juce::StringArray ranges, signals;
+    for (const auto& block : request.blocks)
+        ranges.add (juce::String::fromUTF8 (block.c_str()));
+    for (const auto& signal : request.conditions)
+        signals.add (urlEncode (signal));
+    yjsd::getResult (ranges.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), ! request.withST, std::move (callback), first, count);
+}
+
+struct PoolRow
+{
+    Pool pool;
+    ConstantText node;                                   // of its stamp, and the end of the path of its notices
+    void (*ask) (const PoolRequest&, JsonCallback);
+    ConstantText timeFormat = "%Y-%m-%d %H:%M";
+};
+
+using Type = qzxg::ZiJinType;
+using Holder = jgcc::PositionType;
+
+constexpr ConstantText fundsNode = "ZiJinQiangChouUpdateFlag";
+
+constexpr PoolRow table[]
+{
+    { Pool::executives, fundsNode, askStrategy<Type::executives> },
+    { Pool::seats, fundsNode, askStrategy<Type::seats> },
+    { Pool::mainForce, fundsNode, askStrategy<Type::mainForce> },
+    { Pool::contested, fundsNode, askContested },
+    { Pool::research, "MuBiao_YB", askStrategy<Type::research> },
+    { Pool::whiteHorse, "MuBiao_BM", askStrategy<Type::whiteHorse> },
+    { Pool::forecast, "MuBiao_YQ", askStrategy<Type::forecast> },
+    { Pool::basic, "MuBiao_JC", askStrategy<Type::basic> },
+    { Pool::combined, "MuBiao_ZH", askStrategy<Type::combined> },
+    { Pool::technical, "MuBiao_JS", askStrategy<Type::technical> },
+    { Pool::funds, "MuBiao_ZJ", askStrategy<Type::funds> },
+    { Pool::choice, "JingXuan", askStrategy<Type::choice>, "%Y-%m-%d" },
+    { Pool::featureIndicator, "TeSeZhiBiao", askFeatureIndicator },
+    { Pool::oneKey, "yijiansandiao", askOneKey },
+    { Pool::marginTrading, "LrclStockPool", [] (const PoolRequest& request, JsonCallback callback) { lrcl::getResult (encode (request.signal), std::move (callback)); } },
+    { Pool::northbound, "beixiang", [] (const PoolRequest& request, JsonCallback callback) { bxzj::getYouXuan (encode (request.signal), std::move (callback)); } },
+    { Pool::publicFunds, "gongmu", askHoldings<Holder::publicFunds> },
+    { Pool::privateFunds, "simu", askHoldings<Holder::privateFunds> },
+    { Pool::qfii, "qfii", askHoldings<Holder::qfii> },
+    { Pool::insurers, "baoxian", askHoldings<Holder::insurers> },
+    { Pool::socialSecurity, "shebao", askHoldings<Holder::socialSecurity> },
+};
+
+const PoolRow& rowOf (Pool pool) { return *findRow (table, &PoolRow::pool, pool); }
+
+// The northbound pool tells day and minute in place of a stamp.
+int64_t readStamp (const juce::var& answer)
+{
+    const auto parts = juce::StringArray::fromTokens (readText (answer, "date") + "-" + readText (answer, "time"), "-:", {});
+    if (parts.size() < 5)
+        return 0;
+    return juce::Time (parts[0].getIntValue(), parts[1].getIntValue() - 1, parts[2].getIntValue(), parts[3].getIntValue(), parts[4].getIntValue()).toMilliseconds();
+}
+}
+
+PoolData::PoolData (Pool whichPool)
+    : pool (whichPool),
+      question ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),
+      stampQuestion ([this] (const juce::var& answer) { takeStamps (answer); })
+{
+    auto& feed = pool == Pool::northbound ? northboundStampFeed() : poolStampFeed();
+    notices = feed.keepCallback ([this] (const std::string& json, const std::string&) { takeNotice (parseNode (json)); });
+    renewals = feed.renewed.keep ([this] { stampQuestion.askAgain(); });
+    stampQuestion.ask (pool == Pool::northbound ? bxzj::getUpdate : qzxg::get);
+}
+
+void PoolData::request (PoolRequest newRequest)
+{
+    current = std::move (newRequest);
+    question.ask ([this] (JsonCallback callback) { rowOf (pool).ask (current, std::move (callback)); });
+}
+
+void PoolData::reload()
+{
+    stampQuestion.askAgain();
+    question.askAgain();
+}
+
+void PoolData::takeList (const juce::var& answer)
+{
+    const auto data = readNested (answer, "data");
+    if (readInt (answer, "code", 200) != 200 || data.isVoid())
+        return question.reject();
+
+    codes.clear();
+    items.clear();
+    for (const auto& item : data.isArray() ? readElements (data) : readElements (data, "list"))
+    {
+        const auto code = item.hasProperty ("market_code") ? readText (item, "market_code") : readText (item, "marketCode");
+        if (code.isNotEmpty() && items.emplace (code.toStdString(), item).second)
+            codes.push_back (code.toStdString());
+    }
+    changed.call();
+}
+
+void PoolData::takeStamps (const juce::var& answer)
+{
+    const auto newest = pool == Pool::northbound ? readStamp (answer) : readInt64 (answer, juce::Identifier (juce::String (rowOf (pool).node)));
+    const bool isMissed = stamp > 0 && newest > stamp;   // while the notices had ended
+    if (isMissed)
+        question.askAgain();
+    setStamp (newest);
+}
+
+void PoolData::takeNotice (const NodePush& push)
+{
+    if (! push.path.contains (juce::String (rowOf (pool).node)))
+        return;
+    const auto newest = pool == Pool::northbound ? readStamp (parseJson (push.content)) : push.content.getLargeIntValue();
+    if (newest <= stamp)
+        return;
+    question.askAgain();
+    setStamp (newest);
+}
+
+void PoolData::setStamp (int64_t newStamp)
+{
+    if (newStamp <= 0 || std::exchange (stamp, newStamp) == newStamp)
+        return;
+    updateTimeChanged.call();                            // may destroy this object
+}
+
+juce::var PoolData::getItem (const std::string& code) const
+{
+    const auto item = items.find (code);
+    return item != items.end() ? item->second : juce::var();
+}
+
+juce::String PoolData::getText (const std::string& code, const juce::Identifier& key) const { return readText (getItem (code), key); }
+
+juce::String PoolData::getUpdateTime() const
+{
+    return stamp > 0 ? juce::Time (stamp).formatted (juce::String (rowOf (pool).timeFormat)) : juce::String();
+}

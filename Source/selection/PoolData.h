@@ -1,0 +1,74 @@
+// A pool: shares that the server has picked by a rule, and picks anew several times a day. Each pool has one row in the table
+// of PoolData.cpp: its name at the server, how it is asked for and how its time is shown. A page asks with its conditions,
+// and hears when the list has changed, by a new answer or because the server has a newer version.
+//
+//     PoolData pool { Pool::marginTrading };
+//     changes = pool.changed.keep ([this] { result.showStocks (pool.getCodes()); });
+//     pool.request ({ .signal = condition });
+#pragma once
+
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include <dvex/qzxg.h>
+
+#include "QZ_Common/CallbackList.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/LibraryQuestion.h"
+
+enum class Pool
+{
+    executives, seats, mainForce, contested,                                     // who buys, and what several of them buy
+    research, whiteHorse, forecast, basic, combined, technical, funds, choice,   // strategies
+    featureIndicator, oneKey,                                                    // over the user's own range
+    marginTrading, northbound,
+    publicFunds, privateFunds, qfii, insurers, socialSecurity                    // who holds
+};
+
+// What a pool is narrowed by; each reads the fields that it knows. Texts are plain, they are encoded on their way.
+struct PoolRequest
+{
+    juce::String signal {};                                                      // feature indicator; empty: the whole pool
+    juce::StringArray conditions {};                                             // strategies: overlays. One-key: signals
+    std::vector<std::string> blocks {};                                          // ids of the range, where the pool has one
+    bool withST = false;
+    int days = -1;                                                               // first signal in so many days; -1: any
+    std::map<int, std::vector<int>> fundConditions { { 0, {} }, { 1, {} }, { 2, {} } };
+    bool byFunds = false;                                                        // contested shares: the largest sum first
+};
+
+class PoolData
+{
+public:
+    explicit PoolData (Pool pool);
+
+    void request (PoolRequest newRequest);                                       // answers to earlier ones are void
+    void reload();                                                               // the connection is back
+
+    const std::vector<std::string>& getCodes() const { return codes; }           // in the server's order
+    juce::var getItem (const std::string& code) const;                           // void: not in the pool
+    juce::String getText (const std::string& code, const juce::Identifier& key) const;       // of the item; empty without one
+    juce::String getUpdateTime() const;                                          // "2024-05-10 10:30"; empty until it is known
+    bool isAnswered() const { return question.isAnswered(); }
+
+    CallbackList<> changed, failed, updateTimeChanged;                           // failed: the former list stays
+
+private:
+    void takeList (const juce::var& answer);
+    void takeStamps (const juce::var& answer);
+    void takeNotice (const NodePush& push);
+    void setStamp (int64_t newStamp);
+
+    const Pool pool;
+    PoolRequest current;
+    std::vector<std::string> codes;
+    std::unordered_map<std::string, juce::var> items;
+    int64_t stamp = 0;                                                           // milliseconds; of the newest version known
+
+    LibraryQuestion question, stampQuestion;
+    CallbackHandle notices, renewals;
+
+    JUCE_DECLARE_NON_COPYABLE (PoolData)
+};

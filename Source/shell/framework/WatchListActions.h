@@ -1,0 +1,36 @@
+// Changing a watch-list group and telling the user, and the menus of groups for a share: the same in every panel.
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "shell/framework/WatchLists.h"
+
+class CBuryPopupMenu;
+
+// How it is said that a group is full.
+inline constexpr const char* listsAreFull = "自选股最多可添加200条数据！";
+inline constexpr const char* groupIsFull = "自选股组合最多可添加200只股票！";
+
+// Says what came of a change: that it is done, in a bubble over the owner; that the group is full; that the user must sign in.
+// The owner may be gone afterwards.
+void reportGroupChange (juce::Component& owner, WatchListResult result, bool add, const char* fullText);
+
+// Changes the group and reports it. noGroup: watch lists are not offered here. The owner may be gone afterwards.
+WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group, bool add, const char* fullText = groupIsFull);
+
+// Menus with the groups that codes can be added to or removed from. Of a single code each group is in one of them only.
+class GroupMenus
+{
+public:
+    struct Choice { GroupName group; bool add; };
+
+    // Nothing is added where there is no group to choose. Ids count on from the first one.
+    void addTo (CBuryPopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, bool add);
+    std::optional<Choice> find (int id) const;           // none: an item of another menu
+
+private:
+    std::map<int, Choice> choices;
+};
+
+std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, bool toRemove);
