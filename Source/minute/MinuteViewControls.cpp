@@ -3,6 +3,7 @@
 
 #include "QZ_Common/UsageRecords.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/Dialogs.h"
 
 namespace
 {

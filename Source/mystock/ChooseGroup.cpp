@@ -2,6 +2,7 @@
 
 #include "mystock/GroupNames.h"
 #include "mystock/MyStockManager.h"
+#include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"

@@ -14,7 +14,7 @@
 #include "K_Chart/pane/CrossHair.h"
 #include "K_Chart/pane/TimeAxis.h"
 #include "shell/framework/BaseComponent.h"
-#include "shell/framework/WatchLists.h"
+#include "shell/framework/WatchListActions.h"
 
 class CTabBarWithBorderLine;
 
@@ -168,7 +168,7 @@ private:
     bool isCell = false;                                 // of a grid that turns its pages with the wheel
     int draggedBorder = 0;
     bool crossHairAtMouse = true;                        // else the keys set it on a bar's close
-    std::vector<GroupName> menuGroups;                   // of the last context menu
+    GroupMenus groupMenus;                               // of the last context menu
     juce::Point<int> lastMouse;
     CallbackHandle watchListsChanged, rightsChanged;
 };

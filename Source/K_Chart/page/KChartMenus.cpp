@@ -37,36 +37,21 @@ void QZ_KChart::refreshMyStock()
 
 bool QZ_KChart::changeGroup (const GroupName& group, bool add)
 {
-    const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
-    if (change == nullptr)
-        return false;
-
-    const auto result = change ({ getStockCode() }, group);
+    const SafePointer<QZ_KChart> alive (this);
+    const auto result = changeGroupOf (*this, { getStockCode() }, group, add);
+    if (alive == nullptr || result == WatchListResult::noGroup)
+        return alive == nullptr;
     refreshMyStock();
-    if (result == WatchListResult::signInNeeded)
-        requestLoginDialog ("自选股"_s);
-    else if (result == WatchListResult::full)
-        showQZMessageBox ("提示"_s, "自选股组合最多可添加200只股票！"_s);
-    else if (result == WatchListResult::done || (add && result == WatchListResult::present))
-        showBubbleOver (*this, add ? "已添加自选股"_s : "已删除自选股"_s);
+    if (add && result == WatchListResult::present)
+        reportGroupChange (*this, WatchListResult::done, add, groupIsFull);
     return true;
 }
 
 void QZ_KChart::addWatchListMenus (CBuryPopupMenu& menu)
 {
-    const auto& lists = getWatchLists();
-    menuGroups = lists.getGroups != nullptr && lists.isInGroup != nullptr ? lists.getGroups() : std::vector<GroupName>();
-    CBuryPopupMenu addTo, removeFrom;
-    addTo.recordedText = removeFrom.recordedText = "分组"_s;
-    for (size_t i = 0; i < menuGroups.size(); ++i)
-    {
-        const bool held = lists.isInGroup (getStockCode(), menuGroups[i]);
-        (held ? removeFrom : addTo).addItem ((held ? chartMenu::removeFromGroup : chartMenu::addToGroup) + (int) i, menuGroups[i].text);
-    }
-    if (! addTo.isEmpty())
-        menu.addSubMenu ("加入自选"_s, addTo);
-    if (! removeFrom.isEmpty())
-        menu.addSubMenu ("删除自选"_s, removeFrom);
+    groupMenus = {};
+    groupMenus.addTo (menu, "加入自选"_s, chartMenu::addToGroup, { getStockCode() }, true);
+    groupMenus.addTo (menu, "删除自选"_s, chartMenu::removeFromGroup, { getStockCode() }, false);
 }
 
 // ---------------------------------------------------------------------------------------------------------------------
@@ -192,8 +177,8 @@ void QZ_KChart::menuItemChosen (int id)
         pricePane.setCoordinateType (entry);
     else if (isIn (id, overlays))
         pricePane.removeOverlaySecurity (entry);
-    else if ((isIn (id, addToGroup) || isIn (id, removeFromGroup)) && entry < (int) menuGroups.size())
-        changeGroup (menuGroups[(size_t) entry], isIn (id, addToGroup));
+    else if (const auto choice = groupMenus.find (id))
+        changeGroup (choice->group, choice->add);
 }
 
 void QZ_KChart::openStyleDialog()
