@@ -5,6 +5,7 @@
 #include "Charts.h"
 #include "Clock.h"
 #include "Parts.h"
+#include "PeriodFlows.h"
 #include "ShareFigures.h"
 
 namespace market
@@ -57,6 +58,7 @@ struct Exchange::Inside
     std::atomic<int> rankedDay { -1 };
     Charts       charts { directory, model, shares, blocks, quotes };
     ShareFigures figures { directory, model, company, clock };
+    PeriodFlows  periodFlows { directory, model, shares, clock };
 };
 
 Exchange::Exchange (const Settings& settings) : inside (std::make_unique<Inside> (settings)) {}
@@ -249,6 +251,7 @@ double Exchange::capitalOn (const std::string& code, int64_t time) const
 }
 
 const ShareFigures& Exchange::figures() const { return inside->figures; }
+const PeriodFlows& Exchange::periodFlows() const { return inside->periodFlows; }
 
 bool Exchange::trade (const std::string& code, double price, int64_t volume)
 {

@@ -43,6 +43,7 @@ struct Dividend     { int64_t day = 0; double cash = 0; int bonusTenths = 0; }; 
 enum class Adjustment { none, forward, backward };
 
 class ShareFigures;
+class PeriodFlows;
 
 class Exchange
 {
@@ -88,6 +89,7 @@ public:
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
     const ShareFigures& figures() const;                                  // valuation, holdings, forecasts: ShareFigures.h
+    const PeriodFlows& periodFlows() const;                               // main-force amounts over some days: PeriodFlows.h
 
     // --- what dvexctl does
     bool trade (const std::string& code, double price, int64_t volume);   // false: unknown code, closed, or outside the limits

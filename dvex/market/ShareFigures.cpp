@@ -12,9 +12,11 @@ namespace market
 namespace
 {
 constexpr int heldDays = 800, flowDays = 250, yearsBack = 6;
-enum Subject : uint64_t { holding = 0xd1, marginPart = 0xd2, forecastCount = 0xd3, forecastError = 0xd4, buyers = 0xd5 };
+enum Subject : uint64_t { holding = 0xd1, marginPart = 0xd2, forecastCount = 0xd3, forecastError = 0xd4, buyers = 0xd5, shortPart = 0xd6, marginTrades = 0xd7 };
 
 int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
+
+double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
 // Smooth between random knots.
 double wave (uint64_t key, uint64_t subject, int day, int length)
@@ -101,11 +103,31 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
         return list;
     const int last = clock.present().day - 1;                // published the next morning
     for (int day = std::max (model.listedDay (*share), last - heldDays + 1); day <= last; ++day)
-    {
-        const double part = holdingPart (*share, day);
-        list.push_back ({ midnightOf (day), std::floor (part * model.circulating (*share, day)), std::floor (part * 10000 + 0.5) / 100 });
-    }
+        list.push_back (holdingOn (*share, day));
     return list;
+}
+
+DayHolding ShareFigures::holdingOn (const Share& share, int day) const
+{
+    const double part = holdingPart (share, day);
+    return { midnightOf (day), std::floor (part * model.circulating (share, day)), hundredths (part * 100) };
+}
+
+std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& code) const
+{
+    const auto* share = directory.findShare (code);
+    const int last = clock.present().day - 1;
+    if (share == nullptr || ! share->connect || last < model.listedDay (*share))
+        return std::nullopt;
+    const auto newest = holdingOn (*share, last);
+    const auto before = last > model.listedDay (*share) ? holdingOn (*share, last - 1) : DayHolding();
+    HoldingFigures figures { newest.shares, newest.shares - before.shares, newest.percent, hundredths (100 * newest.shares / model.total (*share, last)) };
+    for (size_t i = 0; i < holdingPeriods.size(); ++i)
+    {
+        const int then = last - holdingPeriods[i];
+        figures.changes[i] = then >= model.listedDay (*share) ? hundredths (newest.percent - holdingOn (*share, then).percent) : dvex::unknown;
+    }
+    return figures;
 }
 
 double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
@@ -132,6 +154,47 @@ std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code) con
         former = balance;
     }
     return list;
+}
+
+MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
+{
+    for (const auto figure : { &MarginFigures::balance, &MarginFigures::bought, &MarginFigures::repaid, &MarginFigures::net5Days, &MarginFigures::net10Days, &MarginFigures::net20Days,
+                               &MarginFigures::net30Days, &MarginFigures::shortBalance, &MarginFigures::sold, &MarginFigures::covered, &MarginFigures::amount, &MarginFigures::volume })
+        this->*figure += other.*figure;
+    return *this;
+}
+
+std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
+{
+    constexpr int window = 60;                               // thirty days of trade, also after a suspension
+    const auto* share = directory.findShare (code);
+    if (share == nullptr || ! share->margin)
+        return std::nullopt;
+    const int last = clock.present().day - 1;
+    auto bars = model.days (*share, std::max (0, last - window + 1), last);
+    std::erase_if (bars, [] (const DayBar& bar) { return ! bar.traded; });
+    if (bars.size() < 2)
+        return std::nullopt;
+
+    const auto& bar = bars.back();
+    MarginFigures figures { .balance = marginBalance (*share, bar), .amount = bar.scale.yuan (bar.amount), .volume = static_cast<double> (bar.scale.shares (bar.lots)) };
+    const auto netOf = [&] (size_t days) { return figures.balance - marginBalance (*share, bars[bars.size() - 1 - std::min (days, bars.size() - 1)]); };
+    figures.net5Days = netOf (5);
+    figures.net10Days = netOf (10);
+    figures.net20Days = netOf (20);
+    figures.net30Days = netOf (30);
+
+    const auto bits = mix (model.seedOf (*share), marginTrades, static_cast<uint64_t> (bar.day));
+    const double net = netOf (1), both = std::floor (figures.amount * (0.03 + 0.05 * unitOf (bits)));
+    figures.bought = both + std::max (net, 0.0);
+    figures.repaid = figures.bought - net;
+
+    const auto shortShares = [&] (const DayBar& day) { return 100 * std::floor (model.circulating (*share, day.day) * 4e-6 * std::max (0.0, wander (model.seedOf (*share), shortPart, day.day))); };
+    const double netSold = shortShares (bar) - shortShares (bars[bars.size() - 2]), covered = 100 * std::floor (figures.volume * 2e-5 * unitOf (mix (bits)));
+    figures.sold = covered + std::max (netSold, 0.0);
+    figures.covered = figures.sold - netSold;
+    figures.shortBalance = std::floor (shortShares (bar) * bar.scale.price (bar.close));
+    return figures;
 }
 
 // --- results and forecasts

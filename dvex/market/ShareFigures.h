@@ -1,6 +1,8 @@
 // What is known of a share day by day beside its trades: valuation, holdings, margin trading, forecasts and who bought it.
 #pragma once
 
+#include <optional>
+
 #include "Company.h"
 
 namespace market
@@ -10,6 +12,23 @@ class Clock;
 struct DayFigure   { int64_t day = 0; double value = 0; };               // day: Beijing midnight
 struct DayHolding  { int64_t day = 0; double shares = 0, percent = 0; }; // of the circulating shares
 struct DayMargin   { int64_t day = 0; double netBuying = 0, balance = 0; };
+
+// Margin trading of a share or sector on its last day: yuan and shares.
+struct MarginFigures
+{
+    double balance = 0, bought = 0, repaid = 0, net5Days = 0, net10Days = 0, net20Days = 0, net30Days = 0;
+    double shortBalance = 0, sold = 0, covered = 0;      // the last two: shares
+    double amount = 0, volume = 0;                       // traded in all
+
+    double net() const { return bought - repaid; }
+    double netSold() const { return sold - covered; }
+    MarginFigures& operator+= (const MarginFigures& other);
+};
+
+// What northbound investors hold of a share: ratios and their changes are percent. NaN: it was not listed then.
+struct HoldingFigures { double shares = 0, bought = 0, ratio = 0, ratioOfAll = 0; std::array<double, 5> changes {}; };
+inline constexpr std::array holdingPeriods { 1, 5, 10, 20, 30 };                // days of the changes
+
 struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
 struct DayFlags    { int64_t day = 0; int flags = 0; };
 
@@ -24,6 +43,9 @@ public:
     std::vector<DayHolding> northbound (const std::string& code) const;                  // Stock Connect shares only
     std::vector<DayMargin>  marginTrading (const std::string& code) const;               // shares of the margin list only
 
+    std::optional<MarginFigures>  newestMargin (const std::string& code) const;          // of a share
+    std::optional<HoldingFigures> newestHolding (const std::string& code) const;
+
     std::vector<YearFigures> yearlyResults (const std::string& code) const;
     std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: the one they build on
 
@@ -36,6 +58,7 @@ private:
     int lastFinishedDay() const;
     std::vector<DayFigure> ratiosOf (const Share& share, int first, int last) const;
     double holdingPart (const Share& share, int day) const;
+    DayHolding holdingOn (const Share& share, int day) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
     int flagsOf (const Share& share, const DayBar& bar) const;
 

@@ -3,6 +3,7 @@
 
 #include "market/Articles.h"
 #include "market/LimitUps.h"
+#include "market/Northbound.h"
 #include "runtime/Calls.h"
 #include "runtime/Connection.h"
 #include "runtime/ControlSocket.h"
@@ -36,6 +37,7 @@ public:
     market::Exchange exchange;
     const market::Articles articles { exchange, settings.market.seed };
     market::LimitUps limitUps { exchange };
+    const market::PositionAdvice positionAdvice { exchange };
     Registrations registrations { executor };
     Connection connection { executor, registrations };
     Calls calls;

@@ -12,11 +12,13 @@
 #include <dvex/assistance.h>
 #include <dvex/bxzj.h>
 #include <dvex/calendar.h>
+#include <dvex/cwkz.h>
 #include <dvex/hisdyna.h>
 #include <dvex/http.h>
 #include <dvex/jgcc.h>
 #include <dvex/ldqk.h>
 #include <dvex/lrcl.h>
+#include <dvex/moneyflow.h>
 #include <dvex/news.h>
 #include <dvex/pzgx.h>
 #include <dvex/qzxg.h>

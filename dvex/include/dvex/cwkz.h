@@ -1,0 +1,12 @@
+// Position advice: how much of one's capital to hold in shares.
+#pragma once
+
+#include <dvex/status.h>
+
+namespace cwkz
+{
+void get (JsonCallback callback);
+void getHistory (JsonCallback callback);
+void subscribe (JsonCallback callback);                  // one category at a time
+void unsubscribe();
+}

@@ -1,0 +1,15 @@
+// Rankings by who moves money: the main force, margin traders, northbound investors.
+#pragma once
+
+#include <string>
+
+#include <dvex/status.h>
+
+namespace dvex
+{
+enum class SecType : int { sectors = 1, stocks = 2 };
+
+void QZdata_getFundFlow (const std::string& start, const std::string& end, SecType type, JsonCallback callback);     // days as 20240510
+void QZdata_getMTSSRank (const std::string& listId, const std::string& memberBlock, const std::string& key, bool descending, JsonCallback callback);
+void QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCallback callback);
+}

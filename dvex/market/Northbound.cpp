@@ -1,0 +1,115 @@
+#include "Northbound.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Random.h"
+
+namespace market
+{
+std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, bool shanghai)
+{
+    const auto now = exchange.now(), day = exchange.currentDay();
+    const auto key = mix (seed, shanghai ? 0xb1 : 0xb2, static_cast<uint64_t> (day));
+    const double part = 0.08 + 0.06 * unitOf (key), mood = 0.05 * bellOf (mix (key));
+    std::vector<NorthboundMinute> list;
+    NorthboundMinute sum;
+    double lean = mood;
+    for (const auto& minute : exchange.minutes (shanghai ? "QZ885520" : "QZ885694", 0).minutes)
+    {
+        if (minute.time > now)
+            break;
+        // They follow the prices, and have a will of their own.
+        const auto random = mix (key, static_cast<uint64_t> (minute.time));
+        lean = 0.95 * lean + 0.05 * (mood + 6 * (minute.price / minute.previousClose - 1)) + 0.012 * bellOf (random);
+        const double amount = std::floor (part * minute.amount * (0.8 + 0.4 * unitOf (mix (random))));
+        const double bought = std::floor (amount * (0.5 + std::clamp (lean, -0.6, 0.6) / 2));
+        sum.time = minute.time;
+        sum.bought += bought;
+        sum.sold += amount - bought;
+        const double ordered = std::floor (sum.bought * (0.03 + 0.02 * unitOf (mix (key, 1))));   // not traded yet
+        sum.used = sum.bought - sum.sold + ordered;
+        list.push_back (sum);
+    }
+    return list;
+}
+
+//======================================================================================================================
+namespace
+{
+int scoreOf (double value, int most) { return static_cast<int> (std::lround (std::clamp (value, -1.0, 1.0) * most)); }
+
+double average (const std::vector<double>& closes, size_t end, size_t count)
+{
+    double sum = 0;
+    for (size_t i = end - count; i < end; ++i)
+        sum += closes[i];
+    return sum / static_cast<double> (count);
+}
+
+constexpr size_t trendDays = 20;
+
+// 100 above the averages, -100 below them. `end`: behind the last day.
+int trendOf (const std::vector<double>& closes, size_t end)
+{
+    if (end < trendDays)
+        return 0;
+    const double slow = average (closes, end, trendDays), fast = average (closes, end, 5), close = closes[end - 1];
+    return close > slow && fast > slow ? 100 : close < slow && fast < slow ? -100 : 0;
+}
+
+std::vector<double> closesOf (const std::vector<v1::HisQuote>& bars)
+{
+    std::vector<double> closes;
+    for (const auto& bar : bars)
+        closes.push_back (bar.close);
+    return closes;
+}
+
+constexpr auto index = "SH000001", otherIndex = "SZ399106";
+}
+
+PositionScores PositionAdvice::scores() const
+{
+    std::lock_guard lock (mutex);
+    const auto present = exchange.now() / 300;
+    if (slot == present)
+        return latest;
+
+    const auto shanghai = exchange.moment (index), shenzhen = exchange.moment (otherIndex);
+    const double rising = shanghai.quote.rising + shenzhen.quote.rising, falling = shanghai.quote.falling + shenzhen.quote.falling;
+    const double amount = std::max (1.0, shanghai.quote.amount + shenzhen.quote.amount);
+    const auto net = [&] (int64_t v1::FundFlow::* figure) { return static_cast<double> (shanghai.flows.*figure + shenzhen.flows.*figure) / amount; };
+    const auto volume = [] (const v1::Dyna& quote) { return quote.last > 0 ? (quote.volumeRatio - 1) * (quote.change >= 0 ? 2 : -2) : 0; };
+    const auto closes = closesOf (exchange.bars (index, 5, trendDays, exchange.now() + secondsPerDay, Adjustment::none));
+
+    latest = { .trend = trendOf (closes, closes.size()),
+               .fundamentals = shanghai.quote.pe > 0 ? scoreOf ((20 - shanghai.quote.pe) / 12, 100) : 0,
+               .sentiment = scoreOf ((rising - falling) / std::max (1.0, rising + falling), 100),
+               .balance = scoreOf (5 * net (&v1::FundFlow::mainNet5Days), 25),
+               .purchase = scoreOf (20 * net (&v1::FundFlow::mainNet), 25),
+               .shanghaiVolume = scoreOf (volume (shanghai.quote), 25),
+               .shenzhenVolume = scoreOf (volume (shenzhen.quote), 25) };
+    slot = present;
+    return latest;
+}
+
+std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
+{
+    const auto today = exchange.currentDay();
+    const auto bars = exchange.bars (index, 5, days + trendDays, today, Adjustment::none);
+    const auto closes = closesOf (bars);
+    std::vector<PositionWeight> list;
+    for (size_t i = std::min (closes.size(), trendDays); i <= closes.size(); ++i)
+    {
+        const auto opening = (i < bars.size() ? bars[i].time : today) + clock_times::open;
+        if (opening > exchange.now() || i < trendDays)
+            continue;
+        const double week = closes[i - 1] / closes[i - 6] - 1;
+        list.push_back ({ opening, std::clamp (static_cast<int> (std::lround (5 + 0.025 * trendOf (closes, i) + 60 * week)), 0, 10) });
+    }
+    if (list.size() > days)
+        list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (days));
+    return list;
+}
+} // namespace market

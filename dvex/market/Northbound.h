@@ -1,0 +1,33 @@
+// What flows through the two channels of Stock Connect during the day, and how much of one's money is well kept in shares.
+#pragma once
+
+#include <mutex>
+
+#include "Exchange.h"
+
+namespace market
+{
+constexpr double northboundLimit = 5.2e10;               // yuan a day and channel
+
+struct NorthboundMinute { int64_t time = 0; double bought = 0, sold = 0, used = 0; };    // yuan, the day so far
+std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, bool shanghai);    // today's that are over
+
+// -100 to 100; the four scores of the money, a quarter each, add up to one.
+struct PositionScores { int trend = 0, fundamentals = 0, sentiment = 0, balance = 0, purchase = 0, shanghaiVolume = 0, shenzhenVolume = 0; };
+struct PositionWeight { int64_t time = 0; int tenths = 0; };             // time 0: none
+
+class PositionAdvice
+{
+public:
+    explicit PositionAdvice (const Exchange& exchange) : exchange (exchange) {}
+
+    PositionScores scores() const;                                       // anew every five minutes
+    std::vector<PositionWeight> weights (size_t days) const;             // one each trading day at its opening, oldest first
+
+private:
+    const Exchange& exchange;
+    mutable std::mutex mutex;
+    mutable int64_t slot = -1;
+    mutable PositionScores latest;
+};
+} // namespace market

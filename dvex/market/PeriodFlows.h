@@ -1,0 +1,32 @@
+// What the main force put into shares and sectors over some days.
+#pragma once
+
+#include <string>
+
+#include "ShareDays.h"
+
+namespace market
+{
+class Clock;
+
+struct PeriodFlow { std::string code; int64_t mainNet = 0; };            // yuan
+
+class PeriodFlows
+{
+public:
+    PeriodFlows (const Directory& directory, const DailyModel& model, const ShareDays& shares, const Clock& clock);
+
+    // From one day to another, both included; today as far as it has come. Smallest first. What didn't trade is left out.
+    std::vector<PeriodFlow> ofShares (int64_t firstDay, int64_t lastDay) const;
+    std::vector<PeriodFlow> ofSectors (int64_t firstDay, int64_t lastDay) const;      // sums of their members
+
+private:
+    struct Sum { int64_t net = 0; bool traded = false; };
+    std::vector<Sum> sums (int64_t firstDay, int64_t lastDay) const;                  // by share
+
+    const Directory& directory;
+    const DailyModel& model;
+    const ShareDays& shares;
+    const Clock& clock;
+};
+} // namespace market

@@ -1,0 +1,72 @@
+// Position advice: scores of the market every five minutes, a weight each morning.
+#include <dvex/cwkz.h>
+
+#include "market/Northbound.h"
+#include "services/Service.h"
+
+namespace
+{
+using service::Library;
+
+constexpr size_t historyDays = 250;
+
+json::Value writeWeight (const market::PositionWeight& weight) { return json::Object { { "modifyTime", weight.time }, { "weightScore", weight.tenths } }; }
+
+// The categories by their names, as far as there is something to say.
+std::vector<std::pair<std::string, json::Value>> categoriesOf (Library& library)
+{
+    const auto scores = library.positionAdvice.scores();
+    std::vector<std::pair<std::string, json::Value>> list
+    {
+        { "dapanzoushi", json::Object { { "score", scores.trend } } },
+        { "jibenmian", json::Object { { "score", scores.fundamentals } } },
+        { "qingxumian", json::Object { { "emotionalFinalScores", scores.sentiment } } },
+        { "zijinmian", json::Object { { "balanceScores", scores.balance }, { "purchaseScores", scores.purchase },
+                                      { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } } },
+    };
+    if (const auto weights = library.positionAdvice.weights (1); ! weights.empty())
+        list.emplace_back ("weightScores", writeWeight (weights.back()));
+    return list;
+}
+
+void watch (Library& library, const service::Arguments&);
+service::Family advice { "cwkz", watch };
+
+void watch (Library& library, const service::Arguments& arguments)
+{
+    static std::mutex mutex;
+    static int64_t slot = 0;
+    static std::map<std::string, std::string> pushed;
+    std::lock_guard lock (mutex);
+    if (const auto now = library.exchange.now() / 300; std::exchange (slot, now) == now)
+        return;
+    for (const auto& [name, content] : categoriesOf (library))
+        if (auto& former = pushed[name]; former != content.text)
+            advice.push (arguments, service::node ("/cwkz/" + name, former = content.text));
+}
+}
+
+void cwkz::get (JsonCallback callback)
+{
+    service::answer ("cwkz::get", {}, std::move (callback), [] (Library& library)
+    {
+        json::Object answer;
+        for (const auto& [name, content] : categoriesOf (library))
+            answer.add (name, content);
+        return answer.text();
+    });
+}
+
+void cwkz::getHistory (JsonCallback callback)
+{
+    service::answer ("cwkz::getHistory", {}, std::move (callback), [] (Library& library)
+    {
+        json::Array list;
+        for (const auto& weight : library.positionAdvice.weights (historyDays))
+            list.add (writeWeight (weight));
+        return json::Object { { "object", json::embedded (list) } }.text();
+    });
+}
+
+void cwkz::subscribe (JsonCallback callback) { advice.subscribe ({}, service::plain (std::move (callback))); }
+void cwkz::unsubscribe() { advice.unsubscribe ({}); }

@@ -1,0 +1,77 @@
+// The day of the northbound channels: amounts, and a point each minute. Both speak of the minutes that are over.
+#include <dvex/bxzj.h>
+
+#include "market/Northbound.h"
+#include "services/Service.h"
+
+namespace
+{
+using service::Library;
+
+std::vector<market::NorthboundMinute> minutesOf (Library& library, bool shanghai) { return market::northboundMinutes (library.exchange, library.settings.market.seed, shanghai); }
+
+json::Value textOf (const std::vector<market::NorthboundMinute>& minutes)
+{
+    const auto now = minutes.empty() ? market::NorthboundMinute() : minutes.back();
+    return json::Object { { "used_amt", now.used }, { "daily_amount_balance", market::northboundLimit - now.used }, { "daily_amount_limit", market::northboundLimit },
+                          { "total_amount", now.bought + now.sold }, { "buy_amount", now.bought }, { "sell_amount", now.sold },
+                          { "net_buy", now.bought - now.sold }, { "net_in", now.used } };
+}
+
+json::Value pointOf (const market::NorthboundMinute& minute)
+{
+    return json::Object { { "unix_trade_time", minute.time }, { "net_buy", minute.bought - minute.sold }, { "net_in", minute.used } };
+}
+
+service::Arguments nameOf (bool shanghai) { return { shanghai ? "SH" : "SZ" }; }
+
+// Pushes each minute once.
+class Minutes
+{
+public:
+    Minutes (const char* family, std::function<std::string (const std::vector<market::NorthboundMinute>&)> writer)
+        : write (std::move (writer)), feed (family, [this] (Library& library, const service::Arguments& arguments) { watch (library, arguments); }) {}
+
+    void watch (Library& library, const service::Arguments& arguments)
+    {
+        const bool shanghai = arguments == nameOf (true);
+        const auto now = library.exchange.now() / 60;
+        if (pushedAt[shanghai].exchange (now) == now)            // nothing can have changed
+            return;
+        const auto minutes = minutesOf (library, shanghai);
+        if (! minutes.empty() && pushed[shanghai].exchange (minutes.back().time) != minutes.back().time)
+            feed.push (arguments, write (minutes));
+    }
+
+private:
+    std::function<std::string (const std::vector<market::NorthboundMinute>&)> write;
+    std::array<std::atomic<int64_t>, 2> pushedAt {}, pushed {};
+
+public:
+    service::Family feed;
+};
+
+Minutes texts { "bxzj::text", [] (const auto& minutes) { return service::node ("/bxzj/text", textOf (minutes).text); } };
+Minutes lines { "bxzj::line", [] (const auto& minutes) { return service::node ("/bxzj/line", pointOf (minutes.back()).text); } };
+}
+
+void bxzj::getText (bool shanghai, MarketCallback callback)
+{
+    service::answer ("bxzj::getText", nameOf (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library) { return textOf (minutesOf (library, shanghai)).text; });
+}
+void bxzj::subscribeText (bool shanghai, MarketCallback callback) { texts.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai)); }
+void bxzj::unsubscribeText (bool shanghai) { texts.feed.unsubscribe (nameOf (shanghai)); }
+
+void bxzj::getLine (bool shanghai, MarketCallback callback)
+{
+    service::answer ("bxzj::getLine", nameOf (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library)
+    {
+        json::Array data;
+        const auto minutes = minutesOf (library, shanghai);
+        for (auto minute = minutes.rbegin(); minute != minutes.rend(); ++minute)
+            data.add (json::Object { { "p", pointOf (*minute) } });
+        return json::Object { { "data", data } }.text();
+    });
+}
+void bxzj::subscribeLine (bool shanghai, MarketCallback callback) { lines.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai)); }
+void bxzj::unsubscribeLine (bool shanghai) { lines.feed.unsubscribe (nameOf (shanghai)); }
