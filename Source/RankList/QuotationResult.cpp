@@ -50,6 +50,12 @@ void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::strin
         arrange (codes);
 }
 
+void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
+{
+    market = nullptr;
+    CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
+}
+
 void CQuotationViewWithResult::setMarketBlock (const juce::String& blockId)
 {
     if (std::exchange (marketBlock, blockId) != blockId && std::exchange (market, nullptr) != nullptr)

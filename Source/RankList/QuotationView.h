@@ -147,6 +147,7 @@ public:
 
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same one, newer: marked rows, order and place stay
+    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // no result any more
     void setMarketBlock (const juce::String& blockId);                           // whose order is taken. Empty: all shares
 
     // Order of columns that quotes do not have, where the model's valueProvider is not enough. What it leaves out comes last.

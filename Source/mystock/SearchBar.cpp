@@ -9,7 +9,7 @@ namespace
 constexpr int fieldWidth = 212, listHeight = 207, sharesAndSectors = 3;
 }
 
-CSearchBar::CSearchBar() : list ({ .historyKind = 3, .categoryMask = 25, .clickableHistory = true, .rowLimit = 10 }), resetButton ("重置"_s)
+CSearchBar::CSearchBar (bool withReset) : list ({ .historyKind = 3, .categoryMask = 25, .clickableHistory = true, .rowLimit = 10 }), resetButton ("重置"_s)
 {
     list.listener = this;
     editor.listener = this;
@@ -25,7 +25,8 @@ CSearchBar::CSearchBar() : list ({ .historyKind = 3, .categoryMask = 25, .clicka
         if (onReset)
             onReset();
     };
-    addAndMakeVisible (resetButton);
+    addChildComponent (resetButton);
+    resetButton.setVisible (withReset);
     setWantsKeyboardFocus (true);
     CSearchBar::lookAndFeelChanged();
 }

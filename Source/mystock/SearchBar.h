@@ -1,4 +1,4 @@
-// A search field with the button 重置, above the lists of pages.
+// A search field above the lists of pages, with or without the button 重置.
 #pragma once
 
 #include "mystock/KeyboardSpirit.h"
@@ -8,7 +8,10 @@
 class CSearchBar : public juce::Component, private MyEditor::Listener, private keyboardspirit::Listener
 {
 public:
-    CSearchBar();
+    explicit CSearchBar (bool withReset = true);
+
+    void showText (const juce::String& text) { editor.showText (text); }         // searches nothing
+    juce::String getText() const { return editor.getText(); }
 
     std::function<void (const v1::ObjInfo& item)> onStockChosen;
     std::function<void()> onCleared;                     // an empty text was confirmed

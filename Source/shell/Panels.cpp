@@ -2,6 +2,7 @@
 
 #include "K_Chart/Panels.h"
 #include "RankList/Panels.h"
+#include "capital/Panels.h"
 #include "minute/Panels.h"
 #include "mystock/Panels.h"
 #include "selection/Panels.h"
@@ -18,5 +19,6 @@ void registerPanels (PanelFactory& factory)
     registerMyStockPanels (factory);
     registerKChartPanels (factory);
     registerWebPanels (factory);
+    registerCapitalPanels (factory);
     registerSelectionPanels (factory);
 }

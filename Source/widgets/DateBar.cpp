@@ -107,9 +107,13 @@ void CDateBar::timerCallback()
 
 void CDateBar::openCalendar()
 {
-    auto content = std::make_unique<CCalendar> (day);
+    const auto shown = day.is_special() ? limits.latest : day;                   // where a choice can be made
+    const auto monthsUntil = [] (Day from, Day to) { return 12 * (to.year() - from.year()) + to.month() - from.month(); };
+    auto content = std::make_unique<CCalendar> (shown);
     if (months)
         content->setMonthRange (*months);
+    else if (! limits.earliest.is_special() && ! limits.latest.is_special())
+        content->setMonthRange ({ monthsUntil (limits.earliest, shown), monthsUntil (shown, limits.latest) });
     content->setDayLimits (limits);
     content->setAllowedDays (allowedDays);
     content->setExcludedDays (excludedDays);

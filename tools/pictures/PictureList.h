@@ -171,6 +171,7 @@ inline constexpr PictureSize namedPictures[]
     { "cangimage", 50, 41, "position place" },
     { "chnengcang", 120, 60, "position text", PictureState::normal, "成仓" },
     { "emptycang", 180, 60, "position text", PictureState::normal, "空仓" },
+    { "fullcang", 180, 60, "position text", PictureState::normal, "满仓" },
     { "onecang", 60, 60, "position text", PictureState::on, "一" },
     { "twocang", 60, 60, "position text", PictureState::on, "二" },
     { "threecang", 60, 60, "position text", PictureState::on, "三" },

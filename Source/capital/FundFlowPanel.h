@@ -1,0 +1,86 @@
+// Today's money flows of one security: the main force in figures, all order sizes as a pie and as a table.
+#pragma once
+
+#include "QZ_Common/LiveObject.h"
+#include "shell/framework/BaseComponent.h"
+
+// The four outflows and the four inflows, from the largest outflow round to the largest inflow.
+struct FlowPart { juce::String name; double amount = 0; };
+std::array<FlowPart, 8> getFlowParts (const v1::FundFlow& flow);
+juce::String formatFlowPart (const v1::FundFlow& flow, int part);                // "2.50亿 { 12.50% }"
+
+class pieComponent final : public juce::Component
+{
+public:
+    static constexpr int noPart = 7;                     // shown while the mouse is over none
+
+    void setFlow (const v1::FundFlow& flow);
+    std::function<void (int part)> onHover;
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void mouseMove (const juce::MouseEvent& event) override;
+
+private:
+    std::array<FlowPart, 8> parts;
+    std::vector<juce::Path> sectors, highlights;         // none without trade
+    int hovered = noPart;
+};
+
+class TipFundComponent final : public juce::Component
+{
+public:
+    void setFlow (const v1::FundFlow& newFlow);
+    void showPart (int newPart);
+    static int getNeededWidth();
+
+    void paint (juce::Graphics& g) override;
+
+private:
+    v1::FundFlow flow;
+    bool isKnown = false;
+    int part = pieComponent::noPart;
+};
+
+class detailFundComponent final : public juce::Component
+{
+public:
+    static constexpr int fullHeight = 153;
+
+    detailFundComponent();
+    ~detailFundComponent() override;
+    void setFlow (const v1::FundFlow& flow);             // an unknown one has no rows
+    void clear();
+
+    void resized() override;
+
+private:
+    class detailFundLayer;
+    std::unique_ptr<detailFundLayer> layer;
+    juce::Viewport viewport;
+};
+
+class FundFlowComponent final : public BaseComponent                             // "FundFlow"
+{
+public:
+    explicit FundFlowComponent (const PanelContext& context);
+
+    void commandArrived (const ComponentCommand& command) override;
+    void setStockCode (const juce::String& code) override;
+    juce::String getStockCode() const override { return params.code; }
+    void reloadData() override;
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void visibilityChanged() override;
+
+private:
+    void follow();
+    void show (const v1::FundFlow& flow);
+    void clear();
+
+    std::unique_ptr<LiveObject<IFullQuoteStock>> quote;  // while the panel is visible
+    TipFundComponent tipPanel;
+    pieComponent pieChart;
+    detailFundComponent detailPanel;
+};

@@ -1,0 +1,340 @@
+#include "capital/FundFlowRanking.h"
+
+#include <boost/date_time/gregorian/gregorian.hpp>
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/Text.h"
+#include "RankList/Blocks.h"
+#include "RankList/ColumnTitles.h"
+#include "minute/MinuteData.h"
+#include "widgets/Bubble.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int todayField = 1000, periodField = 1004;
+constexpr auto periodKey = "JieduanZiJiLiJingE";
+
+Day marketDay()
+{
+    const int date = getBeijingDate (dvex::marketTime());
+    return Day (static_cast<unsigned short> (date / 10000), static_cast<unsigned short> (date / 100 % 100), static_cast<unsigned short> (date % 100));
+}
+
+Day dayOf (const juce::String& text)                     // no day for anything but 20240510
+{
+    try
+    {
+        return text.length() == 8 ? boost::gregorian::from_undelimited_string (text.toStdString()) : Day();
+    }
+    catch (const std::exception&)
+    {
+        return {};
+    }
+}
+
+juce::String textOf (Day day) { return day.is_special() ? juce::String() : juce::String (boost::gregorian::to_iso_string (day)); }
+}
+
+//======================================================================================================================
+CFundFlowData::CFundFlowData (std::function<void()> onChanged, std::function<void()> onFailure)
+    : changed (std::move (onChanged)),
+      question ([this] (const juce::var& answer) { read (answer); }, std::move (onFailure), LibraryQuestion::AfterFailure::rest)
+{
+}
+
+void CFundFlowData::request (const FlowPeriod& period, dvex::SecType type)
+{
+    question.ask ([period, type] (JsonCallback callback) { dvex::QZdata_getFundFlow (period.start.toStdString(), period.end.toStdString(), type, std::move (callback)); });
+}
+
+void CFundFlowData::clear()
+{
+    question.forget();
+    netByCode.clear();
+}
+
+void CFundFlowData::retry()
+{
+    if (! question.isAnswered())
+        question.askAgain();
+}
+
+void CFundFlowData::read (const juce::var& answer)
+{
+    netByCode.clear();
+    for (const auto* key : { "share_huge_net_set", "sector_huge_net_set" })      // one of them, as asked
+        for (const auto& element : readElements (answer["data"], key))
+            netByCode[readText (element, "seccode").toStdString()] = readDouble (element, "hugenet");
+    changed();
+}
+
+std::optional<double> CFundFlowData::findAmount (const std::string& code) const
+{
+    const auto found = netByCode.find (code);
+    return found != netByCode.end() ? std::optional (found->second) : std::nullopt;
+}
+
+//======================================================================================================================
+CFundFlowView::CFundFlowView (const PanelContext& context, dvex::SecType secType)
+    : RankingView (context), type (secType),
+      flows ([this] { amountsArrived(); },
+             [this]
+             {
+                 if (isShowing())
+                     showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
+             })
+{
+    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
+    {
+        const auto amount = columnKey == periodKey ? flows.findAmount (code) : std::nullopt;
+        if (amount)
+            item.texts = { juce::String (*amount) };
+        return amount.has_value();
+    };
+}
+
+bool CFundFlowView::isRankedByPeriod() const { return model->getBlock().sortField == periodField; }
+
+void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
+{
+    period = newPeriod;
+    flows.clear();
+    setStageColumnVisible (period.isSet());
+    if (period.isSet() || isRankedByPeriod())
+    {
+        auto next = model->getBlock();
+        next.sortField = period.isSet() ? periodField : todayField;
+        next.descending = true;
+        model->prepare (next);
+        markSortColumn();
+    }
+    if (period.isSet())
+        flows.request (period, type);
+    updateVisibleRows();
+}
+
+void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
+{
+    found.clear();
+    if (isRankedByPeriod() && ! flows.isAnswered())
+        empty (blockId);                                 // the order is not known yet
+    else
+        setBlock (blockId);
+}
+
+void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& list)
+{
+    found = codes;
+    setMarketBlock (isSectorListBlock (list) ? list : juce::String());
+    setResultStocks (codes);
+}
+
+void CFundFlowView::amountsArrived()
+{
+    if (isRankedByPeriod())
+    {
+        if (! found.empty())
+            refreshResultStocks (found);
+        else if (model->getNumRows() == 0)
+            setBlock (juce::String (model->getBlock().blockId));
+        else
+            model->request (model->getBlock());
+    }
+    updateVisibleRows();
+}
+
+void CFundFlowView::sortByColumn (int columnId, bool forwards)
+{
+    if (found.empty())
+        CQuotationViewBase::sortByColumn (columnId, forwards);
+    else
+        RankingView::sortByColumn (columnId, forwards);
+}
+
+void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)
+{
+    RankingView::prepareTitles (columns);
+    for (auto& column : columns)
+        if (column.key == periodKey && ! period.isSet())
+            column.flags &= ~TableColumns::visible;
+}
+
+void CFundFlowView::reloadData()
+{
+    RankingView::reloadData();
+    if (period.isSet())
+        flows.retry();
+}
+
+//======================================================================================================================
+CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
+    : RankingPage (context,
+                   [] (const PanelContext& inner) { return std::make_unique<CFundFlowView> (inner, inner.componentName.contains ("_sectors") ? dvex::SecType::sectors : dvex::SecType::stocks); },
+                   { .sectors = 13, .stocks = 14 }),
+      computeButton ("计算"_s), restoreLink ("恢复默认"_s)
+{
+    searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), true); };
+    searchBar.onCleared = [this] { restoreLists(); };
+    addAndMakeVisible (searchBar);
+
+    for (const auto& [label, text] : { std::pair (&customTimeLabel, "自定义时间"_s), std::pair (&toLabel, "至"_s) })
+    {
+        label->setText (text, juce::dontSendNotification);
+        label->setFont (makeYaHeiFont (18.0f));
+        label->setBorderSize ({});
+        addAndMakeVisible (*label);
+    }
+    for (auto* bar : { &startDateBar, &endDateBar })
+    {
+        bar->onDateChanged = [this] { limitDays(); };
+        addAndMakeVisible (*bar);
+    }
+    limitDays();
+
+    computeButton.setFont (makeYaHeiFont (18.0f));
+    computeButton.setColour (skin::button::fill, juce::Colour (0xffff5600));
+    computeButton.setColour (skin::button::fillOver, juce::Colour (0xffff5600).withAlpha (0.9f));
+    computeButton.onClick = [this] { compute(); };
+    addAndMakeVisible (computeButton);
+    restoreLink.setFont (makeYaHeiFont (18.0f, juce::Font::underlined), juce::Justification::horizontallyCentred);
+    restoreLink.onClick = [this] { restoreDefaults(); };
+    addAndMakeVisible (restoreLink);
+    lookAndFeelChanged();
+}
+
+void CFundFlowListComplex::lookAndFeelChanged()
+{
+    const auto text = findColour (skin::window::flat);
+    for (auto* label : { &customTimeLabel, &toLabel })
+        label->setColour (juce::Label::textColourId, text);
+    restoreLink.setColour (juce::HyperlinkButton::textColourId, text.withAlpha (0.6f));
+    for (auto* bar : { &startDateBar, &endDateBar })
+        bar->setColours (findColour (skin::window::border), findColour (skin::statusBar::searchField), findColour (skin::statusBar::searchText));
+}
+
+void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
+{
+    const auto widthOf = [] (const juce::Label& label) { return getTextWidth (label.getFont(), label.getText()); };
+    const int height = 24, y = area.getY() + (area.getHeight() - height) / 2;
+    int x = area.getX();
+    const auto place = [&] (juce::Component& part, int gap, int width)
+    {
+        part.setBounds (x + gap, y, width, height);
+        x += gap + width;
+    };
+    searchBar.setBounds (area.removeFromLeft (228));
+    x = area.getX();
+    place (customTimeLabel, 14, widthOf (customTimeLabel));
+    place (startDateBar, 8, 140);
+    place (toLabel, 8, widthOf (toLabel));
+    place (endDateBar, 8, 140);
+    place (computeButton, 20, 47);
+    place (restoreLink, 16, 76);
+}
+
+// Any days from a year ago to yesterday, the start before the end.
+void CFundFlowListComplex::limitDays()
+{
+    using boost::gregorian::days;
+    const auto today = marketDay(), yearAgo = today - days (1) - boost::gregorian::months (12);
+    const auto start = startDateBar.getDay(), end = endDateBar.getDay();
+    startDateBar.setDayLimits ({ yearAgo, end.is_special() ? today - days (2) : end - days (1) });
+    endDateBar.setDayLimits ({ start.is_special() ? today - boost::gregorian::months (12) : start + days (1), today - days (1) });
+}
+
+void CFundFlowListComplex::reloadData()
+{
+    RankingPage::reloadData();
+    limitDays();                                         // perhaps another day has begun
+}
+
+void CFundFlowListComplex::compute()
+{
+    if (startDateBar.getDay().is_special() || endDateBar.getDay().is_special())
+    {
+        showQZMessageBox ("提示"_s, "请选择时间段"_s);
+        return;
+    }
+    period = { textOf (startDateBar.getDay()), textOf (endDateBar.getDay()) };
+    showPeriod();
+}
+
+void CFundFlowListComplex::showPeriod()
+{
+    if (showsSectors())
+        listIn (getSectors()).setPeriod (period);
+    listIn (getStocks()).setPeriod (period);
+}
+
+void CFundFlowListComplex::restoreLists()
+{
+    period = {};
+    listIn (getSectors()).setPeriod ({});
+    listIn (getStocks()).setPeriod ({});
+    showBlock (getBlock());
+}
+
+void CFundFlowListComplex::restoreDefaults()
+{
+    searchBar.showText ({});
+    startDateBar.setDay ({});
+    endDateBar.setDay ({});
+    limitDays();
+    restoreLists();
+}
+
+void CFundFlowListComplex::tabChanged (const TabEvent& tab)
+{
+    const auto block = blockIdOfListKey (tab.id);
+    if (block.isEmpty())
+        return;
+    const auto code = getSearchedCode();
+    selectTab (block);
+    if (auto& sectors = listIn (getSectors()); showsSectors() && sectors.getPeriod() != period)
+        sectors.setPeriod (period);
+    if (code.isNotEmpty())
+        search (code, false);
+    else
+        showBlock (block);
+}
+
+//======================================================================================================================
+void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
+{
+    RankingPage::applyLayoutParams (settings);
+    const auto state = isMainModule && callback ? callback() : juce::var();
+    auto block = getBlock();
+    if (const auto kept = state["block_id"].toString(); kept.isNotEmpty())
+        block = kept;
+    selectTab (block);
+
+    if (const FlowPeriod kept { state["start_date"].toString(), state["end_date"].toString() }; ! dayOf (kept.start).is_special() && dayOf (kept.start) < dayOf (kept.end))
+    {
+        period = kept;
+        startDateBar.setDay (dayOf (period.start));
+        endDateBar.setDay (dayOf (period.end));
+        limitDays();
+        showPeriod();
+    }
+    const auto code = readInt (state, "data_mode", 1) == 0 ? state["result_stock"].toString() : juce::String();
+    if (code.isEmpty())
+        return showBlock (block);
+    searchBar.showText (state["search"].toString());
+    search (code, true);
+}
+
+juce::var CFundFlowListComplex::getPageState() const
+{
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("block_id", getBlock());
+    state->setProperty ("data_mode", getSearchedCode().isEmpty() ? 1 : 0);
+    state->setProperty ("result_stock", getSearchedCode());
+    state->setProperty ("start_date", period.start);
+    state->setProperty ("end_date", period.end);
+    state->setProperty ("search", getSearchedCode().isEmpty() ? juce::String() : searchBar.getText());
+    return state;
+}

@@ -1,0 +1,90 @@
+// 资金流向统计: what the main force put into shares and sectors, today, over some days, or over any days of the past year.
+#pragma once
+
+#include <dvex/moneyflow.h>
+
+#include "QZ_Common/LibraryQuestion.h"
+#include "capital/RankingPage.h"
+#include "mystock/SearchBar.h"
+#include "widgets/Calendar.h"
+
+struct FlowPeriod
+{
+    juce::String start {}, end {};                       // 20240510
+    bool isSet() const { return start.isNotEmpty(); }
+    bool operator== (const FlowPeriod&) const = default;
+};
+
+class CFundFlowData
+{
+public:
+    explicit CFundFlowData (std::function<void()> onChanged, std::function<void()> onFailure);
+
+    void request (const FlowPeriod& period, dvex::SecType type);
+    void clear();
+    void retry();                                        // unless there is an answer
+    bool isAnswered() const { return question.isAnswered(); }
+
+    std::optional<double> findAmount (const std::string& code) const;
+
+private:
+    void read (const juce::var& answer);
+
+    std::unordered_map<std::string, double> netByCode;   // yuan
+    std::function<void()> changed;
+    LibraryQuestion question;
+};
+
+class CFundFlowView final : public RankingView
+{
+public:
+    CFundFlowView (const PanelContext& context, dvex::SecType type);
+
+    void setPeriod (const FlowPeriod& newPeriod);        // asks, also for the same days; none: ranks by today's amounts
+    const FlowPeriod& getPeriod() const { return period; }
+
+    void showAll (const juce::String& blockId, const juce::String& sectorList) override;
+    void showFound (const std::vector<std::string>& codes, const juce::String& list) override;
+    void sortByColumn (int columnId, bool forwards) override;
+    void prepareTitles (std::vector<stTableColumn>& columns) override;
+    void reloadData() override;
+
+private:
+    bool isRankedByPeriod() const;
+    void amountsArrived();
+
+    const dvex::SecType type;
+    FlowPeriod period;
+    std::vector<std::string> found;                      // none: a block is listed
+    CFundFlowData flows;
+};
+
+class CFundFlowListComplex final : public RankingPage    // "QuotationFundFlow"
+{
+public:
+    explicit CFundFlowListComplex (const PanelContext& context);
+
+    void applyLayoutParams (const juce::var& settings) override;
+    juce::var getPageState() const override;
+    void tabChanged (const TabEvent& tab) override;
+    void reloadData() override;
+    void lookAndFeelChanged() override;
+
+private:
+    void layOutTop (juce::Rectangle<int> area) override;
+    int getTopHeight() const override { return 40; }
+    CFundFlowView& listIn (RankingView& view) const { return static_cast<CFundFlowView&> (view); }
+
+    void limitDays();                                    // of each field by the other
+    void compute();
+    void showPeriod();
+    void restoreLists();                                 // neither search nor period
+    void restoreDefaults();                              // nor days in the fields
+
+    CSearchBar searchBar { false };
+    juce::Label customTimeLabel, toLabel;
+    CDateBar startDateBar { "yyyy-mm-dd" }, endDateBar { "yyyy-mm-dd" };
+    CHvButton computeButton;
+    CFormulaHyperlinkButton restoreLink;
+    FlowPeriod period;
+};

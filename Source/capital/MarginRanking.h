@@ -1,0 +1,81 @@
+// 融资融券: shares and sectors by what is bought and sold on margin.
+#pragma once
+
+#include <dvex/moneyflow.h>
+
+#include "QZ_Common/DataFeeds.h"
+#include "QZ_Common/LibraryQuestion.h"
+#include "capital/RankingPage.h"
+#include "constants/Columns.h"
+#include "mystock/SearchBar.h"
+#include "widgets/Placeholders.h"
+
+struct stMarginTradingType                               // what is ranked
+{
+    juce::String blockId {}, memberBlock {};             // the stocks of that sector; or empty
+    bool operator== (const stMarginTradingType&) const = default;
+};
+
+class CMarginTradingData
+{
+public:
+    CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure);
+
+    void request (const stMarginTradingType& wanted);
+    void forget();
+    void retry();                                        // unless there is an answer
+    void refresh() { question.askAgain(); }              // what there is stays until then
+    bool isAnswered() const { return question.isAnswered(); }
+    const stMarginTradingType& getRequest() const { return asked; }
+
+    std::vector<std::string> getCodes() const;
+    std::optional<double> findFigure (const std::string& code, int fieldId) const;
+
+private:
+    static constexpr size_t numFigures = std::size (MarginSortFieldNames);
+
+    void read (const juce::var& answer);
+
+    stMarginTradingType asked;
+    std::unordered_map<std::string, std::array<double, numFigures>> figures;     // NaN: missing
+    std::function<void()> changed;
+    LibraryQuestion question;
+};
+
+class CMarginTradingViewBase final : public RankingView
+{
+public:
+    explicit CMarginTradingViewBase (const PanelContext& context);
+
+    void showAll (const juce::String& blockId, const juce::String& sectorList) override;
+    void showFound (const std::vector<std::string>& codes, const juce::String& list) override;
+    void sortByColumn (int columnId, bool forwards) override;
+    void prepareTitles (std::vector<stTableColumn>& columns) override;
+    void reloadData() override;
+    void resized() override;
+
+private:
+    void ask (const stMarginTradingType& wanted);
+    void showRanking();
+
+    std::vector<std::string> found;                      // none: all
+    CMarginTradingData data;
+    CallbackHandle poolNews;
+    Loading_Component loading;
+};
+
+class CMarginFinancingComponent final : public RankingPage                       // "MarginFinancing"
+{
+public:
+    explicit CMarginFinancingComponent (const PanelContext& context);
+
+    void applyLayoutParams (const juce::var& settings) override;
+    juce::var getPageState() const override;             // tab and sorted columns
+    void tabChanged (const TabEvent& tab) override;
+
+private:
+    void layOutTop (juce::Rectangle<int> area) override { searchBar.setBounds (area); }
+    int getTopHeight() const override { return 40; }
+
+    CSearchBar searchBar;
+};

@@ -1,0 +1,261 @@
+#include "capital/NorthChart.h"
+
+#include <cmath>
+
+#include "QZ_Common/Text.h"
+#include "constants/Literals.h"
+#include "minute/MinuteData.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int axisWidth = 54, rightMargin = 15, legendHeight = 45, timeHeight = 25, bottomMargin = 5;
+constexpr double hundredMillion = 1e8, leastStep = 1e6;
+
+int signColour (double value) { return value > 0 ? skin::minute::rise : value < 0 ? skin::minute::fall : skin::minute::flat; }
+}
+
+double valueOf (const NorthPoint& point, NorthLine line) { return line == NorthLine::netBuy ? point.netBuy : point.netIn; }
+
+//======================================================================================================================
+void NorthXCoordinate::refreshDates()
+{
+    const auto& points = data.getPoints();
+    dates = { points.empty() ? 0 : getBeijingDate (points.begin()->first) };
+    updateScale();
+}
+
+int NorthXCoordinate::getLeftMargin() const { return axisWidth; }
+int NorthXCoordinate::getRightMargin() const { return rightMargin; }
+
+juce::String NorthXCoordinate::getHoverTimeText() const
+{
+    const int time = getBeijingTimeOfDay (getHoverTime());
+    return juce::String::formatted ("%02d : %02d", time / 100, time % 100);
+}
+
+int NorthXCoordinate::getMarkTextX (int x, int textWidth) const { return std::min (x - textWidth / 2, getWidth() - textWidth); }
+
+NorthYCoordinate::NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine)
+    : BasicYCoodinate (juce::Justification::left), data (chartData), line (shownLine) {}
+
+// From the smallest value up in whole steps, each at least 30 pixels high.
+void NorthYCoordinate::computeRange()
+{
+    ValueRange values;
+    for (const auto& [time, point] : data.getPoints())
+        values.include (valueOf (point, line));
+
+    range = {};
+    intervals = juce::roundToInt (getHeight() / 30.0);
+    if (values.isSet() && intervals > 0)
+    {
+        const double bottom = std::floor (values.min / leastStep) * leastStep;
+        const double step = (values.max - values.min) / intervals > leastStep ? std::ceil ((values.max - bottom) / intervals / leastStep) * leastStep : leastStep;
+        if (values.max > bottom + intervals * step)
+            ++intervals;
+        range = { bottom + intervals * step, bottom };
+    }
+    buildMarks();
+    repaint();
+}
+
+void NorthYCoordinate::buildMarks()
+{
+    marks.clear();
+    if (! range.isSet())
+        return;
+    for (int i = intervals; i >= 0; --i)
+    {
+        const double value = range.min + i * (range.max - range.min) / intervals;
+        const bool isEdge = i == 0 || i == intervals;
+        marks.push_back ({ yOfValue (value), value, formatFixed (value / hundredMillion, 2), ! isEdge, true, signColour (value) });
+    }
+    constexpr int halfText = 8;                                                  // that of the edges stays inside
+    marks.front().position = halfText;
+    marks.back().position = std::max (0, getHeight() - halfText);
+}
+
+void NorthYCoordinate::showValueAt (double y) { showLabel (y, formatFixed (valueAtY (y) / hundredMillion, 2)); }
+
+//======================================================================================================================
+class NorthChart::NorthView final : public MinuteIndicatorBaseView
+{
+public:
+    NorthView (const NorthChart& chart) : MinuteIndicatorBaseView (chart.timeAxis, chart.valueAxis), owner (chart) {}
+
+private:
+    void drawContent (juce::Graphics& g) override
+    {
+        ScreenPoints points;
+        for (const auto& [time, point] : owner.data.getPoints())
+            if (const double x = timeAxis.xOfTime (time); x >= 0)
+                points.push_back ({ x - timeAxis.getLeftMargin(), valueAxis.yOfValue (valueOf (point, owner.line)) });
+        drawCurve (g, points, juce::Colour (owner.data.channel.shanghai ? 0xfff86969 : 0xff58acff));
+    }
+
+    const NorthChart& owner;
+};
+
+NorthChart::NorthChart (const NorthChartData& chartData, NorthLine shownLine)
+    : data (chartData), line (shownLine), timeAxis (data), valueAxis (data, line), view (std::make_unique<NorthView> (*this))
+{
+    addAndMakeVisible (timeAxis);
+    addAndMakeVisible (valueAxis);
+    addAndMakeVisible (*view);
+    addChildComponent (cross);
+    cross.listener = this;
+}
+
+NorthChart::~NorthChart() = default;
+
+void NorthChart::refresh()
+{
+    timeAxis.refreshDates();
+    valueAxis.computeRange();
+    view->repaint();
+    repaint (getLocalBounds().removeFromTop (legendHeight));
+}
+
+void NorthChart::resized()
+{
+    auto area = getLocalBounds().withTrimmedTop (legendHeight).withTrimmedBottom (bottomMargin);
+    timeAxis.setBounds (area.removeFromBottom (timeHeight));
+    valueAxis.setBounds (area.removeFromLeft (axisWidth));
+    area.removeFromRight (rightMargin);
+    view->setBounds (area);
+    cross.setBounds (area);
+    refresh();
+}
+
+std::optional<double> NorthChart::getLegendValue() const
+{
+    const auto& points = data.getPoints();
+    if (points.empty())
+        return std::nullopt;
+    const auto& [latestTime, latest] = *points.rbegin();
+    const auto time = timeAxis.getHoverTime() / 60 * 60;
+    if (! cross.isVisible() || time > latestTime)
+        return valueOf (latest, line);
+    const auto point = points.find (time);
+    return point != points.end() ? std::optional (valueOf (point->second, line)) : std::nullopt;
+}
+
+void NorthChart::paint (juce::Graphics& g)
+{
+    const auto unit = "( 亿 )"_s, title = (data.channel.shanghai ? "沪股通"_s : "深股通"_s) + (line == NorthLine::netBuy ? "净买入"_s : "净流入"_s);
+    const juce::Rectangle<int> row (0, 12, getWidth(), 24);
+    g.setColour (getSkinColour (skin::minute::legendText));
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText (unit, row.withTrimmedLeft (17), juce::Justification::centredLeft, false);
+    g.setFont (makeYaHeiFont (20.0f));
+    g.drawText (title, row, juce::Justification::centred, false);
+    if (const auto value = getLegendValue())
+    {
+        g.setColour (getSkinColour (signColour (*value)));
+        g.setFont (makeYaHeiFont (17.0f));
+        g.drawText (formatFixed (*value / hundredMillion, 2) + "亿"_s, row.withTrimmedLeft (64), juce::Justification::centredLeft, false);
+    }
+}
+
+void NorthChart::mouseMove (const juce::MouseEvent& event)
+{
+    const auto position = event.getPosition();
+    if (std::exchange (lastMouse, position) == position)
+        return;
+    timeAxis.showHoverAt (position.x - timeAxis.getX());
+    if (view->getBounds().getUnion (valueAxis.getBounds()).contains (position))
+        valueAxis.showValueAt (position.y - valueAxis.getY());
+    else
+        valueAxis.hideValue();
+    cross.setPosition ((position - cross.getPosition()).toFloat());
+}
+
+void NorthChart::mouseExit (const juce::MouseEvent&)
+{
+    lastMouse = { -1, -1 };
+    timeAxis.hideHover();
+    valueAxis.hideValue();
+}
+
+void NorthChart::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    if (! event.mods.isLeftButtonDown())
+        return;
+    cross.setVisible (! cross.isVisible());
+    repaint();
+}
+
+void NorthChart::crossStarMoved() { repaint (getLocalBounds().removeFromTop (legendHeight)); }
+
+//======================================================================================================================
+NorthChartMarket::NorthChartMarket (const NorthChannel& channel) : data (channel)
+{
+    data.onChanged = [this]
+    {
+        inflow.refresh();
+        buying.refresh();
+    };
+    quote.listener = this;
+    addAndMakeVisible (inflow);
+    addAndMakeVisible (buying);
+}
+
+void NorthChartMarket::setActive (bool active)
+{
+    if (active)
+        quote.setCode (data.channel.blockCode, false);
+    else
+        quote.pause();
+}
+
+void NorthChartMarket::quoteChanged()
+{
+    if (quote.isTimeToClear())
+        data.startDay (dvex::marketTime());
+}
+
+void NorthChartMarket::resized()
+{
+    auto area = getLocalBounds();
+    inflow.setBounds (area.removeFromTop (getHeight() / 2));
+    buying.setBounds (area);
+}
+
+//======================================================================================================================
+NorthChartFull::NorthChartFull (const PanelContext& context) : BaseComponent (context)
+{
+    addAndMakeVisible (shanghai);
+    addAndMakeVisible (shenzhen);
+}
+
+void NorthChartFull::visibilityChanged()
+{
+    shanghai.setActive (isVisible());
+    shenzhen.setActive (isVisible());
+}
+
+void NorthChartFull::reloadData()
+{
+    shanghai.reload();
+    shenzhen.reload();
+}
+
+void NorthChartFull::paint (juce::Graphics& g)
+{
+    BaseComponent::paint (g);
+    g.setColour (getSkinColour (skin::window::pageGaps));
+    g.fillRect (0, getHeight() / 2, getWidth(), 1);
+    g.fillRect (getWidth() / 2, 0, 1, getHeight());
+}
+
+void NorthChartFull::resized()
+{
+    auto area = getLocalBounds();
+    if (warmPrompt != nullptr)
+        warmPrompt->setBounds (area.removeFromBottom (20));
+    shanghai.setBounds (area.removeFromLeft (getWidth() / 2));
+    shenzhen.setBounds (area);
+}

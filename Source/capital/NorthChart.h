@@ -1,0 +1,104 @@
+// The four lines of northbound money through the day: net inflow and net buying of each channel.
+#pragma once
+
+#include "capital/NorthData.h"
+#include "minute/CrossStar.h"
+#include "minute/MinuteIndicatorView.h"
+#include "shell/framework/BaseComponent.h"
+#include "stock/StockInfoData.h"
+
+enum class NorthLine { netIn, netBuy };
+double valueOf (const NorthPoint& point, NorthLine line);
+
+class NorthXCoordinate final : public BasicXCoordinate
+{
+public:
+    explicit NorthXCoordinate (const NorthChartData& chartData) : data (chartData) {}
+
+    void refreshDates() override;
+    std::vector<std::pair<int, int>> getTradingPeriods() const override { return { { 930, 1130 }, { 1300, 1500 } }; }
+    int getLeftMargin() const override;
+    int getRightMargin() const override;
+    juce::String getHoverTimeText() const override;
+
+protected:
+    int getMarkTextX (int x, int textWidth) const override;
+
+private:
+    const NorthChartData& data;
+};
+
+class NorthYCoordinate final : public BasicYCoodinate                            // in 亿
+{
+public:
+    NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine);
+
+    void computeRange() override;
+    void buildMarks() override;
+    void showValueAt (double y) override;
+
+private:
+    const NorthChartData& data;
+    const NorthLine line;
+    int intervals = 0;
+};
+
+class NorthChart final : public juce::Component, private CrossStar::Listener
+{
+public:
+    NorthChart (const NorthChartData& data, NorthLine line);
+    ~NorthChart() override;
+
+    void refresh();                                      // the data changed
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void mouseMove (const juce::MouseEvent& event) override;
+    void mouseExit (const juce::MouseEvent& event) override;
+    void mouseDoubleClick (const juce::MouseEvent& event) override;
+
+private:
+    class NorthView;
+
+    void crossStarMoved() override;
+    std::optional<double> getLegendValue() const;        // under the cross-hair, else the latest
+
+    const NorthChartData& data;
+    const NorthLine line;
+    NorthXCoordinate timeAxis;
+    NorthYCoordinate valueAxis;
+    std::unique_ptr<NorthView> view;
+    CrossStar cross;
+    juce::Point<int> lastMouse { -1, -1 };
+};
+
+class NorthChartMarket final : public juce::Component, private CStockInfoData::Listener
+{
+public:
+    explicit NorthChartMarket (const NorthChannel& channel);
+
+    void setActive (bool active);
+    void reload() { data.reload(); }
+    void resized() override;
+
+private:
+    void quoteChanged() override;
+
+    NorthChartData data;
+    CStockInfoData quote;                                // tells when a new day begins
+    NorthChart inflow { data, NorthLine::netIn }, buying { data, NorthLine::netBuy };
+};
+
+class NorthChartFull final : public BaseComponent                                // "NorthChart"
+{
+public:
+    explicit NorthChartFull (const PanelContext& context);
+
+    void reloadData() override;
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void visibilityChanged() override;
+
+private:
+    NorthChartMarket shanghai { shanghaiChannel }, shenzhen { shenzhenChannel };
+};

@@ -1,0 +1,56 @@
+// The day of the two northbound channels: their amounts, and a point each minute.
+#pragma once
+
+#include <map>
+
+#include <dvex/bxzj.h>
+
+#include "QZ_Common/DataFeed.h"
+#include "QZ_Common/LibraryQuestion.h"
+
+struct NorthChannel { bool shanghai; const char* blockCode; };                   // its shares are a block
+inline constexpr NorthChannel shanghaiChannel { true, "QZ885520" }, shenzhenChannel { false, "QZ885694" };
+
+struct NorthAmounts { double used = 0, balance = 0, limit = 0, total = 0, bought = 0, sold = 0, netBuy = 0, netIn = 0; };    // yuan
+std::optional<NorthAmounts> readNorthAmounts (const juce::var& object);          // missing ones are 0
+
+struct NorthPoint { double netBuy = 0, netIn = 0; };                             // yuan, the day so far
+
+// Asks for what there is, and takes what comes. Whoever asks also hears of each change.
+class NorthAmountData
+{
+public:
+    NorthAmountData (const NorthChannel& channel, std::function<void (const NorthAmounts&)> onAmounts);
+    void reload();                                       // unless it has been answered
+
+private:
+    void ask();
+
+    const NorthChannel channel;
+    std::function<void (const NorthAmounts&)> show;
+    CallbackHandle pushes, renewed;
+    LibraryQuestion question;
+};
+
+class NorthChartData
+{
+public:
+    explicit NorthChartData (const NorthChannel& channel);
+
+    const std::map<int64_t, NorthPoint>& getPoints() const { return points; }    // by minute, of one day
+    void startDay (int64_t time);                        // forgets what is older than that day
+    void reload();
+
+    const NorthChannel channel;
+    std::function<void()> onChanged;
+
+private:
+    void ask();
+    bool add (const juce::var& object);
+    void changed();
+
+    std::map<int64_t, NorthPoint> points;
+    int firstDate = 0;                                   // yyyymmdd; older points are void
+    CallbackHandle pushes, renewed;
+    LibraryQuestion question;
+};

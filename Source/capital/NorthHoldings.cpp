@@ -1,0 +1,78 @@
+#include "capital/NorthHoldings.h"
+
+#include <dvex/bxzj.h>
+#include <dvex/lookups.h>
+
+#include "QZ_Common/Json.h"
+#include "minute/MinuteData.h"
+
+CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
+    : CQuotationViewBase (context),
+      question ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { showList(); }),
+      update ([this] (const juce::var& answer)
+      {
+          if (answer.isObject())
+              setCaption (readText (answer, "date") + " " + readText (answer, "time") + "更新"_s);
+      })
+{
+    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
+    {
+        const auto row = holdings.find (code);
+        const juce::Identifier key { juce::String (columnKey) };
+        if (row == holdings.end() || ! row->second.hasProperty (key))
+            return false;
+        item.texts = { readText (row->second, key) };
+        return true;
+    };
+}
+
+void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
+{
+    CQuotationViewBase::applyLayoutParams (settings);
+    isReady = true;
+    askIfOutdated();
+}
+
+void CNWardFund_TableView::askIfOutdated()
+{
+    const int today = getBeijingDate (dvex::marketTime());
+    if (! isReady || std::exchange (askedDate, today) == today)
+        return;
+    question.ask ([] (JsonCallback answer) { dvex::QZdata_getGeGuJiHui ("net_buy_vol", false, std::move (answer)); });
+    update.ask (bxzj::getUpdate);
+}
+
+void CNWardFund_TableView::reloadData()
+{
+    CQuotationViewBase::reloadData();
+    askIfOutdated();
+    for (auto* each : { &question, &update })
+        if (! each->isAnswered())
+            each->askAgain();
+}
+
+void CNWardFund_TableView::visibilityChanged()
+{
+    CQuotationViewBase::visibilityChanged();
+    if (isVisible())
+        askIfOutdated();
+}
+
+void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
+{
+    if (! answer["data"].isArray())
+        return question.reject();
+    holdings.clear();
+    for (const auto& row : readElements (answer, "data"))
+        holdings[readText (row, "stock_code").toStdString()] = row;
+    if (isListed)
+        providedValuesChanged();
+    showList();
+}
+
+// In its order from the beginning. Without the holdings, their quotes are still worth a look.
+void CNWardFund_TableView::showList()
+{
+    if (! std::exchange (isListed, true))
+        startBlock();
+}

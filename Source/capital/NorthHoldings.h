@@ -1,0 +1,27 @@
+// 北向持股: what northbound investors hold of each share, and how that changes.
+#pragma once
+
+#include <dvex/moneyflow.h>
+
+#include "QZ_Common/LibraryQuestion.h"
+#include "RankList/QuotationView.h"
+
+class CNWardFund_TableView final : public CQuotationViewBase                     // "NWardStock"
+{
+public:
+    explicit CNWardFund_TableView (const PanelContext& context);
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void reloadData() override;
+    void visibilityChanged() override;
+
+private:
+    void askIfOutdated();
+    void holdingsArrived (const juce::var& answer);
+    void showList();
+
+    std::unordered_map<std::string, juce::var> holdings; // rows of the answer by code
+    int askedDate = 0;                                   // they are published every morning
+    bool isReady = false, isListed = false;
+    LibraryQuestion question, update;
+};

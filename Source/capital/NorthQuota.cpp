@@ -1,0 +1,233 @@
+#include "capital/NorthQuota.h"
+
+#include "QZ_Common/Text.h"
+#include "constants/ConstantText.h"
+#include "constants/Literals.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int columns = 3;
+const auto noValue = "一"_s;
+
+enum class Tone { sign, flat, rise, fall };
+struct Item { ConstantText name; double NorthAmounts::* amount; Tone tone; ConstantText tip {}; };
+constexpr Item items[]
+{
+    { "今已用", &NorthAmounts::used, Tone::sign },
+    { "成交额", &NorthAmounts::total, Tone::flat },
+    { "净买入", &NorthAmounts::netBuy, Tone::sign, "净买入=买入成交额-卖出成交额" },
+    { "今剩余", &NorthAmounts::balance, Tone::flat },
+    { "买入成交额", &NorthAmounts::bought, Tone::rise },
+    { "净流入", &NorthAmounts::netIn, Tone::sign, "净流入=今额度-今剩余,包含净买入金额以及已申报未成交占用资金两部分" },
+    { "今额度", &NorthAmounts::limit, Tone::flat },
+    { "卖出成交额", &NorthAmounts::sold, Tone::fall },
+};
+
+int colourIdOf (Tone tone, double amount)
+{
+    const bool rises = tone == Tone::rise || (tone == Tone::sign && amount > 0), falls = tone == Tone::fall || (tone == Tone::sign && amount < 0);
+    return rises ? skin::northbound::rise : falls ? skin::northbound::fall : skin::northbound::flat;
+}
+
+juce::Font titleFont() { return makeYaHeiFont (20.0f); }
+juce::Font itemFont()  { return makeYaHeiFont (22.0f); }
+}
+
+std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& leastWidths)
+{
+    const int total = counts[0] + counts[1] + counts[2];
+    std::array<int, 3> widths {};
+    for (size_t i = 0; i < widths.size(); ++i)
+        if (total == 0 || counts[i] > 0)
+            widths[i] = std::max (total == 0 ? width / 3 : (int) ((int64_t) width * counts[i] / total), leastWidths[i]);
+    // What small parts need is taken from the largest, which also gets what rounding left.
+    auto& largest = *std::ranges::max_element (widths);
+    largest = std::max (0, largest + width - widths[0] - widths[1] - widths[2]);
+    return widths;
+}
+
+//======================================================================================================================
+class NorthCapital::NorthCapitalDetail final : public juce::Component
+{
+public:
+    NorthCapitalDetail()
+    {
+        for (const auto& item : items)
+            if (item.tip.isNotEmpty())
+                addAndMakeVisible (*questions.emplace_back (std::make_unique<QuestionComponent> (item.tip)));
+    }
+
+    std::optional<NorthAmounts> amounts;
+    bool isClear = false;
+
+    void paint (juce::Graphics& g) override
+    {
+        g.setFont (itemFont());
+        for (size_t i = 0; i < std::size (items); ++i)
+        {
+            const auto& item = items[i];
+            const auto area = getItemBounds (i);
+            g.setColour (getSkinColour (skin::northbound::title));
+            g.drawText (item.name, area, juce::Justification::centredLeft, false);
+            if (! isClear && ! amounts)
+                continue;
+            const double amount = isClear ? 0 : *amounts.*item.amount;
+            g.setColour (getSkinColour (colourIdOf (isClear ? Tone::flat : item.tone, amount)));
+            g.drawText (isClear ? noValue : formatAmount (amount), area, juce::Justification::centredRight, false);
+        }
+    }
+
+    void resized() override
+    {
+        auto question = questions.begin();
+        for (size_t i = 0; i < std::size (items); ++i)
+            if (items[i].tip.isNotEmpty())
+            {
+                constexpr int size = 16;
+                const auto area = getItemBounds (i);
+                (*question++)->setBounds (area.getX() + getTextWidth (itemFont(), items[i].name) + 4, area.getCentreY() - size / 2, size, size);
+            }
+    }
+
+private:
+    // Wide margins only where the longest name and amount leave them.
+    juce::Rectangle<int> getItemBounds (size_t i) const
+    {
+        const int rows = ((int) std::size (items) + columns - 1) / columns, width = getWidth() / columns, height = getHeight() / rows;
+        const int needed = getTextWidth (itemFont(), "卖出成交额"_s) + 6 + getTextWidth (itemFont(), "1234.56亿"_s);
+        const int margin = std::clamp ((width - needed) / 2, 2, std::max (2, width / 10));
+        return juce::Rectangle<int> ((int) i % columns * width, (int) i / columns * height, width, height).reduced (margin, 0);
+    }
+
+    std::vector<std::unique_ptr<QuestionComponent>> questions;
+};
+
+//======================================================================================================================
+NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (context), detail (std::make_unique<NorthCapitalDetail>())
+{
+    params.code = "SH600000";
+    quote.listener = this;
+    addAndMakeVisible (*detail);
+}
+
+NorthCapital::~NorthCapital() = default;
+
+void NorthCapital::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    if (! settings.isObject())
+        return;
+    channel = (int) settings["model"] == 0 ? shanghaiChannel : shenzhenChannel;
+    amounts = std::make_unique<NorthAmountData> (*channel, [this] (const NorthAmounts& newAmounts)
+    {
+        detail->amounts = newAmounts;
+        detail->isClear = false;
+        detail->repaint();
+    });
+    follow();
+}
+
+void NorthCapital::follow()
+{
+    if (! channel)
+        return;
+    v1::stBlock block;
+    if (v1::QZdata_GetBlockInfo (channel->blockCode, block))
+    {
+        channelName = juce::String::fromUTF8 (block.name.c_str());
+        numShares = (int) block.members.size();
+    }
+    if (isVisible())
+        quote.setCode (channel->blockCode, false);
+    else
+        quote.pause();
+    repaint();
+}
+
+void NorthCapital::visibilityChanged() { follow(); }
+
+void NorthCapital::reloadData()
+{
+    follow();
+    if (amounts != nullptr)
+        amounts->reload();
+}
+
+void NorthCapital::quoteChanged()
+{
+    if (const bool clears = quote.isTimeToClear(); std::exchange (isClear, clears) != clears && clears)
+    {
+        detail->isClear = true;                          // until the new day's first amounts
+        detail->repaint();
+    }
+    repaint();
+}
+
+void NorthCapital::resized()
+{
+    const int height = getHeight();
+    detail->setBounds (getLocalBounds().withTrimmedTop (height / 5).withTrimmedBottom (height * 11 / 31));
+}
+
+void NorthCapital::paint (juce::Graphics& g)
+{
+    BaseComponent::paint (g);
+    auto area = getLocalBounds();
+    drawTitle (g, area.removeFromTop (getHeight() / 5));
+    drawShares (g, area.removeFromBottom (getHeight() * 11 / 31));
+}
+
+void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const
+{
+    g.setColour (getSkinColour (skin::northbound::line));
+    g.fillRect (1, area.getBottom(), getWidth() - 2, 1);
+    area.removeFromLeft (area.getWidth() / 30 + 2);
+    g.setFont (titleFont());
+
+    const auto title = channelName + " 北向"_s;
+    g.setColour (getSkinColour (skin::northbound::title));
+    g.drawText (title, area.removeFromLeft (getTextWidth (titleFont(), title) + 15), juce::Justification::centredLeft, false);
+    const auto time = isClear ? 0 : quote.getDyna().time;
+    g.setColour (getSkinColour (skin::northbound::text));
+    g.drawText ("日期 : "_s + (time > 0 ? juce::Time (time * 1000).formatted ("%Y-%m-%d") : juce::String()), area, juce::Justification::centredLeft, false);
+}
+
+void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) const
+{
+    g.setColour (getSkinColour (skin::northbound::line));
+    g.fillRect (1, area.getY() + 1, getWidth() - 2, 1);
+    area = area.withTrimmedTop (5).withTrimmedBottom (area.getHeight() / 5).reduced (getWidth() / 30, 0);
+    auto bar = area.removeFromBottom (area.getHeight() * 4 / 11);
+
+    struct Part { juce::String name; int fillId, nameId, count; };
+    const auto dyna = isClear ? v1::Dyna() : quote.getDyna();
+    const int rising = (int) dyna.rising, falling = (int) dyna.falling, flat = dyna.time > 0 ? std::max (0, numShares - rising - falling) : 0;
+    const Part parts[] { { "涨"_s, skin::northbound::rise, skin::northbound::rise, rising },
+                         { "平"_s, skin::northbound::flatBar, skin::northbound::text, flat },
+                         { "跌"_s, skin::northbound::fall, skin::northbound::fall, falling } };
+    const auto textOf = [] (const Part& part) { return part.count > 0 ? juce::String (part.count) : noValue; };
+    std::array<int, 3> counts, least;
+    for (size_t i = 0; i < counts.size(); ++i)
+    {
+        counts[i] = parts[i].count;
+        least[i] = std::max (getTextWidth (titleFont(), textOf (parts[i])), getTextWidth (titleFont(), parts[i].name)) + 4;
+    }
+
+    g.setFont (titleFont());
+    const auto widths = divideBar (bar.getWidth(), counts, least);
+    for (size_t i = 0; i < counts.size(); ++i)
+    {
+        if (widths[i] == 0)
+            continue;
+        const auto segment = bar.removeFromLeft (widths[i]);
+        g.setColour (getSkinColour (parts[i].fillId));
+        g.fillRect (segment);
+        g.setColour (getSkinColour (parts[i].nameId));
+        g.drawText (parts[i].name, segment.withY (area.getY()).withHeight (area.getHeight()), juce::Justification::centredBottom, false);
+        g.setColour (getSkinColour (skin::northbound::text));
+        g.drawText (textOf (parts[i]), segment, juce::Justification::centred, false);
+    }
+}

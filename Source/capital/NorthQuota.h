@@ -1,0 +1,41 @@
+// The day's quota of one northbound channel, what was bought and sold, and how many of its shares rise and fall.
+#pragma once
+
+#include "capital/NorthData.h"
+#include "shell/framework/BaseComponent.h"
+#include "stock/StockInfoData.h"
+#include "widgets/Placeholders.h"
+
+// Widths of the rising, flat and falling part of a bar; each as wide as its texts need, unless it is empty.
+std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& leastWidths);
+
+class NorthCapital final : public BaseComponent, private CStockInfoData::Listener    // "NWardDetail"
+{
+public:
+    explicit NorthCapital (const PanelContext& context);
+    ~NorthCapital() override;
+
+    void applyLayoutParams (const juce::var& settings) override;                 // "model": 0 Shanghai, else Shenzhen
+    juce::String getStockCode() const override { return params.code; }
+    void reloadData() override;
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void visibilityChanged() override;
+
+private:
+    class NorthCapitalDetail;
+
+    void quoteChanged() override;
+    void follow();
+    void drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const;
+    void drawShares (juce::Graphics& g, juce::Rectangle<int> area) const;
+
+    std::optional<NorthChannel> channel;
+    juce::String channelName;
+    int numShares = 0;
+    CStockInfoData quote;                                // of the channel's block
+    bool isClear = false;                                // a new day, nothing traded yet
+    std::unique_ptr<NorthAmountData> amounts;
+    std::unique_ptr<NorthCapitalDetail> detail;
+};

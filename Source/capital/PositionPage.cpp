@@ -1,0 +1,226 @@
+#include "capital/PositionPage.h"
+
+#include "constants/Literals.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int numDays = 66, titleHeight = 25, dateHeight = 15, analysisHeight = 210, leastLayerHeight = 602, leastWidth = 859;
+const juce::Colour greyText (0xff999999);
+
+juce::Colour positionChartColour (int colourId)
+{
+    using namespace skin::kline;
+    switch (colourId)
+    {
+        case risingCandle:      return juce::Colour (0xffff4141);
+        case fallingCandle:     return juce::Colour (0xff379637);
+        case lateVolumeRising:  return juce::Colour (0xffffa726);
+        case lateVolumeFalling: return juce::Colour (0xff5aa0f0);
+        case grid:              return greyText.withAlpha (0.4f);
+        case timeTick:
+        case axisText:
+        case labelText:         return greyText;
+        case extremeText:
+        case legendCaption:     return juce::Colour (0xff333333);
+        case labelFill:         return juce::Colours::white;
+        default:                return juce::Colours::black;
+    }
+}
+
+juce::String dateText (int64_t time) { return time > 0 ? juce::Time (time * 1000).formatted ("%Y-%m-%d") : juce::String(); }
+}
+
+juce::String describePosition (int tenths)
+{
+    constexpr const char* words[] { "空仓", "一成仓", "二成仓", "三成仓", "四成仓", "五成仓", "六成仓", "七成仓", "八成仓", "九成仓", "满仓" };
+    return juce::isPositiveAndBelow (tenths, (int) std::size (words)) ? juce::String::fromUTF8 (words[tenths]) : juce::String();
+}
+
+//======================================================================================================================
+// A column of nine cells under each candle, filled up to the weight of its day.
+class Position_K::Position_Block final : public juce::Component
+{
+public:
+    explicit Position_Block (Position_K& chartOwner) : owner (chartOwner) { setInterceptsMouseClicks (false, false); }
+
+    void paint (juce::Graphics& g) override
+    {
+        constexpr int rows = 9;
+        auto area = getLocalBounds();
+        g.setFont (makeYaHeiFont (16.0f));
+        g.setColour (juce::Colour (0xff333333));
+        g.drawText ("仓位控制"_s, area.removeFromTop (30), juce::Justification::centredLeft, false);
+
+        auto& chart = owner.chart;
+        const auto candles = chart.getChartArea();
+        const float cell = (float) (area.getHeight() - (rows - 1)) / rows, step = cell + 1;
+        for (const int level : { 1, 5, 9 })
+        {
+            const int y = area.getY() + (int) ((float) (rows - level) * step);
+            g.setColour (greyText);
+            g.drawText (describePosition (level), candles.getRight() + 3, y - 9, getWidth() - candles.getRight() - 3, 18, juce::Justification::centredLeft, false);
+            g.setColour (juce::Colours::black.withAlpha (0.1f));
+            for (int x = 0; x < candles.getRight(); x += 7)
+                g.fillRect (x, y, 3, 1);
+        }
+
+        const auto& slots = chart.getView().getSlots();
+        juce::RectangleList<float> empty, filled;
+        for (int slot = 0; slot < (int) chart.getView().getBars().size(); ++slot)
+            if (const auto* record = owner.data.findRecord (owner.getTime (slot)))
+            {
+                const auto place = slots.getPixels (slot) + candles.getX();
+                for (int row = 0; row < rows; ++row)
+                    (row < rows - record->weightScore ? empty : filled).addWithoutMerging ({ (float) place.getStart(), (float) area.getY() + (float) row * step, (float) place.getLength(), cell });
+            }
+        g.setColour (juce::Colours::red.withAlpha (0.05f));
+        g.fillRectList (empty);
+        g.setColour (juce::Colours::red);
+        g.fillRectList (filled);
+    }
+
+private:
+    Position_K& owner;
+};
+
+//======================================================================================================================
+Position_K::Position_K (PositionData& positionData) : data (positionData), blocks (std::make_unique<Position_Block> (*this))
+{
+    chart.colourProvider = positionChartColour;
+    chart.createChildren();
+    chart.getPriceAxis().wholeNumbers = true;
+    chart.setVisibleBarCount (numDays);
+    chartCallback = chart.getData().changed.add ([this] (int event)
+    {
+        chart.relayout (event);
+        repaint (dateArea);
+        blocks->repaint();
+    });
+    chart.setStockPeriod ("SH000001", 5);
+    historyChanges = positionData.historyChanged.keep ([this] { blocks->repaint(); });
+
+    addAndMakeVisible (chart);
+    addAndMakeVisible (*blocks);
+    addChildComponent (cursor);
+    cursorLabel.colourProvider = positionChartColour;
+    cursor.setColour (skin::kline::crossHair, juce::Colour (0xff505050));
+    cursor.addChildComponent (cursorLabel);
+    setWantsKeyboardFocus (true);
+}
+
+Position_K::~Position_K() = default;
+
+int64_t Position_K::getTime (int slot) const
+{
+    const auto& bars = chart.getData();
+    return slot >= 0 ? bars.getBarTime (bars.getFirstIndex() + slot) : 0;
+}
+
+juce::String Position_K::getCursorText (int slot) const
+{
+    const auto time = getTime (slot);
+    const auto* record = data.findRecord (time);
+    return record != nullptr ? dateText (time) + " " + describePosition (record->weightScore) : dateText (time);
+}
+
+void Position_K::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    drawPositionTitle (g, "历史仓位回顾"_s, 0);
+    const auto& bars = chart.getData();
+    g.setColour (greyText);
+    g.setFont (makeYaHeiFont (14.0f));
+    g.drawText (dateText (bars.getBarTime (bars.getFirstIndex())), dateArea, juce::Justification::centredLeft, false);
+    g.drawText (dateText (bars.getBarTime (bars.getLastIndex())), dateArea, juce::Justification::centredRight, false);
+}
+
+void Position_K::resized()
+{
+    auto area = getLocalBounds().reduced (30, 0).withTrimmedTop (titleHeight).withTrimmedBottom (5);
+    const auto whole = area;
+    blocks->setBounds (area.removeFromBottom (area.getHeight() * 2 / 7));
+    dateArea = area.removeFromBottom (dateHeight);
+    chart.setBounds (area);
+    const auto candles = chart.getChartArea();
+    dateArea.setWidth (candles.getRight());
+    cursor.setBounds (whole.withWidth (candles.getRight()));
+}
+
+void Position_K::showCursorAt (juce::Point<int> position)
+{
+    const int slot = chart.indexAtX (position.x - chart.getX());
+    const auto place = (position - cursor.getBounds().getPosition()).toFloat();
+    cursor.setPosition (place);
+    chart.getPriceAxis().showCursorValueAt ((position - chart.getPosition()).toFloat());
+    cursorLabel.setTopLeftPosition (0, cursor.getHeight() * 5 / 7 - dateHeight);
+    cursorLabel.setText (getCursorText (slot));
+    cursorLabel.setPosition (place);
+}
+
+bool Position_K::hideCursor()
+{
+    if (! cursor.isVisible())
+        return false;
+    cursor.setVisible (false);
+    chart.getPriceAxis().hideCursorValue();
+    return true;
+}
+
+void Position_K::mouseMove (const juce::MouseEvent& event)
+{
+    if (cursor.isVisible())
+        showCursorAt (event.getPosition());
+}
+
+void Position_K::mouseDown (const juce::MouseEvent& event)
+{
+    if (event.mods.isLeftButtonDown() && ! cursor.getBounds().contains (event.getPosition()))
+        hideCursor();
+}
+
+void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    const auto inChart = (event.getPosition() - chart.getPosition() - chart.getChartArea().getPosition()).toFloat();
+    if (! event.mods.isLeftButtonDown() || ! chart.getBounds().contains (event.getPosition()) || chart.getView().indexAt (inChart, false) < 0)
+        return;
+    if (hideCursor())
+        return;
+    cursor.setVisible (true);
+    cursor.toFront (false);
+    grabKeyboardFocus();
+    showCursorAt (event.getPosition());
+}
+
+bool Position_K::keyPressed (const juce::KeyPress& key) { return key == juce::KeyPress::escapeKey && hideCursor(); }
+void Position_K::focusLost (FocusChangeType) { hideCursor(); }
+
+//======================================================================================================================
+PositionControl::PositionControl (const PanelContext& context) : BaseComponent (context)
+{
+    layer.addAndMakeVisible (analysis);
+    layer.addAndMakeVisible (history);
+    viewport.setViewedComponent (&layer, false);
+    viewport.setScrollBarsShown (true, false);
+    viewport.setScrollBarThickness (13);
+    viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
+    addAndMakeVisible (banner);
+    addAndMakeVisible (viewport);
+}
+
+void PositionControl::reloadData() { data.reload(); }
+
+void PositionControl::paint (juce::Graphics& g) { g.fillAll (juce::Colour (0xfff0f0f0)); }
+
+void PositionControl::resized()
+{
+    auto area = getLocalBounds();
+    banner.setBounds (area.removeFromTop (PositionDiaplay::getPreferredHeight()));
+    viewport.setBounds (area.withSizeKeepingCentre (std::max (area.getWidth() - 2 * (area.getWidth() / 8), leastWidth), area.getHeight()));
+    layer.setSize (viewport.getMaximumVisibleWidth(), std::max (leastLayerHeight, viewport.getHeight()));
+    layer.setSize (viewport.getMaximumVisibleWidth(), layer.getHeight());       // beside the scroll bar
+    auto content = layer.getLocalBounds();
+    analysis.setBounds (content.removeFromTop (analysisHeight));
+    history.setBounds (content);
+}

@@ -1,0 +1,64 @@
+// 仓位控制: today's advice, its reasons, and the advice of each day under the candles of the index.
+#pragma once
+
+#include "K_Chart/page/MainPane.h"
+#include "K_Chart/pane/CrossHair.h"
+#include "capital/PositionViews.h"
+#include "shell/framework/BaseComponent.h"
+
+juce::String describePosition (int tenths);              // "五成仓"
+
+class Position_K final : public juce::Component
+{
+public:
+    explicit Position_K (PositionData& data);
+    ~Position_K() override;
+
+    bool hideCursor();                                   // false: it was hidden
+    juce::String getCursorText (int slot) const;         // day and advice of a candle on show
+
+    CK_MainBlock& getChart() { return chart; }
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void mouseMove (const juce::MouseEvent& event) override;
+    void mouseDown (const juce::MouseEvent& event) override;
+    void mouseDoubleClick (const juce::MouseEvent& event) override;
+    bool keyPressed (const juce::KeyPress& key) override;
+    void focusLost (FocusChangeType cause) override;
+
+private:
+    class Position_Block;
+
+    void showCursorAt (juce::Point<int> position);
+    int64_t getTime (int slot) const;                    // 0: no candle there
+
+    const PositionData& data;
+    CK_MainBlock chart;
+    std::unique_ptr<Position_Block> blocks;
+    CQZ_Reticle_XVernier cursor;
+    CVernier cursorLabel { CVernier::Axis::time };
+    juce::Rectangle<int> dateArea;
+    CallbackHandle historyChanges;
+    int chartCallback = -1;
+};
+
+class PositionControl final : public BaseComponent       // "PositionControl"
+{
+public:
+    explicit PositionControl (const PanelContext& context);
+
+    juce::String getStockCode() const override { return "SH600000"; }
+    void reloadData() override;
+    bool keyPressed (const juce::KeyPress& key) override { return history.keyPressed (key); }
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    PositionData data;
+    PositionDiaplay banner { data };
+    PositionAnalysis analysis { data };
+    Position_K history { data };
+    juce::Component layer;
+    juce::Viewport viewport;
+};

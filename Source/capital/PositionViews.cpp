@@ -1,0 +1,187 @@
+#include "capital/PositionViews.h"
+
+#include <cmath>
+
+#include "QZ_Common/Images.h"
+#include "constants/ConstantText.h"
+#include "constants/Literals.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int gaugeWidth = 214, gaugeHeight = 127, arcHeight = 87, arcTop = 10, arcRadius = 84;
+const juce::Colour darkText (0xff333333), greyText (0xff999999);
+
+struct Level { int highest; ConstantText text; juce::uint32 colour; };           // up to that score
+struct Gauge { ConstantText title; int picture; std::vector<Level> levels; };
+
+const Gauge& gaugeOf (PositionAspect aspect)
+{
+    constexpr juce::uint32 veryLow = 0xff418c51, low = 0xff97dd99, middle = 0xfffcc792, high = 0xffff7070, veryHigh = 0xffd10000;
+    static const Gauge gauges[]
+    {
+        { "市场情绪", 103, { { -80, "市场情绪很悲观", veryLow }, { -50, "市场情绪偏悲观", low }, { 50, "市场情绪一般", middle }, { 80, "市场情绪偏乐观", high }, { 100, "市场情绪很乐观", veryHigh } } },
+        { "大盘走势", 104, { { -100, "大盘走势偏空头", veryLow }, { 0, "大盘走势偏震荡", middle }, { 100, "大盘走势偏多头", veryHigh } } },
+        { "资金表现", 105, { { -80, "空头资金表现活跃", veryLow }, { 79, "资金表现一般", middle }, { 100, "多头资金表现活跃", veryHigh } } },
+        { "基本面", 106, { { -81, "市场整体基本面极差", veryLow }, { -40, "市场整体基本面较差", low }, { 40, "市场整体基本面一般", middle }, { 79, "市场整体基本面更好", high }, { 100, "市场整体基本面极佳", veryHigh } } },
+    };
+    return gauges[(size_t) aspect];
+}
+
+juce::Image getPicture (int id)
+{
+    const auto images = Image_Mgr::getInstance()->getImages (id);
+    return images.empty() ? juce::Image() : images.front();
+}
+}
+
+void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y)
+{
+    const auto font = makeYaHeiFont (24.0f);
+    const auto height = (int) font.getHeight();
+    g.setColour (juce::Colours::black);
+    g.setFont (font);
+    g.drawText (title, 45, y, getTextWidth (font, title), height, juce::Justification::topLeft, false);
+    g.setColour (juce::Colour (0xff169dff));
+    g.fillRoundedRectangle (30.0f, (float) y, 5.0f, (float) height, 2.5f);
+}
+
+PositionLevel getPositionLevel (PositionAspect aspect, int score)
+{
+    const auto& levels = gaugeOf (aspect).levels;
+    const auto level = std::ranges::find_if (levels, [score] (const Level& candidate) { return score <= candidate.highest; });
+    const bool isExact = aspect != PositionAspect::trend || (level != levels.end() && score == level->highest);      // three values only
+    return score >= -100 && level != levels.end() && isExact ? PositionLevel { level->text, juce::Colour (level->colour) } : PositionLevel();
+}
+
+//======================================================================================================================
+PositionImageCom::PositionImageCom (PositionAspect itsAspect) : aspect (itsAspect) { setInterceptsMouseClicks (false, false); }
+
+void PositionImageCom::setScore (int newScore)
+{
+    if (newScore == noScore || std::exchange (score, newScore) == newScore)
+        return;
+    repaint();
+}
+
+juce::Point<int> PositionImageCom::getMarkerOffset (int score)
+{
+    const double angle = (score + 100) / 200.0 * juce::MathConstants<double>::pi;
+    return { -(int) std::lround (std::cos (angle) * arcRadius), -(int) std::lround (std::sin (angle) * arcRadius) };
+}
+
+void PositionImageCom::paint (juce::Graphics& g)
+{
+    auto area = getLocalBounds().withTrimmedTop (arcTop);
+    const auto arc = area.removeFromTop (arcHeight).reduced (20, 0);
+    const auto& gauge = gaugeOf (aspect);
+    if (const auto picture = getPicture (gauge.picture); picture.isValid())
+        g.drawImage (picture, arc.toFloat(), juce::RectanglePlacement::centred);
+
+    g.setColour (darkText);
+    g.setFont (makeYaHeiFont (24.0f));
+    g.drawText (gauge.title, arc.withTrimmedTop (arc.getHeight() - 30), juce::Justification::centred, false);
+    g.setColour (greyText);
+    g.setFont (makeYaHeiFont (18.0f));
+    g.drawText ("-100", area.removeFromLeft (40), juce::Justification::centred, false);
+    g.drawText ("100", area.removeFromRight (40), juce::Justification::centredLeft, false);
+    if (score == noScore)
+        return;
+
+    const auto level = getPositionLevel (aspect, score);
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText (level.text, area.expanded (10, 0), juce::Justification::centred, false);
+    g.setColour (level.colour);
+    g.setFont (makeYaHeiFont (36.0f));
+    g.drawText (juce::String (score), arc.withSizeKeepingCentre (arc.getWidth(), 36).translated (0, -2), juce::Justification::centred, false);
+
+    const auto marker = juce::Point<int> (arc.getCentreX(), arc.getBottom()) + getMarkerOffset (score);
+    g.setColour (juce::Colours::white);
+    g.fillEllipse (juce::Rectangle<int> (30, 30).withCentre (marker).toFloat());
+    g.setColour (level.colour);
+    g.fillEllipse (juce::Rectangle<int> (16, 16).withCentre (marker).toFloat());
+}
+
+//======================================================================================================================
+PositionAnalysis::PositionAnalysis (PositionData& data)
+{
+    for (auto& gauge : gauges)
+        addAndMakeVisible (gauge);
+    changes = data.scoresChanged.keep ([this, &data]
+    {
+        const auto& scores = data.getScores();
+        const int values[] { scores.sentiment, scores.trend, scores.getCapitalSum(), scores.fundamentals };
+        for (size_t i = 0; i < gauges.size(); ++i)
+            gauges[i].setScore (values[i]);
+    });
+}
+
+void PositionAnalysis::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    drawPositionTitle (g, "仓位分析"_s, 24);
+}
+
+void PositionAnalysis::resized()
+{
+    const int gap = (getWidth() - 4 * gaugeWidth) / 5;
+    for (int i = 0; i < 4; ++i)
+        gauges[(size_t) i].setBounds (gap + i * (gaugeWidth + gap), 62, gaugeWidth, gaugeHeight);
+}
+
+//======================================================================================================================
+PositionDiaplay::PositionDiaplay (PositionData& positionData) : data (positionData)
+{
+    changes = positionData.historyChanged.keep ([this]
+    {
+        if (const auto& history = data.getHistory(); ! history.empty() && history.rbegin()->second.weightScore != 0)
+            updateText = "更新时间 "_s + juce::Time (history.rbegin()->second.modifyTime * 1000).formatted ("%Y-%m-%d %H:%M");
+        repaint();
+    });
+}
+
+int PositionDiaplay::getPreferredHeight()
+{
+    const auto background = getPicture (89);
+    return background.isValid() ? background.getHeight() : 300;
+}
+
+// Three rows from the bottom; the middle one is filled from the right.
+juce::Rectangle<int> PositionDiaplay::getPlaceOfTenth (int tenth)
+{
+    const int row = (tenth - 1) / 3, place = (tenth - 1) % 3, column = row == 1 ? 2 - place : place;
+    return { 15 + 55 * column, 144 - 45 * row, 50, 41 };
+}
+
+void PositionDiaplay::paint (juce::Graphics& g)
+{
+    const auto draw = [&] (const juce::Image& picture, int x, int y)
+    {
+        if (picture.isValid())
+            g.drawImageAt (picture, x, y);
+        return picture.getWidth();
+    };
+    if (const auto background = getPicture (89); background.isValid())
+        g.drawImage (background, getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit);
+    const juce::Point<int> house (getWidth() * 9 / 25, getHeight() / 5), text (getWidth() * 11 / 20, 119);
+    draw (getPicture (90), house.x, house.y);
+    const auto& history = data.getHistory();
+    if (history.empty())
+        return;
+
+    const int weight = history.rbegin()->second.weightScore;
+    for (int tenth = 1; tenth <= std::min (weight, 9); ++tenth)
+    {
+        const auto place = getPlaceOfTenth (tenth) + house;
+        draw (getPicture (91), place.getX(), place.getY());
+    }
+    if (weight <= 0)
+        draw (getPicture (93), text.x, text.y);
+    else if (weight >= 10)
+        draw (loadImageFile ("fullcang"), text.x, text.y);
+    else
+        draw (getPicture (92), text.x + draw (getPicture (93 + weight), text.x, text.y) + 1, text.y);
+    g.setColour (juce::Colour (0xfff0f0f0));
+    g.setFont (makeYaHeiFont (26.0f));
+    g.drawText (updateText, text.x, text.y + 89, 400, 28, juce::Justification::centredLeft, false);
+}

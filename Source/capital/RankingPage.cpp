@@ -1,0 +1,197 @@
+#include "capital/RankingPage.h"
+
+#include "RankList/ColumnTitles.h"
+#include "RankList/GroupedLists.h"
+#include "constants/Blocks.h"
+#include "constants/Columns.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+#include "widgets/TabBars.h"
+
+namespace
+{
+constexpr int gapHeight = 20;                            // between the lists
+
+std::vector<std::string> membersOf (const juce::String& blockId)
+{
+    v1::stBlock record;
+    v1::QZdata_GetBlockInfo (blockId.toStdString(), record);
+    return record.members;
+}
+}
+
+void RankingView::empty (const juce::String& blockId)
+{
+    auto next = model->getBlock();
+    next.blockId = blockId.toStdString();
+    CQuotationViewWithResult::setBlock ({});
+    model->prepare (next);
+}
+
+void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
+{
+    constexpr int borderAndArrow = 24;
+    CQuotationViewWithResult::prepareTitles (columns);
+    const auto font = makeYaHeiFont (17.0f);
+    for (auto& column : columns)
+        if (const int category = columnCategoryOfKey (column.key); category == fundFlowColumn || category == marginColumn)
+            column.width = std::max (column.width, getTextWidth (font, column.title) + borderAndArrow);
+}
+
+//======================================================================================================================
+RankingPage::RankingPage (const PanelContext& context, PanelFactory::Maker make, Tables tableTypes)
+    : BaseComponent (context), makeList (std::move (make)), tables (tableTypes)
+{
+    setWantsKeyboardFocus (true);
+}
+
+void RankingPage::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    for (auto* list : { &sectorPanel, &stockPanel })
+    {
+        auto* own = new juce::DynamicObject;
+        own->setProperty ("sortTitleId", settings["sortTitleId"]);
+        own->setProperty ("WarmPrompt", settings["WarmPrompt"]);
+        own->setProperty ("QuotationViewType", list == &sectorPanel ? tables.sectors : tables.stocks);
+        list->followsCommands = false;
+        list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"), .groupName = getGroupName() }, own, makeList);
+        static_cast<RankingView*> (list->get())->onNothingFound = [this] { showLists (Lists::none); };
+    }
+    getSectors().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
+    speakFor (*this, getStocks(), [] {});
+    showLists (Lists::stocks);
+    currentBlock = findBlockId (settings["defaultBlock"].toString());
+}
+
+void RankingPage::selectTab (const juce::String& blockId)
+{
+    currentBlock = blockId;
+    if (tabBar != nullptr)
+        tabBar->selectTabByName (listKeyOfBlockId (blockId));
+}
+
+void RankingPage::showBlock (const juce::String& blockId)
+{
+    searched = {};
+    searchesShare = false;
+    currentBlock = blockId;
+    if (currentBlock.isEmpty())
+        return;
+    if (showsSectors())
+    {
+        getStocks().showAll ({}, {});                    // until a sector is chosen
+        showLists (Lists::both);
+        getSectors().showAll (currentBlock, {});
+    }
+    else
+    {
+        showLists (Lists::stocks);
+        getStocks().showAll (currentBlock, {});
+    }
+}
+
+void RankingPage::sectorChosen (const juce::String& code)
+{
+    if (! searchesShare && code.isNotEmpty())
+        getStocks().showAll (findBlockId (code), currentBlock);
+}
+
+void RankingPage::search (const juce::String& code, bool mayChangeTab)
+{
+    if (code.isEmpty())
+        return;
+    searched = code;
+    v1::ObjInfo info;
+    v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
+    searchesShare = ! info.isIndex();
+    const auto found = code.toStdString();
+
+    if (! searchesShare)                                 // its shares follow when its row is chosen
+    {
+        const auto home = sectorListOfBlock (code);
+        if (home.isEmpty() || (home != currentBlock && ! mayChangeTab))
+            return showLists (Lists::none);
+        if (home != currentBlock)
+            selectTab (home);
+        getStocks().showAll ({}, {});
+        showLists (Lists::both);
+        getSectors().showFound ({ found }, currentBlock);
+    }
+    else if (showsSectors())
+    {
+        std::vector<v1::stBlock> related;
+        v1::QZdata_getRelationBlockWithObj (found, related);
+        std::vector<std::string> codes;
+        for (const auto& sector : related)
+            if (sectorListOfBlock (juce::String (sector.code)) == currentBlock)
+                codes.push_back (sector.code);
+        if (codes.empty())
+            return showLists (Lists::none);
+        showLists (Lists::both);
+        getSectors().showFound (codes, currentBlock);
+        getStocks().showFound ({ found }, AllSharesBlock);
+    }
+    else if (const auto members = membersOf (currentBlock); std::ranges::find (members, found) != members.end())
+    {
+        showLists (Lists::stocks);
+        getStocks().showFound ({ found }, currentBlock);
+    }
+    else
+        showLists (Lists::none);
+}
+
+//======================================================================================================================
+juce::String RankingPage::getStockCode() const { return stockPanel ? stockPanel->getStockCode() : juce::String(); }
+juce::String RankingPage::getStockName() const { return stockPanel ? stockPanel->getStockName() : juce::String(); }
+const ComponentParams& RankingPage::getComponentParams() { return stockPanel ? stockPanel->getComponentParams() : params; }
+bool RankingPage::keyPressed (const juce::KeyPress& key) { return stockPanel && stockPanel->keyPressed (key); }
+
+void RankingPage::setVisible (bool shouldBeVisible)
+{
+    BaseComponent::setVisible (shouldBeVisible);         // shows both lists
+    if (shouldBeVisible && stockPanel)
+        showLists (shown);
+}
+
+void RankingPage::showLists (Lists lists)
+{
+    shown = lists;
+    sectorPanel->setVisible (isVisible() && lists == Lists::both);
+    stockPanel->setVisible (isVisible() && lists != Lists::none);
+    resized();
+    repaint();
+}
+
+void RankingPage::paint (juce::Graphics& g)
+{
+    BaseComponent::paint (g);
+    if (shown == Lists::none)
+    {
+        g.setColour (getSkinColour (skin::window::flat));
+        g.setFont (makeYaHeiFont (20.0f));
+        g.drawText ("暂无搜索结果"_s, getLocalBounds().withTrimmedTop (getHeight() / 2).removeFromTop (30), juce::Justification::centred);
+    }
+    else if (shown == Lists::both)
+    {
+        g.setColour (getSkinColour (skin::pageTabs::strip));
+        g.fillRect (0, sectorPanel->getBottom(), getWidth(), gapHeight);
+    }
+}
+
+void RankingPage::resized()
+{
+    auto area = getLocalBounds();
+    layOutTop (area.removeFromTop (getTopHeight()));
+    if (tabBar != nullptr)
+        tabBar->setBounds (tabBar->position == 1 ? area.removeFromTop (tabBar->height) : area.removeFromBottom (tabBar->height));
+    if (! stockPanel || ! sectorPanel)
+        return;
+    if (shown == Lists::both)
+    {
+        sectorPanel.setBounds (area.removeFromTop ((area.getHeight() - gapHeight) / 2));
+        area.removeFromTop (gapHeight);
+    }
+    stockPanel.setBounds (area);
+}

@@ -1,0 +1,66 @@
+// Pages that rank shares, or sectors with the shares of the chosen one, and find a share or sector in them. They differ in
+// where their figures come from, and in the row at their top.
+#pragma once
+
+#include <dvex/lookups.h>
+
+#include "RankList/Blocks.h"
+#include "RankList/QuotationView.h"
+#include "shell/framework/InnerPanel.h"
+
+class RankingView : public CQuotationViewWithResult
+{
+public:
+    using CQuotationViewWithResult::CQuotationViewWithResult;
+
+    virtual void showAll (const juce::String& blockId, const juce::String& sectorList) = 0;            // sectorList: where the block was chosen; or empty
+    virtual void showFound (const std::vector<std::string>& codes, const juce::String& list) = 0;      // members of that list
+    std::function<void()> onNothingFound;                // there are no figures of what was searched
+
+    void prepareTitles (std::vector<stTableColumn>& columns) override;           // wide enough for their long titles
+
+protected:
+    void empty (const juce::String& blockId);            // until the block's rows are here
+};
+
+class RankingPage : public BaseComponent
+{
+public:
+    void applyLayoutParams (const juce::var& settings) override;                 // "defaultBlock", "sortTitleId", "WarmPrompt"
+    juce::String getStockCode() const override;
+    juce::String getStockName() const override;
+    const ComponentParams& getComponentParams() override;
+
+    bool keyPressed (const juce::KeyPress& key) override;
+    void setVisible (bool shouldBeVisible) override;
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+protected:
+    struct Tables { int sectors, stocks; };
+    RankingPage (const PanelContext& context, PanelFactory::Maker makeList, Tables tables);
+
+    RankingView& getSectors() const { return *static_cast<RankingView*> (sectorPanel.get()); }
+    RankingView& getStocks() const { return *static_cast<RankingView*> (stockPanel.get()); }
+    const juce::String& getBlock() const { return currentBlock; }
+    const juce::String& getSearchedCode() const { return searched; }             // empty: no search
+    bool showsSectors() const { return isSectorListBlock (currentBlock); }
+
+    void showBlock (const juce::String& blockId);        // ends a search
+    void search (const juce::String& code, bool mayChangeTab);                   // within the tab's list; a sector may be on another tab
+    void selectTab (const juce::String& blockId);
+    virtual void layOutTop (juce::Rectangle<int>) = 0;   // of getTopHeight
+    virtual int getTopHeight() const = 0;
+
+private:
+    enum class Lists { stocks, both, none };
+    void showLists (Lists lists);
+    void sectorChosen (const juce::String& code);
+
+    const PanelFactory::Maker makeList;
+    const Tables tables;
+    InnerPanel sectorPanel { *this }, stockPanel { *this };
+    juce::String currentBlock, searched;
+    bool searchesShare = false;                          // sectors on show are those that it belongs to
+    Lists shown = Lists::stocks;
+};
