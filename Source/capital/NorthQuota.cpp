@@ -93,13 +93,20 @@ public:
     }
 
 private:
-    // Wide margins only where the longest name and amount leave them.
-    juce::Rectangle<int> getItemBounds (size_t i) const
+    // Each column has the room that its texts need, and an equal part of what is left.
+    juce::Rectangle<int> getItemBounds (size_t index) const
     {
-        const int rows = ((int) std::size (items) + columns - 1) / columns, width = getWidth() / columns, height = getHeight() / rows;
-        const int needed = getTextWidth (itemFont(), "卖出成交额"_s) + 6 + getTextWidth (itemFont(), "1234.56亿"_s);
-        const int margin = std::clamp ((width - needed) / 2, 2, std::max (2, width / 10));
-        return juce::Rectangle<int> ((int) i % columns * width, (int) i / columns * height, width, height).reduced (margin, 0);
+        const int amountWidth = getTextWidth (itemFont(), "-9999.99万"_s);
+        std::array<int, columns> widths {};
+        for (size_t i = 0; i < std::size (items); ++i)
+            widths[i % columns] = std::max (widths[i % columns], getTextWidth (itemFont(), items[i].name) + (items[i].tip.isNotEmpty() ? 22 : 0) + 4 + amountWidth);
+        const int spare = std::max (0, getWidth() - widths[0] - widths[1] - widths[2]) / columns;
+        const int rows = ((int) std::size (items) + columns - 1) / columns, height = getHeight() / rows, column = (int) index % columns;
+        int x = column * spare;
+        for (int i = 0; i < column; ++i)
+            x += widths[(size_t) i];
+        const int width = widths[(size_t) column] + spare;
+        return juce::Rectangle<int> (x, (int) index / columns * height, width, height).reduced (std::min (spare / 2, width / 10), 0);
     }
 
     std::vector<std::unique_ptr<QuestionComponent>> questions;

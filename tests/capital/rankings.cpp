@@ -1,0 +1,166 @@
+// The pages that rank shares and sectors, over a live market: what is on show always belongs to the tab, days and search of now.
+#include "capital/FundFlowRanking.h"
+#include "capital/MarginRanking.h"
+#include "tests/ranklist/Lists.h"
+#include "tests/support/MessageLoop.h"
+#include "widgets/TabBars.h"
+
+namespace
+{
+const juce::String tabs (R"("mainModule":true,"TabBar":{"position":1,"height":24,"item":[{"id":"HS_A","text":"A"},{"id":"SZ_CY","text":"B"},{"id":"hangye","text":"C"}]})");
+
+CFundFlowListComplex* asFlows (BaseComponent& page) { return dynamic_cast<CFundFlowListComplex*> (&page); }
+}
+
+class Rankings : public ListTest
+{
+protected:
+    template <typename Page> std::unique_ptr<Page> makePage (const juce::String& block, int field, juce::var state = {})
+    {
+        auto page = std::make_unique<Page> (PanelContext { .componentName = "Page", .pageParams = [state] { return state; } });
+        page->setVisible (true);
+        page->setSize (1280, 900);
+        page->applyLayoutParams (juce::JSON::parse ("{" + tabs + ",\"defaultBlock\":\"" + block + "\",\"sortTitleId\":" + juce::String (field) + "}"));
+        return page;
+    }
+
+    static RankingView& list (BaseComponent& page, const char* suffix)
+    {
+        for (auto* child : page.getChildren())
+            if (auto* view = dynamic_cast<RankingView*> (child); view != nullptr && view->getComponentName().endsWith (suffix))
+                return *view;
+        throw std::runtime_error ("no such list");
+    }
+    static RankingView& sectors (BaseComponent& page) { return list (page, "_sectors"); }
+    static RankingView& stocks (BaseComponent& page) { return list (page, "_stocks"); }
+
+    static void choose (BaseComponent& page, const juce::String& tab) { page.tabBar->setCurrentIndex (page.tabBar->findTab (tab)); }
+    static int numRows (RankingView& view) { return view.getModel().getNumRows(); }
+    static juce::var period (const char* start, const char* end, const char* block = "")
+    {
+        auto* state = new juce::DynamicObject;
+        state->setProperty ("start_date", start);
+        state->setProperty ("end_date", end);
+        state->setProperty ("block_id", block);
+        return state;
+    }
+    static double amountAt (RankingView& view, int row)
+    {
+        quote_data::stUserDefineItem item;
+        view.getModel().valueProvider (view.getModel().getRow (row)->code, "JieduanZiJiLiJingE", item);
+        return item.texts.empty() ? 0 : item.texts[0].getDoubleValue();
+    }
+};
+
+TEST_F (Rankings, APeriodRanksAllAndLeavesOtherColumnsToTheMarket)
+{
+    const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509"));
+    auto& view = stocks (*page);
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty(); }));
+    EXPECT_GT (numRows (view), 4500);
+    for (int row = 1; row < 30; ++row)
+        EXPECT_GE (amountAt (view, row - 1), amountAt (view, row));
+    EXPECT_EQ (announced()[announced().size() - 1], codeAt (view, 0)) << "the panel beside it shows the first share";
+
+    view.sortByColumn (view.getTable().getView().getColumnKeys().indexOf ("ZhangFu%") + 1, true);
+    EXPECT_TRUE (waitUntil ([] { return countOrders() == 1; })) << "the library keeps the order from now on";
+    runMessageLoop (300);
+    EXPECT_LT (countQuotes(), 60) << "only what is on show is subscribed";
+}
+
+TEST_F (Rankings, OnlyTheLatestDaysAreShownAndDaysWithoutTradeLeaveTheMembers)
+{
+    const auto page = makePage<CFundFlowListComplex> ("SZ_CY", 1000);
+    auto& view = static_cast<CFundFlowView&> (stocks (*page));
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty(); }));
+    library_test::control ("next dvex::QZdata_getFundFlow delay=700");
+    view.setPeriod ({ "20240301", "20240509" });
+    view.setPeriod ({ "20240509", "20240509" });
+    ASSERT_TRUE (waitUntil ([&] { return amountAt (view, 0) != 0; }));
+    const auto first = codeAt (view, 0);
+    const double amount = amountAt (view, 0);
+    runMessageLoop (900);
+    EXPECT_EQ (codeAt (view, 0), first);
+    EXPECT_EQ (amountAt (view, 0), amount) << "the late answer is of other days";
+
+    view.setPeriod ({ "20240504", "20240505" });
+    ASSERT_TRUE (waitUntil ([&] { return amountAt (view, 0) == 0; }));
+    v1::stBlock block;
+    v1::QZdata_GetBlockInfo ("SZI00131", block);
+    EXPECT_EQ (numRows (view), static_cast<int> (block.members.size()));
+    EXPECT_EQ (textAt (view, 0, "JieduanZiJiLiJingE"), juce::String::fromUTF8 ("一"));
+}
+
+TEST_F (Rankings, AChosenSectorShowsItsSharesAlsoAfterASearch)
+{
+    const auto page = makePage<CFundFlowListComplex> ("hangye", 1000);
+    ASSERT_NE (asFlows (*page), nullptr);
+    auto& above = sectors (*page);
+    auto& below = stocks (*page);
+    const auto showsItsMembers = [&]
+    {
+        v1::stBlock block;
+        return v1::QZdata_GetBlockInfo (codeAt (above, 0).toStdString(), block) && below.getModel().getBlock().blockId == block.id && numRows (below) == static_cast<int> (block.members.size());
+    };
+    ASSERT_TRUE (waitUntil (showsItsMembers));
+    EXPECT_GT (numRows (above), 50);
+    for (const auto& code : announced())
+        EXPECT_FALSE (code.startsWith ("QZ")) << "sectors are told to nobody";
+
+    auto& search = *dynamic_cast<CSearchBar*> (page->getChildComponent (0));
+    v1::ObjInfo share;
+    v1::QZdata_GetGoodsinfo (share, "SH600000", 0);
+    search.onStockChosen (share);
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (below, 0) == "SH600000" && numRows (above) == 1; }));
+    EXPECT_EQ (numRows (below), 1);
+    search.onCleared();
+    EXPECT_TRUE (waitUntil ([&] { return numRows (above) > 50 && showsItsMembers(); }));
+}
+
+TEST_F (Rankings, MarginFiguresBelongToTheTabAndFailuresShowNoOthers)
+{
+    const auto page = makePage<CMarginFinancingComponent> ("HS_A", 514);
+    auto& view = stocks (*page);
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty(); }));
+    const int all = numRows (view);
+    EXPECT_GT (all, 1000);
+
+    library_test::control ("next dvex::QZdata_getMTSSRank fail");
+    choose (*page, "SZ_CY");
+    runMessageLoop (300);
+    EXPECT_EQ (numRows (view), 0) << "no rows of the former tab";
+    page->reloadData();
+    ASSERT_TRUE (waitUntil ([&] { return numRows (view) > 0; }));
+    EXPECT_LT (numRows (view), all);
+    EXPECT_TRUE (codeAt (view, 0).startsWith ("SZ30"));
+}
+
+TEST_F (Rankings, AMarginSearchFindsTheShareAndItsSectorOrSaysSo)
+{
+    const auto page = makePage<CMarginFinancingComponent> ("hangye", 514);
+    auto& search = *dynamic_cast<CSearchBar*> (page->getChildComponent (0));
+    const auto find = [&] (const char* code)
+    {
+        v1::ObjInfo share;
+        v1::QZdata_GetGoodsinfo (share, code, 0);
+        search.onStockChosen (share);
+    };
+    find ("SH600000");                                   // before any answer is there
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (stocks (*page), 0) == "SH600000" && numRows (sectors (*page)) == 1; }));
+    find ("SZ000950");                                   // nobody trades it on margin
+    EXPECT_TRUE (waitUntil ([&] { return ! stocks (*page).isVisible() && ! sectors (*page).isVisible(); }));
+    search.onReset();
+    EXPECT_TRUE (waitUntil ([&] { return sectors (*page).isVisible() && numRows (sectors (*page)) > 50 && numRows (stocks (*page)) > 1; }));
+}
+
+TEST_F (Rankings, APageComesBackAsItWasLeft)
+{
+    const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509", "SZI00131"));
+    const auto state = page->getPageState();
+    EXPECT_EQ (state["block_id"].toString(), "SZI00131");
+    EXPECT_EQ (state["start_date"].toString(), "20240424");
+    EXPECT_EQ (page->tabBar->getCurrentTabName(), "SZ_CY");
+
+    const auto backwards = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240509", "20240424"));
+    EXPECT_EQ (backwards->getPageState()["start_date"].toString(), juce::String()) << "no such days";
+}
