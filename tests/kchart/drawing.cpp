@@ -142,6 +142,25 @@ TEST (Drawing, FenceFillsTheChartWithItsPointsOutOfView)
     EXPECT_GT (visible, 5);
 }
 
+// The toolkit would go on with a dash from one line to the next and draw the way between them.
+TEST (Drawing, DashesEndWithTheirLine)
+{
+    Figure figure;
+    for (int i = 0; i < 20; ++i)
+        figure.add ({ 10, 10 + 10 * static_cast<float> (i), 10 + 31 + static_cast<float> (i), 10 + 10 * static_cast<float> (i) });
+    for (const auto mode : { LineMode::dashDot, LineMode::dashed })
+    {
+        juce::Image image (juce::Image::ARGB, 80, 220, true);
+        juce::Graphics g (image);
+        figure.paint (g, { .lineMode = mode }, juce::Colours::red, { 0, 0, 80, 220 });
+        int between = 0;
+        for (int x = 0; x < 80; ++x)
+            for (int y = 5; y < 210; y += 10)
+                between += image.getPixelAt (x, y).getAlpha();
+        EXPECT_EQ (between, 0);
+    }
+}
+
 //======================================================================================================================
 class DrawnLayer : public ChartTest
 {
@@ -250,6 +269,37 @@ TEST_F (DrawnLayer, ALineStaysOnItsBarsIsSharedAndComesBack)
         layer->onToolCommand (deleteOne);
     }
     EXPECT_FALSE (fileOf ("SH600000").exists());
+}
+
+TEST_F (DrawnLayer, HiddenOnesPressTheButtonAndAStyleIsForAllPeriods)
+{
+    fileOf ("SH600000").deleteFile();
+    juce::Component page;
+    const auto layer = makeLayer();
+    for (const int period : { weekBars, dayBars })
+    {
+        layer->setPeriod (period);
+        choose (1);
+        drag (*layer, { 100, 100 }, { 300, 200 });
+    }
+    auto& palette = *CDrawLineTools::getInstance();
+    palette.openOver (page, *layer, {});
+    EXPECT_FALSE (palette.isHidePressed());
+
+    auto like = *layer->getCurrentLines().front();
+    like.style.colour = 0xff123456;
+    like.isHidden = true;
+    layer->restyleAll (like);
+    layer->linesRestyled (true);
+    EXPECT_TRUE (palette.isHidePressed());
+    layer->setPeriod (weekBars);
+    ASSERT_EQ (layer->getCurrentLines().size(), 1u);
+    EXPECT_EQ (layer->getCurrentLines().front()->style.colour, 0xff123456u);
+
+    palette.pressTool (hideOrShow);                      // pressed already: stays so
+    EXPECT_TRUE (layer->getCurrentLines().front()->isHidden);
+    page.removeAllChildren();
+    fileOf ("SH600000").deleteFile();
 }
 
 TEST_F (DrawnLayer, DamagedAndUnknownEntriesCostNothingElse)

@@ -25,6 +25,12 @@ Brush::~Brush()
         options->setOption (freeBrush, style);
 }
 
+void Brush::setStyle (const LineOption& newStyle)
+{
+    style = newStyle;
+    repaint();
+}
+
 void Brush::setColour (juce::uint32 argb)
 {
     style.colour = argb;

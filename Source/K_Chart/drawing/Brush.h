@@ -9,6 +9,8 @@ public:
     Brush();
     ~Brush() override;
 
+    const LineOption& getStyle() const { return style; }
+    void setStyle (const LineOption& newStyle);
     void setColour (juce::uint32 argb);
     void setThickness (float thick);
     void setErasing (bool shouldErase);

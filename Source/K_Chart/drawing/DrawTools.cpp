@@ -1,6 +1,7 @@
 #include "K_Chart/drawing/DrawTools.h"
 
 #include "K_Chart/drawing/Brush.h"
+#include "K_Chart/drawing/BrushSettings.h"
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/LineSettings.h"
 #include "QZ_Common/Images.h"
@@ -143,6 +144,7 @@ void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, j
     target = &drawings;
     page.addChildComponent (this);
     setBounds (position.x, position.y, getPreferredWidth(), getPreferredHeight());
+    showHidden (drawings);
     setVisible (true);
     toFront (false);
 }
@@ -169,6 +171,12 @@ CDrawLineTools::CDrawItem* CDrawLineTools::findItem (int id) const
 }
 
 bool CDrawLineTools::isHidePressed() const { return findItem (hideOrShow)->isPressed; }
+
+void CDrawLineTools::showHidden (const CLine_Manager& drawings)
+{
+    if (target.get() == &drawings && brush == nullptr)
+        findItem (hideOrShow)->setPressed (std::ranges::any_of (drawings.getCurrentLines(), [] (const auto& line) { return line->isHidden; }));
+}
 
 void CDrawLineTools::pressTool (int id)
 {
@@ -218,9 +226,11 @@ void CDrawLineTools::pressed (CDrawItem& item)
             item.setPressed (false);
             if (brush != nullptr)
             {
-                if (id == deleteAll && askToDeleteAllLines() && brush != nullptr)
+                if (id == lineSettings)
+                    showBrushSettings (*brush);
+                else if (askToDeleteAllLines() && brush != nullptr)
                     brush->clearStrokes();
-                findItem (freeBrush)->setPressed (true);
+                findItem (freeBrush)->setPressed (brush != nullptr);
             }
             else if (target != nullptr)
                 target->onPaletteAction (id);

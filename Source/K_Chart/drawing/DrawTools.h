@@ -19,6 +19,7 @@ public:
     int getActiveToolId() const;                         // the chart ignores presses then; -1 none
     void releaseTool (int id = -1);                      // -1: all
     bool isHidePressed() const;
+    void showHidden (const CLine_Manager& drawings);     // hidden drawings press 隐藏|显示
     void pressTool (int id);                             // as a click on its button
 
     void visibilityChanged() override;

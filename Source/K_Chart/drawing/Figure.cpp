@@ -1,5 +1,7 @@
 #include "K_Chart/drawing/Figure.h"
 
+#include "K_Chart/pane/Dashes.h"
+
 namespace
 {
 constexpr float longestStep = 50.0f;                     // long flat lines cost much less in pieces
@@ -27,18 +29,29 @@ std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
     return first < last ? std::optional (Line (start + by * first, start + by * last)) : std::nullopt;
 }
 
-void addClipped (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> area)
+// pattern: length of the dashes that the path gets. They stand still, whatever part of the line is painted.
+void addClipped (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> area, float pattern)
 {
     Point end (-FLT_MAX, -FLT_MAX);
+    float travelled = 0;
     for (size_t i = 1; i < points.size(); ++i)
     {
         if (! isFinite (points[i - 1]) || ! isFinite (points[i]))
             continue;
-        const auto part = clip ({ points[i - 1], points[i] }, area);
+        const Line whole (points[i - 1], points[i]);
+        const float begun = std::exchange (travelled, travelled + whole.getLength());
+        auto part = clip (whole, area);
         if (! part)
             continue;
         if (part->getStart() != end)
+        {
+            if (pattern > 0)
+            {
+                const float left = whole.getStart().getDistanceFrom (part->getStart()), back = std::fmod (begun + left, pattern);
+                part->setStart (whole.getPointAlongLine (std::max (left - back, 0.0f)));
+            }
             path.startNewSubPath (part->getStart());
+        }
         const int steps = juce::jmax (1, static_cast<int> (part->getLength() / longestStep));
         for (int step = 1; step <= steps; ++step)
             path.lineTo (part->getStart() + (part->getEnd() - part->getStart()) * (static_cast<float> (step) / static_cast<float> (steps)));
@@ -77,7 +90,6 @@ bool Figure::contains (Point place, float tolerance) const
 
 void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible) const
 {
-    static constexpr float dotted[] { 2, 4 }, dashDot[] { 2, 4, 8, 4 };
     const auto area = visible.expanded (style.thick + 2);
     juce::Path solid, dashed;
     juce::Path& styled = style.lineMode == LineMode::dashed ? dashed : solid;
@@ -95,23 +107,15 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
         auto& target = piece.stroke == Stroke::solid ? solid
                      : piece.stroke == Stroke::dashed ? dashed
                      : style.lineMode == LineMode::dashDot ? dashDotted : styled;
-        addClipped (target, piece.points, area);
+        addClipped (target, piece.points, area, &target == &solid ? 0.0f : &target == &dashed ? 6.0f : 18.0f);
     }
 
     const juce::PathStrokeType stroke (style.thick);
     g.setColour (colour);
     if (! solid.isEmpty())
         g.strokePath (solid, stroke);
-    const auto strokeDashes = [&] (const juce::Path& path, const float* lengths, int count)
-    {
-        if (path.isEmpty())
-            return;
-        juce::Path dashes;
-        stroke.createDashedStroke (dashes, path, lengths, count);
-        g.fillPath (dashes);
-    };
-    strokeDashes (dashed, dotted, 2);
-    strokeDashes (dashDotted, dashDot, 4);
+    strokeDashes (g, dashed, stroke, { 2, 4 });
+    strokeDashes (g, dashDotted, stroke, { 2, 4, 8, 4 });
 
     g.setFont (style.font);
     for (const auto& label : labels)

@@ -6,6 +6,7 @@
 #include "QZ_Common/Images.h"
 #include "QZ_Common/UserChange.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/SkinColours.h"
 
 namespace
 {
@@ -16,14 +17,29 @@ juce::MouseCursor makePenCursor()
     const auto pen = getEmbeddedImage (penPicture);
     return pen.isValid() ? juce::MouseCursor (pen, 0, pen.getHeight() - 1) : juce::MouseCursor (juce::MouseCursor::CrosshairCursor);
 }
+
+// New drawings get a line colour of the skin; in the other skin it could hardly be seen, and its counterpart takes its place.
+juce::Colour inPresentSkin (juce::uint32 argb)
+{
+    static const auto lineColours = []
+    {
+        std::vector<SkinColour> colours;
+        std::ranges::copy_if (getSkinColours(), std::back_inserter (colours), [] (const auto& entry) { return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9; });
+        return colours;
+    }();
+    for (const auto& entry : lineColours)
+        if (entry.dark == argb || entry.light == argb)
+            return getSkinColour (entry.id);
+    return juce::Colour (argb);
+}
 }
 
 CLine_Manager::CLine_Manager()
 {
-    userCallback = addUserChangeCallback (UserChangeStep::loadNewUser, [this] { loadLines(); });
+    userChanged = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { loadLines(); });
 }
 
-CLine_Manager::~CLine_Manager() { removeUserChangeCallback (UserChangeStep::loadNewUser, userCallback); }
+CLine_Manager::~CLine_Manager() = default;
 
 //======================================================================================================================
 // What is shown
@@ -40,22 +56,29 @@ void CLine_Manager::loadLines()
     dragPoints.clear();
     selected = nullptr;
     lines = code.isNotEmpty() ? DrawnLines::of (code) : nullptr;
-    linesChanged = lines != nullptr ? lines->changed.keep ([this] { relayoutLines(); }) : CallbackHandle();
+    linesChanged = lines != nullptr ? lines->changed.keep ([this] { linesReplaced(); }) : CallbackHandle();
+    linesReplaced();
+}
+
+void CLine_Manager::linesReplaced()
+{
     relayoutLines();
+    if (auto* palette = CDrawLineTools::getInstanceWithoutCreating())
+        palette->showHidden (*this);
 }
 
 void CLine_Manager::setPeriod (int newPeriod)
 {
     if (std::exchange (period, newPeriod) != newPeriod)
         deselect();
-    relayoutLines();
+    linesReplaced();
 }
 
 void CLine_Manager::setRecoveryRight (int adjustMode)
 {
     if (std::exchange (recoveryRight, adjustMode) != adjustMode)
         deselect();
-    relayoutLines();
+    linesReplaced();
 }
 
 // Only days are adjusted.
@@ -133,12 +156,7 @@ void CLine_Manager::layOut()
 void CLine_Manager::paint (juce::Graphics& g)
 {
     layOut();
-    // White and the light skin's dark grey stand for the text colour of either skin.
-    const auto colourOf = [this] (const Line_Data& line, const Figure& figure)
-    {
-        const auto argb = figure.fixedColour != 0 ? figure.fixedColour : line.style.colour;
-        return argb == 0xffffffff || argb == 0xff333333 ? findColour (skin::kline::line1) : juce::Colour (argb);
-    };
+    const auto colourOf = [] (const Line_Data& line, const Figure& figure) { return inPresentSkin (figure.fixedColour != 0 ? figure.fixedColour : line.style.colour); };
     const auto visible = g.getClipBounds().toFloat();
     for (const auto& item : shown)
         item.figure.paint (g, item.line->style, colourOf (*item.line, item.figure), visible);
@@ -474,4 +492,16 @@ void CLine_Manager::linesRestyled (bool keep)
     if (keep && lines != nullptr)
         lines->edited();
     relayoutLines();
+}
+
+void CLine_Manager::restyleAll (const Line_Data& like)
+{
+    if (lines == nullptr)
+        return;
+    for (const auto& line : lines->getAll())
+        if (line->id == like.id && line->unreadable.isVoid())
+        {
+            line->style = like.style;
+            line->isHidden = like.isHidden;
+        }
 }

@@ -36,6 +36,7 @@ public:
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
     std::shared_ptr<Line_Data> getSelectedLine() const { return selected; }
     void linesRestyled (bool keep);                      // keep: they are saved, else only shown
+    void restyleAll (const Line_Data& like);             // all objects of its tool, also of other periods
 
     bool hitTest (int x, int y) override;
     void mouseMove (const juce::MouseEvent& event) override;
@@ -64,6 +65,7 @@ private:
 
     bool isCurrent (const Line_Data& line) const;
     void loadLines();
+    void linesReplaced();                                // others are shown now
     void layOut();                                       // when something has changed since
     FigureChart getChart() const;
     Figure draw (const Line_Data& data, const std::vector<KeyPoint>& points, bool placing) const;
@@ -87,8 +89,7 @@ private:
     juce::String code;
     int period = -1, recoveryRight = -1;
     std::shared_ptr<DrawnLines> lines;
-    CallbackHandle linesChanged;
-    int userCallback = -1;
+    CallbackHandle linesChanged, userChanged;
 
     std::vector<Shown> shown;
     bool outdated = false;

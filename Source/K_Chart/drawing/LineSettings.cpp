@@ -4,7 +4,6 @@
 #include "K_Chart/drawing/StyleControls.h"
 #include "K_Chart/drawing/ToolTable.h"
 #include "constants/Labels.h"
-#include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -14,19 +13,6 @@ namespace
 {
 const juce::Colour textColour (0xff333333), white (0xfffafafa);
 const auto emptyNote = "输入文字"_s;
-
-void styleButtons (CHvButton& ok, CHvButton& cancel)
-{
-    const juce::Colour grey (0xff999999);
-    cancel.setColour (skin::button::fill, grey);
-    cancel.setColour (skin::button::fillOver, grey.darker (0.4f));
-    cancel.setColour (skin::button::text, juce::Colours::white);
-    for (auto* button : { &ok, &cancel })
-    {
-        button->setFont (makeYaHeiFont (16.0f));
-        button->setCornerSize (3.0f);
-    }
-}
 
 //======================================================================================================================
 // The style of one tool. It changes the first object; the window carries that to the others.
@@ -256,12 +242,15 @@ public:
         list.setRowHeight (34);
         list.getViewport()->setScrollBarThickness (11);
         addAndMakeVisible (list);
-        styleButtons (ok, cancel);
+        styleDialogButtons (ok, cancel);
         ok.onClick = [this]
         {
             confirmed = true;
             for (const auto& row : rows)
                 LineOptionMgr::getInstance()->setOption (row->id, row->style);
+            if (drawings != nullptr)
+                for (const auto& row : restyled)
+                    drawings->restyleAll (*row);
             endDialog (*this, dialogOk);
         };
         cancel.onClick = [this] { endDialog (*this, dialogCancel); };
@@ -327,6 +316,8 @@ private:
             panel = std::make_unique<LineStylePanel> (*edited);
         panel->onChange = [this, edited]
         {
+            if (edited->id != textNote)
+                restyled.insert (edited);
             for (const auto& [line, data] : before)
                 if (line->id == edited->id && line != edited)
                 {
@@ -344,6 +335,7 @@ private:
     LoginLookAndFeel look;                               // dark on white
     std::vector<std::shared_ptr<Line_Data>> rows;        // the first object of each tool
     std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> before;
+    std::set<std::shared_ptr<Line_Data>> restyled;       // rows that the user changed
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> panel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
@@ -355,7 +347,7 @@ class DeleteLineComponent final : public juce::Component
 public:
     DeleteLineComponent()
     {
-        styleButtons (ok, cancel);
+        styleDialogButtons (ok, cancel);
         ok.onClick = [this] { endDialog (*this, dialogOk); };
         cancel.onClick = [this] { endDialog (*this, dialogCancel); };
         addAndMakeVisible (ok);

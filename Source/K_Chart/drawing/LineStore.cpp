@@ -76,12 +76,11 @@ JUCE_IMPLEMENT_SINGLETON (LineOptionMgr)
 LineOptionMgr::LineOptionMgr()
 {
     load();
-    userCallback = addUserChangeCallback (UserChangeStep::loadNewUser, [this] { load(); });
+    userChanged = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { load(); });
 }
 
 LineOptionMgr::~LineOptionMgr()
 {
-    removeUserChangeCallback (UserChangeStep::loadNewUser, userCallback);
     clearSingletonInstance();
 }
 

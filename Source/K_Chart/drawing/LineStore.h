@@ -47,5 +47,5 @@ private:
     void save() const;
 
     std::vector<std::pair<int, LineOption>> options;
-    int userCallback = -1;
+    CallbackHandle userChanged;
 };

@@ -2,6 +2,22 @@
 
 #include <juce_gui_extra/juce_gui_extra.h>
 
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+void styleDialogButtons (CHvButton& ok, CHvButton& cancel)
+{
+    const juce::Colour grey (0xff999999);
+    cancel.setColour (skin::button::fill, grey);
+    cancel.setColour (skin::button::fillOver, grey.darker (0.4f));
+    cancel.setColour (skin::button::text, juce::Colours::white);
+    for (auto* button : { &ok, &cancel })
+    {
+        button->setFont (makeYaHeiFont (16.0f));
+        button->setCornerSize (3.0f);
+    }
+}
+
 void ColorButton::setColour (juce::Colour newColour)
 {
     colour = newColour;

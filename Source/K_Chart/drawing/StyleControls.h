@@ -3,7 +3,9 @@
 
 #include <functional>
 
-#include <juce_gui_basics/juce_gui_basics.h>
+#include "widgets/Buttons.h"
+
+void styleDialogButtons (CHvButton& ok, CHvButton& cancel);
 
 // A swatch that opens a colour selector.
 class ColorButton final : public juce::Button, private juce::ChangeListener

@@ -1,11 +1,11 @@
 // Output lines in their styles.
 #include "K_Chart/indicators/IndicatorCanvas.h"
+#include "K_Chart/pane/Dashes.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
 {
 enum Style { stick = 2, colourStick = 3, volumeColumn = 4, lineAndStick = 5, cross = 6, circle = 7, dot = 8, dashes = 9, dots = 10, dashesAndDots = 11 };
-
 
 void paintSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
@@ -140,19 +140,13 @@ void paintSelection (juce::Graphics& g, const IndicatorCanvas& canvas, const For
 void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float thickness)
 {
     const juce::PathStrokeType stroke (thickness, juce::PathStrokeType::mitered, juce::PathStrokeType::butt);
-    const auto strokeDashed = [&] (std::initializer_list<float> lengths)
-    {
-        juce::Path dashed;
-        stroke.createDashedStroke (dashed, path, lengths.begin(), (int) lengths.size());
-        g.fillPath (dashed);
-    };
     if (path.isEmpty())
         return;
     switch (style)
     {
-        case dashes:        return strokeDashed ({ 8, 4 });
-        case dots:          return strokeDashed ({ 2, 4 });
-        case dashesAndDots: return strokeDashed ({ 2, 4, 8, 4 });
+        case dashes:        return strokeDashes (g, path, stroke, { 8, 4 });
+        case dots:          return strokeDashes (g, path, stroke, { 2, 4 });
+        case dashesAndDots: return strokeDashes (g, path, stroke, { 2, 4, 8, 4 });
         default:            g.strokePath (path, stroke);
     }
 }
