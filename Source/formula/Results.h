@@ -40,7 +40,11 @@ struct OutputAttributes
     float thickness = 1.0f;                           // negative: not drawn. Signals: 2, 4, 8, 16, see FormulaRunner.h
     int colour = 0xffffff;                            // 0xRRGGBB, -1: not given
     uint16_t shift = 0;                               // bars to the right
-    uint8_t option = 0;
+    uint8_t option = 0;                               // PRECISIONn: n + 1 in the lower half, and NOAXIS
+
+    static constexpr uint8_t noAxis = 0x80;
+    bool widensAxis() const { return (option & noAxis) == 0; }
+    int getDecimals() const { return (option & 0x0f) - 1; }                         // -1: not given
 };
 
 struct FormulaLine : OutputAttributes

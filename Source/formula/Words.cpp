@@ -47,7 +47,7 @@ struct ValueWord
 
 constexpr std::array<ValueWord, 6> valueWords { {
     { "LINETHICK", 0, 9, [] (auto& output, int value) { output.thickness = static_cast<float> (2 * (value - 1)); } },
-    { "PRECISION", 0, 7, [] (auto&, int) {} },
+    { "PRECISION", 0, 7, [] (auto& output, int value) { output.option = static_cast<uint8_t> ((output.option & 0xf0) | (value + 1)); } },
     { "SHIFT", 0, 255, [] (auto& output, int value) { output.shift = static_cast<uint16_t> (value); } },
     { "ALIGN", 0, 127, [] (auto& output, int value) { output.style = -value; } },
     { "PXUP", 0, 127, [] (auto& output, int value) { output.thickness = static_cast<float> (value); } },
@@ -82,6 +82,8 @@ void applyAttribute (std::string_view word, OutputAttributes& output)
         output.style = style;
     else if (word.starts_with (colourPrefix))
         output.colour = getColour (word.substr (colourPrefix.size()));
+    else if (word == "NOAXIS")
+        output.option |= OutputAttributes::noAxis;
     else
         for (const auto& entry : valueWords)
             if (word.starts_with (entry.prefix))

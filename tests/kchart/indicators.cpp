@@ -221,6 +221,18 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     EXPECT_GT (sticks.getPixelAt (centre, 200).getAlpha(), 0);
     EXPECT_EQ (sticks.getPixelAt (centre + 1, 150).getAlpha() + sticks.getPixelAt (centre - 1, 150).getAlpha(), 0);
 
+    // PXDN hides lines only
+    const auto isEmpty = [&] (const juce::String& source)
+    {
+        const auto image = paint (source).first;
+        for (int y = 0; y < image.getHeight(); ++y)
+            if (! findColumns (image, y).empty())
+                return false;
+        return true;
+    };
+    EXPECT_TRUE (isEmpty ("POLYLINE(1,CLOSE),PXDN3;"));
+    EXPECT_FALSE (isEmpty ("STICKLINE(1,HIGH,LOW,5,0),PXDN3;"));
+
     // A buy signal: an arrow that ends at the low, in the colour of its kind
     const auto signal = paint ("ENTERLONG:ISLASTBAR;", 2).first;
     CK_View<CK_Data> candles (bars);
@@ -229,6 +241,21 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     const int low = (int) candles.getBars().back().lowPoint.y;
     EXPECT_EQ (signal.getPixelAt (centre, std::min (low + 5, 400)), juce::Colours::red);
     EXPECT_EQ (signal.getPixelAt (centre, low - 3).getAlpha(), 0);
+}
+
+TEST_F (IndicatorTest, outputsKeepToTheirAttributes)
+{
+    CK_Data bars;
+    open (bars, "SH600000");
+    CFormula_Data data (bars);
+    data.setFormula (addFormula ("属性"_s, "A:CLOSE;B:CLOSE,SHIFT3,PRECISION4;TOP:1000000,NOAXIS;"));
+    ASSERT_TRUE (data.calculate());
+    const auto& results = data.getResults();
+    const int last = bars.getLastIndex();
+    EXPECT_EQ (results[1].line->data->getValue (last), results[0].line->data->getValue (last - 3));
+    EXPECT_EQ (results[1].line->data->getValue (2), invalidValue);
+    EXPECT_LT (data.getMaxMin().getEnd(), 1000);
+    EXPECT_TRUE (readTitle (data).contains ("B:" + juce::String (results[1].line->data->getValue (last), 4))) << readTitle (data);
 }
 
 TEST (IndicatorTexts, valuesInTitles)

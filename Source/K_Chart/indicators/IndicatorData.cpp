@@ -32,6 +32,25 @@ void include (juce::Range<double>& range, bool& found, const CDataArray& series,
         include (range, found, fromZero ? std::min (minimum, 0.0) : minimum, maximum);
 }
 
+// Later bars show what belongs to earlier ones.
+void shift (CDataArray& series, int bars)
+{
+    if (! series.isValid())
+        return;
+    const auto last = series.values.begin() + series.size;
+    std::shift_right (series.values.begin(), last, bars);
+    series.setSize (series.size, series.firstValid + bars);
+}
+
+void shiftOutput (FormulaResult& output)
+{
+    if (output.line != nullptr && output.line->shift > 0)
+        shift (*output.line->data, output.line->shift);
+    if (output.draw != nullptr && output.draw->shift > 0)
+        for (auto& series : output.draw->series)
+            shift (series, output.draw->shift);
+}
+
 // Which series of a drawing are prices. Drawings that aren't listed stand at no price.
 std::vector<size_t> getPriceSeries (int drawCode)
 {
@@ -57,8 +76,6 @@ CFormula_Data::~CFormula_Data()
 {
     masterReference.clear();
     leaveCommonRange();
-    if (auto* histories = CK_HistoryDataMgr::getInstanceWithoutCreating())
-        histories->removeCallback (historyCallback);
 }
 
 void CFormula_Data::leaveCommonRange()
@@ -128,19 +145,21 @@ void CFormula_Data::syncVisibleRange() { findRange(); }
 
 bool CFormula_Data::needsRangeOnShow() const
 {
-    return formula != nullptr && juce::String::fromUTF8 (formula->getSource().c_str()).containsIgnoreCase ("SYSPARAM");
+    return formula != nullptr && juce::String (formula->getSource()).containsIgnoreCase ("SYSPARAM");
 }
 
 void CFormula_Data::onResults (const CFormula&, const CResults& results)
 {
     outputs = results;
+    for (auto& output : outputs)
+        shiftOutput (output);
     const bool found = extras == nullptr || extras->apply (outputs, main.getBars());
     dataMissing = ! found && extras->isAnswered();
 }
 
 std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf, int barsPeriod)
 {
-    const auto wanted = juce::String::fromUTF8 (barsOf.c_str());
+    const auto wanted = juce::String (barsOf);
     if (wanted == main.getCode() && barsPeriod == period)
     {
         auto bars = main.copyBars();
@@ -150,14 +169,14 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
     }
 
     auto* histories = CK_HistoryDataMgr::getInstance();
-    if (historyCallback < 0)
-        historyCallback = histories->addCallback ([this] { changed.call (newBars); });
-    return histories->loadHistory ({ .requester = juce::String::fromUTF8 (getFormulaName().c_str()), .code = wanted, .period = barsPeriod });
+    if (! std::exchange (readsOthers, true))
+        historyArrived = histories->keepCallback ([this] { changed.call (newBars); });
+    return histories->loadHistory ({ .requester = juce::String (getFormulaName()), .code = wanted, .period = barsPeriod });
 }
 
 ExtraSeries CFormula_Data::getExtraSeries (const std::string& seriesOf)
 {
-    const bool own = extras != nullptr && juce::String::fromUTF8 (seriesOf.c_str()) == main.getCode();
+    const bool own = extras != nullptr && juce::String (seriesOf) == main.getCode();
     return own ? extras->getSeries (main.getBars()) : ExtraSeries();
 }
 
@@ -204,6 +223,8 @@ void CFormula_Data::findRange()
     bool found = false;
     for (const auto& output : outputs)
     {
+        if (output.line != nullptr ? ! output.line->widensAxis() : output.draw != nullptr && ! output.draw->widensAxis())
+            continue;
         if (output.line != nullptr)
             include (range, found, *output.line->data, first, last, output.line->style == volumeColumns);
         else if (output.draw != nullptr)
@@ -261,7 +282,7 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
         if (line == nullptr || ! line->data->isValid() || line->name.find (hiddenMark) != std::string::npos)
             continue;
 
-        IndicatorValue entry { juce::String::fromUTF8 (line->name.c_str()), line->data->getValue (bar), getColour (i) };
+        IndicatorValue entry { juce::String (line->name), line->data->getValue (bar), getColour (i), line->getDecimals() };
         if (isCalled ("MA") && i < formula->params.size())
             entry.name = "MA" + juce::String (formula->params[i].getValue());
         if (extras != nullptr)

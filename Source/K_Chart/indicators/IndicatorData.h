@@ -12,6 +12,7 @@ struct IndicatorValue                                    // one entry of a legen
     juce::String name {};
     double value = invalidValue;                         // at the bar asked for
     juce::Colour colour {};
+    int decimals = -1;                                   // -1: as usual for the indicator
 };
 
 class CFormula_Data : public CGraphBasicData, private CFormulaExecuter
@@ -69,7 +70,8 @@ private:
     int valuationDays = 240;
     juce::Range<double> range;
     bool dataMissing = false;
-    int historyCallback = -1;
+    CallbackHandle historyArrived;                       // once another security is read
+    bool readsOthers = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CFormula_Data)
 };

@@ -153,7 +153,7 @@ void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
 void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
 {
     const auto font = makeYaHeiFont (14.0f);
-    const auto text = juce::String::fromUTF8 (draw.text.c_str());
+    const auto text = juce::String (draw.text);
     const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
     g.setFont (font);
     canvas.forEachMarked (draw, [&] (int bar)
@@ -279,7 +279,7 @@ void paintGround (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
 // Places in thousandths of the area, whatever its bars and values.
 void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
 {
-    if (draw.thickness < 0 || ! Canvas::isTrue (draw.series[0], canvas.first))
+    if (! Canvas::isTrue (draw.series[0], canvas.first))
         return;
     const auto place = [] (double thousandths, int length) { return (int) ((thousandths + 1) * length / 1000); };
     const auto area = canvas.area;
@@ -315,21 +315,22 @@ void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
     strokeStyled (g, path, draw.style, getStroke (draw));
 }
 
-struct Entry { int drawCode; Painter paint; bool needsRange = true; };
+enum Needs { range = 1, thickness = 2 };                 // thickness: a negative one hides what is drawn with a pen
+
+struct Entry { int drawCode; Painter paint; int needs; };
 
 constexpr Entry painters[] {
-    { 1, paintIcons }, { 2, paintConnection }, { 3, paintPolyline }, { 4, paintBars }, { 5, paintTexts }, { 12, paintNumbers },
-    { 13, paintVerticals, false }, { 14, paintParts }, { 15, paintRegion }, { 19, paintCandles }, { 20, paintGround, false },
-    { 22, paintSlopes }, { 27, paintPlaneLine, false }, { 28, paintRegion }, { 29, paintBand }
+    { 1, paintIcons, range }, { 2, paintConnection, range | thickness }, { 3, paintPolyline, range | thickness }, { 4, paintBars, range },
+    { 5, paintTexts, range }, { 12, paintNumbers, range }, { 13, paintVerticals, thickness }, { 14, paintParts, range | thickness },
+    { 15, paintRegion, range }, { 19, paintCandles, range }, { 20, paintGround, 0 }, { 22, paintSlopes, range | thickness },
+    { 27, paintPlaneLine, thickness }, { 28, paintRegion, range }, { 29, paintBand, range }
 };
 }
 
 void paintDrawing (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaDraw& draw, juce::Colour colour)
 {
-    if (draw.thickness < 0)
-        return;
     for (const auto& entry : painters)
-        if (entry.drawCode == draw.drawCode && (canvas.hasRange() || ! entry.needsRange))
+        if (entry.drawCode == draw.drawCode && (canvas.hasRange() || (entry.needs & range) == 0) && (draw.thickness >= 0 || (entry.needs & thickness) == 0))
         {
             g.setColour (colour);
             entry.paint (g, canvas, draw);

@@ -26,8 +26,8 @@ LegendText makeLegendText (const juce::String& text, juce::Colour colour)
 std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool applicable)
 {
     std::vector<LegendText> texts;
-    for (const auto& [name, value, colour] : data.getLegend())
-        texts.push_back (makeLegendText (formatIndicatorValue (*data.getFormula(), name, applicable ? value : invalidValue), colour));
+    for (const auto& [name, value, colour, decimals] : data.getLegend())
+        texts.push_back (makeLegendText (formatIndicatorValue (*data.getFormula(), name, applicable ? value : invalidValue, decimals), colour));
     return texts;
 }
 
@@ -49,7 +49,7 @@ void CLegend::update()
     texts.clear();
     if (const auto formula = data.getFormula())
     {
-        const auto name = juce::String::fromUTF8 (formula->getName().c_str());
+        const auto name = juce::String (formula->getName());
         if (formula->formulaType == tradingSystem)
             texts.push_back (makeLegendText (name, juce::Colours::yellow));
         else if (formula->formulaType == selection)

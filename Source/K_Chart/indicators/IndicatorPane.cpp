@@ -14,6 +14,7 @@
 namespace
 {
 constexpr uint32_t noticeColour = 0xff999999;
+constexpr int legendLeft = 10;                           // a page folds its parts by a handle at their edge
 constexpr int volumeIndicator = 1, titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
 
 struct ValuationRange { const char* text; int days; };
@@ -129,7 +130,7 @@ void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
         return;
-    const auto former = getIndicatorName(), name = juce::String::fromUTF8 (formula->getName().c_str());
+    const auto former = getIndicatorName(), name = juce::String (formula->getName());
     if (listener != nullptr && former.isNotEmpty() && former != name)
         listener->indicatorChanged (former, false);
     data->setFormula (formula);
@@ -242,7 +243,7 @@ void CFormulaBlock::setSelected (bool shouldBeSelected)
 }
 
 std::string CFormulaBlock::getFormulaName() const            { return data != nullptr ? data->getFormulaName() : std::string(); }
-juce::String CFormulaBlock::getIndicatorName() const         { return juce::String::fromUTF8 (getFormulaName().c_str()); }
+juce::String CFormulaBlock::getIndicatorName() const         { return juce::String (getFormulaName()); }
 std::shared_ptr<CFormula> CFormulaBlock::getFormula() const  { return data->getFormula(); }
 int CFormulaBlock::getFormulaType() const                    { return data->getFormula() != nullptr ? data->getFormula()->formulaType : 0; }
 
@@ -353,7 +354,7 @@ void CFormulaBlock::resized()
             title.removeFromRight (gap);
             rangeButton->setBounds (title.removeFromRight (rangeWidth).withTrimmedTop (1));
         }
-        legend->setBounds (title);
+        legend->setBounds (title.withTrimmedLeft (legendLeft));
     }
     if (badges != nullptr)
         badges->setBounds (area);

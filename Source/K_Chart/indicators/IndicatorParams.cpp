@@ -12,7 +12,7 @@ constexpr uint32_t textColour = 0xff333333, rangeColour = 0xffa0a7b9, rowGround 
                    arrowOver = 0xff2289e7, scrollThumb = 0xff9c9fa9;
 constexpr int rowHeight = 40, emptyHeight = 290, rowWidth = 340, margin = 20;
 
-bool isAverages (const CFormula& formula) { return juce::String::fromUTF8 (formula.getName().c_str()).equalsIgnoreCase ("MA"); }
+bool isAverages (const CFormula& formula) { return juce::String (formula.getName()).equalsIgnoreCase ("MA"); }
 bool fits (const FormulaParam& param, float value) { return value == param.defaultValue || (value >= param.minimum && value <= param.maximum); }   // NOLINT
 
 void setUpLabel (juce::Label& label, const juce::String& text, uint32_t colour, float height)
@@ -258,7 +258,7 @@ private:
     {
         const auto& param = formula->params[i];
         auto& row = *rows.emplace_back (std::make_unique<Row> (param, param.getValue()));
-        const auto name = averages.empty() ? juce::String::fromUTF8 (param.name.c_str()) : "MA" + juce::String (i + 1);
+        const auto name = averages.empty() ? juce::String (param.name) : "MA" + juce::String (i + 1);
         setUpLabel (row.name, name + ":", textColour, 18.0f);
         setUpLabel (row.range, " (参数值："_s + juce::String (param.minimum) + "——"_s + juce::String (param.maximum) + "）"_s, rangeColour, 15.0f);
         row.range.setMinimumHorizontalScale (0.8f);
@@ -296,7 +296,7 @@ private:
     void tell()
     {
         if (onChanged)
-            onChanged (juce::String::fromUTF8 (formula->getName().c_str()));
+            onChanged (juce::String (formula->getName()));
     }
 
     const std::shared_ptr<CFormula> formula;

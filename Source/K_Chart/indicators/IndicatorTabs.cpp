@@ -15,11 +15,10 @@ constexpr int filmIcon = 28, filmIconOver = 27, levelBadge = 26;
 
 const juce::StringArray usualIndicators { "MACD", "KDJ", "RSI", "BOLL", "MA", "DMI", "BIAS", "ARBR", "BBI", "OBV", "CCI", "TRIX", "VR", "VOL" };
 
-juce::String toText (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
 
 bool mayUse (const juce::String& name)
 {
-    const auto id = toText (CFormulaMgr::getInstance()->getFormulaId (name.toStdString()));
+    const auto id = juce::String (CFormulaMgr::getInstance()->getFormulaId (name.toStdString()));
     return Function_Mgr::getInstance()->checkPermission (id) != FunctionRight::notListed;
 }
 
@@ -27,7 +26,7 @@ juce::StringArray getGroups()
 {
     juce::StringArray groups;
     for (const auto& group : CFormulaMgr::getInstance()->getGroupNames())
-        groups.add (toText (group));
+        groups.add (juce::String (group));
     return groups;
 }
 
@@ -35,7 +34,7 @@ juce::StringArray getNames (const std::vector<std::shared_ptr<CFormula>>& formul
 {
     juce::StringArray names;
     for (const auto& formula : formulas)
-        names.add (toText (formula->getName()));
+        names.add (juce::String (formula->getName()));
     return names;
 }
 
@@ -116,18 +115,14 @@ CK_FormulaTools::CK_FormulaTools()
 
     // The rights are read anew each day; only another list brings the user to the house indicators.
     knownRights = listRights();
-    rightsCallback = Function_Mgr::getInstance()->addCallback ([this]
+    rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
     {
         if (auto rights = listRights(); std::exchange (knownRights, rights) != rights)
             selectTab (2);
     });
 }
 
-CK_FormulaTools::~CK_FormulaTools()
-{
-    if (auto* functions = Function_Mgr::getInstanceWithoutCreating())
-        functions->removeCallback (rightsCallback);
-}
+CK_FormulaTools::~CK_FormulaTools() = default;
 
 juce::StringArray CK_FormulaTools::listRights()
 {

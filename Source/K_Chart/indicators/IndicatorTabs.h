@@ -2,6 +2,7 @@
 // combinations. It marks what the chart shows.
 #pragma once
 
+#include "QZ_Common/CallbackList.h"
 #include "widgets/SubTabBar.h"
 
 class CK_FormulaTools : public juce::Component, private BtnContent::listener
@@ -44,5 +45,5 @@ private:
     std::vector<std::unique_ptr<TrapezoidBtn>> tabs;
     BtnContent content;
     juce::StringArray knownRights;
-    int rightsCallback = -1;
+    CallbackHandle rightsChanged;
 };

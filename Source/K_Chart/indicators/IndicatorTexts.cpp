@@ -27,7 +27,7 @@ Entry find (const CFormula& formula)
 int isSpecialDataIndicator (const CFormula& formula) { return find (formula).category; }
 int getIndicatorDecimals (const CFormula& formula)   { return find (formula).decimals; }
 
-juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value)
+juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value, int decimals)
 {
     const auto entry = find (formula);
     juce::String text = "--";
@@ -40,7 +40,7 @@ juce::String formatIndicatorValue (const CFormula& formula, const juce::String& 
         else if (entry.category == flows && name.isNotEmpty())
             text = formatAmount (std::abs (value));
         else
-            text = formatFixed (value, entry.decimals);
+            text = formatFixed (value, decimals >= 0 ? decimals : entry.decimals);
         if (name == "营收同比"_s || name == "净利同比"_s)
             text += "%";
     }
@@ -49,7 +49,7 @@ juce::String formatIndicatorValue (const CFormula& formula, const juce::String& 
 
 juce::String formatIndicatorTitle (const CFormula& formula, int decimals)
 {
-    auto title = juce::String::fromUTF8 (formula.getName().c_str());
+    auto title = juce::String (formula.getName());
     juce::StringArray values;
     for (const auto& param : formula.params)
         values.add (decimals > 0 ? formatFixed (param.getValue(), decimals) : juce::String (param.getValue()));

@@ -12,7 +12,7 @@ int isSpecialDataIndicator (const CFormula& formula);
 int getIndicatorDecimals (const CFormula& formula);
 
 // "DIFF:0.12", "VOL:5万", "DEA:--"
-juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value);
+juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value, int decimals = -1);
 
 // "MACD(12,26,9)"
 juce::String formatIndicatorTitle (const CFormula& formula, int decimals);

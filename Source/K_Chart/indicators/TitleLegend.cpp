@@ -10,7 +10,7 @@ namespace
 {
 enum FormulaType { indicator = 0, selection = 1, tradingSystem = 2 };
 constexpr int order[] { tradingSystem, selection, indicator };
-constexpr int titleGap = 15;
+constexpr int titleGap = 15, left = 10;                  // as the titles of the panes below
 }
 
 Title_Legend::Title_Legend()
@@ -125,7 +125,7 @@ void Title_Legend::resized()
     for (const auto& [text, colourId] : items)
         itemTexts.push_back (makeLegendText (text, findColour (colourId)));
 
-    auto area = getLocalBounds();
+    auto area = getLocalBounds().withTrimmedLeft (left);
     learnButton.setBounds (area.removeFromRight (learnButton.isVisible() ? learnButton.getPreferredWidth() : 0).withTrimmedTop (1));
     for (const auto& text : captionTexts)
         area.removeFromLeft (text.width);
@@ -143,7 +143,7 @@ void Title_Legend::resized()
 
 void Title_Legend::paint (juce::Graphics& g)
 {
-    const auto area = getLocalBounds().withRight (learnButton.isVisible() ? learnButton.getX() : getWidth());
+    const auto area = getLocalBounds().withTrimmedLeft (left).withRight (learnButton.isVisible() ? learnButton.getX() : getWidth());
     g.reduceClipRegion (area);
     drawLegendTexts (g, captionTexts, area);
     const int x = drawLegendTexts (g, valueTexts, area.withLeft (valuesLeft));
