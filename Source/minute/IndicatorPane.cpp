@@ -3,6 +3,7 @@
 #include "K_Chart/indicators/IndicatorServices.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Images.h"
+#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/PageCommands.h"
@@ -17,7 +18,7 @@ constexpr int fundFlowLevel = 32, titleHeight = 20;
 juce::Colour getLineColour (const juce::Component& view, uint32_t colour, size_t index)
 {
     if (colour != QZFormulaLine::noColour)
-        return juce::Colour (colour);
+        return CLookAndFeelMgr::getInstance()->getFormulaColour ((int) colour);    // readable in either skin
     return index < lineColours.size() ? view.findColour (lineColours[index]) : juce::Colours::transparentBlack;
 }
 }

@@ -31,7 +31,7 @@ public:
     void setActive (bool isActive);                                              // a hidden chart costs nothing and keeps its days
 
     juce::String getCode() const { return choice.code; }
-    juce::String getName() const { return juce::String::fromUTF8 (info.name.c_str()); }
+    juce::String getName() const { return juce::String (info.name); }
     const v1::ObjInfo& getInfo() const { return info; }
     int getDays() const { return choice.days; }                                  // wanted; a young share may have fewer
     int getHistoryDate() const { return choice.date; }                           // 0: the live day

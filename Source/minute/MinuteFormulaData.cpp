@@ -106,7 +106,7 @@ std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
             const auto add = [&] (const auto& output)
             {
                 if (index < output.values.size())
-                    values.push_back ({ juce::String::fromUTF8 (output.name.c_str()), output.colour, output.values[index] });
+                    values.push_back ({ juce::String (output.name), output.colour, output.values[index] });
             };
             if (line != nullptr)
                 add (*line);

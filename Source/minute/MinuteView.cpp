@@ -9,6 +9,7 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -158,8 +159,8 @@ void MinuteView::visibilityChanged()
 
 void MinuteView::lookAndFeelChanged()
 {
-    noDataLabel.setColour (juce::Label::backgroundColourId, juce::Colours::black);
-    noDataLabel.setColour (juce::Label::textColourId, juce::Colours::white);
+    noDataLabel.setColour (juce::Label::backgroundColourId, findColour (skin::window::background));
+    noDataLabel.setColour (juce::Label::textColourId, findColour (skin::minute::axisText));
 }
 
 //======================================================================================================================
@@ -188,6 +189,10 @@ void MinuteView::securityChanged()
     if (! isAnother)
         return;
 
+    pricePane.securityChanged();
+    if (titleButtons != nullptr)
+        titleButtons->showOverlays (pricePane.getNumOverlays() > 0);
+    refreshLegends();
     if (! isLite)
     {
         if (! data.getInfo().code.empty())

@@ -319,6 +319,7 @@ void MinuteView::showContextMenu()
 
 void MinuteView::menuItemChosen (int id)
 {
+    const juce::Component::SafePointer<MinuteView> self (this);                  // some entries open a dialog
     if (id >= firstDays && id < firstDays + Min_Data::maxDays)
         setDays (id);
     else if (id == overlayChooser)
@@ -339,6 +340,8 @@ void MinuteView::menuItemChosen (int id)
     else if (id >= firstOverlay && id <= firstOverlay + MainBlock::maxOverlays)
         pricePane.removeOverlay (id - firstOverlay);
 
+    if (self == nullptr)
+        return;
     if (titleButtons != nullptr)
         titleButtons->showOverlays (pricePane.getNumOverlays() > 0);
     refreshLegends();

@@ -1,5 +1,6 @@
 #include "minute/PricePane.h"
 
+#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -156,9 +157,22 @@ void MainBlock::addOverlay (const juce::String& code)
 void MainBlock::removeOverlay (int index)
 {
     if (index == 0)
+    {
         overlays.clear();
+        putAside.clear();
+    }
     else if (index > 0 && index <= getNumOverlays())
         overlays.erase (overlays.begin() + index - 1);
+    relayout();
+}
+
+void MainBlock::securityChanged()
+{
+    const auto returning = std::exchange (putAside, {});
+    if (std::erase_if (overlays, [this] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (data.getCode()); }) > 0 || returning.equalsIgnoreCase (data.getCode()))
+        putAside = data.getCode();
+    else if (returning.isNotEmpty())
+        addOverlay (returning);
     relayout();
 }
 
@@ -284,7 +298,7 @@ void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) con
             if (marks != nullptr)
                 drawMarks (g, *marks);
             else if (line->kind == QZFormulaLine::curve)
-                drawCurve (g, line->points, line->colour != QZFormulaLine::noColour ? juce::Colour (line->colour)
+                drawCurve (g, line->points, line->colour != QZFormulaLine::noColour ? CLookAndFeelMgr::getInstance()->getFormulaColour ((int) line->colour)
                                                                                     : view.findColour (skin::minute::legendValue));
             else if (line->kind == QZFormulaLine::sticks)
                 drawSticks (g, *line, view.getHeight() / 2, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
@@ -295,10 +309,10 @@ void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) con
 void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
 {
     const auto font = makeYaHeiFont (14.0f);
-    const auto text = juce::String::fromUTF8 (marks.label.c_str());
+    const auto text = juce::String (marks.label);
     const auto width = (double) getTextWidth (font, text), height = (double) font.getHeight();
     g.setFont (font);
-    g.setColour (juce::Colour (marks.colour));
+    g.setColour (CLookAndFeelMgr::getInstance()->getFormulaColour ((int) marks.colour));
     double top = 0;
     for (const auto& [x, y] : marks.points)
     {

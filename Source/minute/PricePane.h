@@ -46,6 +46,7 @@ public:
     bool hasOverlay (const juce::String& code) const;
     void addOverlay (const juce::String& code);
     void removeOverlay (int index);                      // 0 all, 1 the first ...
+    void securityChanged();                              // none lies over itself; it comes back with the next security
     juce::StringArray getOverlayNames() const;
     void setOverlayDays (int days);
     void reloadOverlays();
@@ -83,4 +84,5 @@ private:
     ScreenPoints points;                                 // of the prices
     std::vector<std::unique_ptr<MainFormulaBlock>> formulaLines;
     std::vector<std::unique_ptr<MinAddBlock>> overlays;
+    juce::String putAside;                               // the overlay whose security is the chart's now
 };

@@ -79,6 +79,12 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
     EXPECT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 2; }));
     press (*chart, juce::KeyPress::pageDownKey);
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 3);
+
+    chart->setStockCode ("SZ300480");                    // not over itself; it comes back with the next one
+    EXPECT_EQ (chart->getPricePane().getNumOverlays(), 2);
+    EXPECT_FALSE (chart->getPricePane().hasOverlay ("SZ300480"));
+    chart->setStockCode ("SH600000");
+    EXPECT_TRUE (chart->getPricePane().hasOverlay ("SZ300480"));
 }
 
 TEST_F (MinuteViews, IndicatorIsThereTheNextDay)
