@@ -16,9 +16,13 @@ void CBuryPopupMenu::addItem (const juce::PopupMenu::Item& item)
     texts[item.itemID] = item.text;
 }
 
-void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu)
+void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
-    menu.addSubMenu (text, subMenu.menu);
+    juce::PopupMenu::Item item (text);
+    item.isEnabled = ! subMenu.isEmpty();
+    item.shortcutKeyDescription = shortcut;
+    item.subMenu = std::make_unique<juce::PopupMenu> (subMenu.menu);
+    menu.addItem (std::move (item));
     for (auto& [id, itemText] : subMenu.texts)
         texts[id] = subMenu.recordedText.isNotEmpty() ? subMenu.recordedText : itemText;
 }

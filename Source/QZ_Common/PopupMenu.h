@@ -14,7 +14,7 @@ public:
     void addItem (int id, const juce::String& text, bool enabled = true, bool ticked = false);
     void addItem (const juce::PopupMenu::Item& item);
     void addSeparator() { menu.addSeparator(); }
-    void addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu);
+    void addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut = {});
     void clear();
     bool isEmpty() const { return texts.empty(); }
 

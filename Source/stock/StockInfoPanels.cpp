@@ -85,20 +85,26 @@ void CStockInfoDetail::paint (juce::Graphics& g)
     if (rows == 0)
         return;
 
-    const auto area = getLocalBounds().toFloat().withTrimmedLeft (14);
-    const auto width = area.getWidth() / 2, height = area.getHeight() / static_cast<float> (rows);
+    // Margins as in the order book. The first values stand nearer to their labels than to the next ones.
+    constexpr float margin = 15, firstWidth = 0.37f, secondLeft = 0.54f;
+    const auto area = getLocalBounds().toFloat().reduced (margin, 0);
+    const auto height = area.getHeight() / static_cast<float> (rows);
     const auto quote = data.getDyna();
     const auto labelColour = getSkinColour (skin::stockInfo::label);
     g.setFont (makeYaHeiFont (18.0f));
 
     for (int i = 0; i < texts.size(); ++i)
     {
-        juce::Rectangle<float> cell (area.getX() + static_cast<float> (i % 2) * width, area.getY() + static_cast<float> (i / 2) * height, width, height);
+        const bool isFirst = i % 2 == 0;
+        auto cell = area.withHeight (height).withY (area.getY() + static_cast<float> (i / 2) * height);
+        cell = isFirst ? cell.withWidth (area.getWidth() * firstWidth) : cell.withTrimmedLeft (area.getWidth() * secondLeft);
         g.setColour (labelColour);
-        g.drawText (texts[i], cell.removeFromLeft (width * 11 / 24), juce::Justification::centredLeft);
+        g.drawText (texts[i], cell.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), texts[i]) + 1)), juce::Justification::centredLeft);
 
         const auto figure = getStockFigure (texts[i], quote, data.getSecurity(), data.isTimeToClear());
+        if (isFirst)                                     // a long one takes of the room between the columns
+            cell.setWidth (std::max (cell.getWidth(), static_cast<float> (getTextWidth (g.getCurrentFont(), figure.text) + 8)));
         g.setColour (getSkinColour (colourOf (figure.tone)));
-        g.drawText (figure.text, cell.withTrimmedRight (5), juce::Justification::centredRight);
+        g.drawText (figure.text, cell, juce::Justification::centredRight);
     }
 }

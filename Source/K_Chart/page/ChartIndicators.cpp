@@ -17,8 +17,7 @@ constexpr ConstantText forUsersOnly[] { "蓝粉买点", "陆股通", "多空预�
                                         "资金博弈", "主力资金", "资金雷达", "估值顶底", "估值方位", "北向净买", "北向持股", "小时策略", "技术策略" };
 
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
-juce::String toText (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
-juce::String nameOf (const CFormula& formula) { return toText (formula.getName()); }
+juce::String nameOf (const CFormula& formula) { return juce::String (formula.getName()); }
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
 
 bool mustSignIn (const juce::String& name)
@@ -50,7 +49,7 @@ ChartIndicators::~ChartIndicators()
 
 bool ChartIndicators::mayShow (const juce::String& name)
 {
-    const auto right = Function_Mgr::getInstance()->checkPermission (toText (store().getFormulaId (name.toStdString())));
+    const auto right = Function_Mgr::getInstance()->checkPermission (juce::String (store().getFormulaId (name.toStdString())));
     return ! mustSignIn (name) && right == FunctionRight::usable;
 }
 

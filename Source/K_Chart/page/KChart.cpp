@@ -224,7 +224,7 @@ void QZ_KChart::barsChanged (int event)
     timeAxis->repaint();
     if (newsMarks != nullptr)
         newsMarks->refresh();
-    placeCrossHair();
+    refreshCursorLabels();
     range->barsChanged();
 }
 

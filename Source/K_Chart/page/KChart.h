@@ -85,6 +85,7 @@ private:
     // Parts
     void mainFormulaShown (CFormula_Data& data) override;
     void mainFormulaRemoved (int formulaType) override;
+    void mainScaleChanged() override;
     void mainFormulasVisible (bool visible) override { legend.setValuesVisible (visible); }
     void onReticleMoved (juce::Point<float>& position) override;
     void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
@@ -126,6 +127,7 @@ private:
     void placeCrossHair();                               // on the bar that it stands on
     void showCursorLabels (juce::Point<float> position); // in the page's coordinates
     void hideCursorLabels();
+    void refreshCursorLabels();                          // after the chart moved under the mouse
     void openMinutes (int slot);
     int findPane (juce::Point<int> position) const;      // below the candles; -2 none
     void passMouseMove (const juce::MouseEvent& event);
@@ -170,5 +172,6 @@ private:
     bool crossHairAtMouse = true;                        // else the keys set it on a bar's close
     GroupMenus groupMenus;                               // of the last context menu
     juce::Point<int> lastMouse;
+    std::optional<juce::Point<float>> labelsAt;          // where the axes' labels name the values of
     CallbackHandle watchListsChanged, rightsChanged;
 };

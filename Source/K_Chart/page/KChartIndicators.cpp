@@ -17,10 +17,9 @@ constexpr int mostSubChoices = 15, mostMainChoices = 4;
 constexpr int usageNotes = 0, parameters = 1, notCommon = 3, common = 4;             // entries of the menu
 
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
-juce::String toText (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
 
-FunctionRight findRight (const juce::String& name) { return Function_Mgr::getInstance()->checkPermission (toText (store().getFormulaId (name.toStdString()))); }
+FunctionRight findRight (const juce::String& name) { return Function_Mgr::getInstance()->checkPermission (juce::String (store().getFormulaId (name.toStdString()))); }
 }
 
 bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
@@ -126,7 +125,7 @@ juce::StringArray QZ_KChart::getMainChoices()
     const auto add = [&names] (const std::vector<std::shared_ptr<CFormula>>& formulas, bool withRight)
     {
         for (const auto& formula : formulas)
-            if (const auto name = toText (formula->getName()); formula->onMainChart && (! withRight || findRight (name) != FunctionRight::notListed))
+            if (const auto name = juce::String (formula->getName()); formula->onMainChart && (! withRight || findRight (name) != FunctionRight::notListed))
                 names.addIfNotAlreadyThere (name);
     };
     add (store().getListedFormulas(), true);
@@ -144,7 +143,7 @@ juce::StringArray QZ_KChart::getSubChoices()
 {
     juce::StringArray names;
     for (const auto& formula : store().getListedFormulas())
-        if (const auto name = toText (formula->getName()); names.size() < mostSubChoices && ! formula->onMainChart && findRight (name) != FunctionRight::notListed)
+        if (const auto name = juce::String (formula->getName()); names.size() < mostSubChoices && ! formula->onMainChart && findRight (name) != FunctionRight::notListed)
             names.add (name);
     return names;
 }
@@ -224,7 +223,7 @@ void QZ_KChart::indicatorActionChosen (int action)
         notes.setFont (makeYaHeiFont (16.0f));
         notes.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
         notes.setColour (juce::TextEditor::textColourId, juce::Colour (0xff333333));
-        notes.setText (toText (formula->getDescription()));
+        notes.setText (juce::String (formula->getDescription()));
         notes.setSize (400, 300);
         runComponentInDialog (notes, "用法注释"_s);
     }

@@ -99,11 +99,11 @@ void QZ_KChart::buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> positio
         menu.addSeparator();
     addWatchListMenus (menu);
 
-    const auto addSubMenu = [&menu] (const juce::String& text, const auto& fill, int current)
+    const auto addSubMenu = [&menu] (const juce::String& text, const auto& fill, int current, const juce::String& shortcut = {})
     {
         CBuryPopupMenu subMenu;
         fill (subMenu, current);
-        menu.addSubMenu (text, subMenu);
+        menu.addSubMenu (text, subMenu, shortcut);
     };
     if (! isLite && getWatchLists().showStockSelectDialog != nullptr)
     {
@@ -115,7 +115,7 @@ void QZ_KChart::buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> positio
         addSubMenu ("除复权"_s, chartMenu::addAdjustModes, data.getAdjustMode());
     if (! isLite)
         addSubMenu ("图形组合"_s, chartMenu::addPaneCounts, paneLayout.getCount());
-    addSubMenu ("周期选择"_s, chartMenu::addPeriods, data.getPeriod());
+    addSubMenu ("周期选择"_s, chartMenu::addPeriods, data.getPeriod(), "F8");
     addSubMenu ("坐标选择"_s, chartMenu::addCoordinateTypes, pricePane.getPriceAxis().getCoordinateType());
     if (! isLite && isOnPricePane (position))
     {

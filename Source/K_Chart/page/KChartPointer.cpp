@@ -72,9 +72,14 @@ void QZ_KChart::placeCrossHair()
 {
     if (! crossHair.isVisible())
         return;
-    const auto onPane = pricePane.pointOfIndex (getData().getAnchorOffset());
+    auto onPane = pricePane.pointOfIndex (getData().getAnchorOffset());
     if (onPane.x < 0)
-        return crossHair.setPosition (crossHair.getPosition());
+    {
+        crossHair.setPosition (crossHair.getPosition()); // finds the bar that stands there now
+        onPane = pricePane.pointOfIndex (getData().getAnchorOffset());
+        if (onPane.x < 0 || crossHairAtMouse)
+            return;
+    }
     auto position = crossHair.getLocalPoint (&pricePane, onPane);
     if (crossHairAtMouse)
         position.y = crossHair.getPosition().y;
@@ -95,8 +100,19 @@ void QZ_KChart::onReticleMoved (juce::Point<float>& position)
     showCursorLabels (onPage);
 }
 
+void QZ_KChart::refreshCursorLabels()
+{
+    if (crossHair.isVisible())
+        placeCrossHair();
+    else if (labelsAt)
+        showCursorLabels (*labelsAt);
+}
+
+void QZ_KChart::mainScaleChanged() { refreshCursorLabels(); }
+
 void QZ_KChart::showCursorLabels (juce::Point<float> position)
 {
+    labelsAt = position;
     timeAxis->showCursorTimeAt (position.x - (float) timeAxis->getX());
     auto& axis = pricePane.getPriceAxis();
     if (isOnPricePane (position.toInt()))
@@ -114,6 +130,7 @@ void QZ_KChart::showCursorLabels (juce::Point<float> position)
 
 void QZ_KChart::hideCursorLabels()
 {
+    labelsAt.reset();
     timeAxis->hideCursorTime();
     pricePane.getPriceAxis().hideCursorValue();
     legend.updateLegend();
@@ -336,6 +353,9 @@ bool QZ_KChart::arrowKeyPressed (const juce::KeyPress& key)
         if (isLite && ! hasIndexList)
             return false;
         const int step = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier) ? bigStep : 1;
+        const int opened = minuteDialog.isOpen() ? data.indexOfTime (minuteDialog.getTime()) - data.getFirstIndex() : -1;
+        if (! crossHair.isVisible() && opened >= 0 && opened <= last)
+            showCrossHair (opened);                      // on from the day that is open
         if (! crossHair.isVisible())
             showCrossHair (code == juce::KeyPress::leftKey ? std::max (last, 0) : 0);
         else

@@ -171,7 +171,12 @@ void CK_MainBlock::relayout (int event)
     updateScales();
 }
 
-void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&) { updateScales(); }
+void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
+{
+    updateScales();
+    if (listener != nullptr)
+        listener->mainScaleChanged();
+}
 
 void CK_MainBlock::updateScales()
 {

@@ -22,6 +22,7 @@ public:
         virtual void mainFormulaRemoved (int /*formulaType*/) {}
         virtual void mainFormulaShown (CFormula_Data& data) = 0;                 // added, replaced or calculated anew
         virtual void mainFormulasVisible (bool /*visible*/) {}
+        virtual void mainScaleChanged() {}               // by itself: an indicator or an overlay got another range
     };
 
     CK_MainBlock();
@@ -88,6 +89,7 @@ private:
     void updateScales();
     void addOverlay (const juce::String& code);
     void tellOverlays (int message);
+    void tellPage (int message);
     void tellDrawings();
     void securityChanged (bool othersToo);               // period and adjustment hold for the overlays, too
     void changeOverlays (bool loadAnew);

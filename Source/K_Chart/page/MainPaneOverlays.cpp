@@ -69,6 +69,7 @@ void CK_MainBlock::addOverlay (const juce::String& code)
 // After another security, period or adjustment. A security isn't laid over itself; it comes back with the next one.
 void CK_MainBlock::changeOverlays (bool loadAnew)
 {
+    const auto before = getOverlayCodes();
     const auto returning = std::exchange (rememberedOverlays, {});
     std::erase_if (overlays, [this] (const auto& overlay)
     {
@@ -86,6 +87,8 @@ void CK_MainBlock::changeOverlays (bool loadAnew)
             rememberedOverlays.addIfNotAlreadyThere (code);
         else
             addOverlay (code);
+    if (getOverlayCodes() != before)
+        tellPage (overlayRemoved);
 }
 
 void CK_MainBlock::removeOverlaySecurity (int number)
@@ -107,9 +110,14 @@ void CK_MainBlock::removeOverlaySecurity (int number)
     tellOverlays (overlayRemoved);
 }
 
-void CK_MainBlock::tellOverlays (int message)
+void CK_MainBlock::tellPage (int message)
 {
     if (auto* page = getParentComponent())
         page->postCommandMessage (message);
+}
+
+void CK_MainBlock::tellOverlays (int message)
+{
+    tellPage (message);
     data->changed.call (CGraphBasicData::barsChanged);
 }

@@ -24,7 +24,7 @@ public:
         if (view == nullptr)
             return;
 
-        const auto flowId = juce::String::fromUTF8 (CFormulaMgr::getInstance()->getFormulaId ("FIFLOW").c_str());
+        const auto flowId = juce::String (CFormulaMgr::getInstance()->getFormulaId ("FIFLOW"));
         const bool withFlows = Function_Mgr::getInstance()->checkPermission (flowId) == FunctionRight::usable;
         view->applyLayoutParams (juce::JSON::parse (withFlows ? settingsWithFlows : settings));
         view->addKeyListener (this);
@@ -54,7 +54,7 @@ public:
         v1::QZdata_GetGoodsinfo (security, code.toStdString(), 0);
         const juce::String weekday = WeekdayNames[day.getDayOfWeek()];
         const auto date = day.formatted ("%Y") + "年"_s + day.formatted ("%m") + "月"_s + day.formatted ("%d") + "日"_s;
-        dialog->setName (juce::String::fromUTF8 (security.name.c_str()) + " (" + code + ") " + date + " " + weekday);
+        dialog->setName (juce::String (security.name) + " (" + code + ") " + date + " " + weekday);
         dialog->showNonModal();
     }
 
@@ -80,6 +80,7 @@ void MinuteDlgManager::show (const juce::String& code, int64_t time)
 {
     if (! isOpen())
         window = std::make_unique<Window> (*this);             // closed by the user: opens at its place again
+    shownTime = time;
     window->show (code, time);
 }
 

@@ -13,6 +13,7 @@ public:
     void show (const juce::String& code, int64_t time);  // the day of that time
     void close();
     bool isOpen() const;
+    int64_t getTime() const { return shownTime; }        // of the bar that it was opened from
 
     // The window takes the keyboard; Left and Right still move from bar to bar on the chart.
     std::function<void (const juce::KeyPress& key)> onArrowKey;
@@ -20,4 +21,5 @@ public:
 private:
     class Window;
     std::unique_ptr<Window> window;
+    int64_t shownTime = 0;
 };

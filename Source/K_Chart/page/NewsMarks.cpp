@@ -96,7 +96,7 @@ void InfoLandMine::request()
             return;
         for (const auto& [milliseconds, articles] : answer)
             for (const auto& [title, link] : articles)
-                self.news[(int64_t) (milliseconds / 1000)].push_back ({ juce::String::fromUTF8 (title.c_str()), juce::String::fromUTF8 (link.c_str()) });
+                self.news[(int64_t) (milliseconds / 1000)].push_back ({ juce::String (title), juce::String (link) });
         self.refresh();
     }));
 }

@@ -138,7 +138,8 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
     {
         const auto value = formatFixed (price, this->series.getDecimal());
         const int width = getTextWidth (font, "→"_s) + getTextWidth (font, value);
-        const int x = pixel (place.x), y = pixel (place.y - shift * labelHeight);
+        const int x = pixel (place.x), lowestTop = this->bounds.getBottom() - (int) labelHeight;
+        const int y = std::min (pixel (place.y - shift * labelHeight), lowestTop);           // low charts have no room below
         const bool right = x - width <= this->getArea().getX();
         g.drawText (right ? "←"_s + value : value + "→"_s, right ? x : x - width, y, width, (int) labelHeight, juce::Justification::centred, true);
     };

@@ -22,7 +22,7 @@ public:
     virtual void reset();                                // no range on show; code, period and bar count stay
 
     juce::String getCode() const { return code; }
-    juce::String getName() const { return juce::String::fromUTF8 (security.name.c_str()); }
+    juce::String getName() const { return juce::String (security.name); }
     const v1::ObjInfo& getSecurity() const { return security; }
     int getPeriod() const { return period; }
 

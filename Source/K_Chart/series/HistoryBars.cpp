@@ -11,6 +11,7 @@ namespace
 {
 constexpr int64_t newest = 0x7fffffff;
 constexpr juce::uint32 keepsFor = 60'000;                // then the last bars are asked for again
+constexpr juce::uint32 forgottenAfter = 600'000;         // when nobody reads them any more
 constexpr unsigned barsAhead = 500;                      // as many as a subscription begins with
 }
 
@@ -24,6 +25,7 @@ struct CK_HistoryDataMgr::History
 
     const HeldBars::Bars& read()
     {
+        readAt = juce::Time::getMillisecondCounter();
         if (! requestRuns && (askedAt == 0 || juce::Time::getMillisecondCounter() - askedAt > keepsFor))
             request();
         return bars.get();
@@ -55,7 +57,7 @@ struct CK_HistoryDataMgr::History
     const LabelExK label;
     const int count;                                     // 0: all
     HeldBars bars;
-    juce::uint32 askedAt = 0;
+    juce::uint32 askedAt = 0, readAt = 0;
     bool requestRuns = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (History)
@@ -68,7 +70,11 @@ std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int ba
 {
     auto& history = histories[{ label.code, label.period, barCount }];
     if (history == nullptr)
+    {
+        const auto now = juce::Time::getMillisecondCounter();
+        std::erase_if (histories, [now] (const auto& entry) { return entry.second != nullptr && now - entry.second->readAt > forgottenAfter; });
         history = std::make_unique<History> (arrived, label, barCount);
+    }
     return history->read();
 }
 
@@ -86,7 +92,11 @@ std::vector<v1::HisQuote> CK_HistoryDataMgr::loadHistory (const HistoryRequest& 
 void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
 {
     const auto now = juce::Time::getMillisecondCounter();
-    std::erase_if (ahead, [now] (const auto& entry) { return now - entry.second.askedAt > keepsFor; });
+    std::erase_if (ahead, [&] (const auto& entry)        // those of former neighbours would pile up
+    {
+        const auto& [code, askedPeriod] = entry.first;
+        return now - entry.second.askedAt > keepsFor || askedPeriod != period || ! codes.contains (juce::String (code));
+    });
     for (const auto& code : codes)
     {
         const LabelExK label { code.toStdString(), period };
@@ -133,7 +143,7 @@ juce::String klineToVar (const std::vector<v1::HisQuote>& bars)
         list.add (item.release());
     }
     auto result = std::make_unique<juce::DynamicObject>();
-    result->setProperty ("stock", juce::String::fromUTF8 (std::string (bars.back().code).c_str()));
+    result->setProperty ("stock", juce::String (std::string (bars.back().code)));
     result->setProperty ("data", list);
     return juce::JSON::toString (result.release());
 }
