@@ -27,7 +27,17 @@ int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // p
 struct DailyModel::Segment
 {
     std::array<double, segmentDays> targets;      // price the share wants to have, in steps
-    std::array<double, segmentDays> unrest;       // how lively the day is, 1 = usual
+};
+
+// Now and then buyers (or sellers) rush into a share: it goes to its limit, once or for some days running, or touches it and
+// breaks away. The shares take turns, so that no day is without.
+struct DailyModel::Rush
+{
+    enum class Kind { none, up, down, touch };
+    Kind kind = Kind::none;
+    int  first = 0, days = 0;                     // steps of the segment; step 1 leads to its second day
+
+    bool has (int step) const { return kind != Kind::none && step >= first && step < first + days; }
 };
 
 DailyModel::DailyModel (const Directory& d, const FixedHistory& f, uint64_t s, int anchor_)
@@ -141,6 +151,33 @@ double DailyModel::knot (const Share& share, int segment) const
     return level;
 }
 
+DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
+{
+    constexpr double ups = 0.25, downs = 0.035, touches = 0.11;          // parts of the shares, in one segment
+    Rush rush;
+    if (share.story != Story::none || share.isB())
+        return rush;
+    double turn = share.number * 0.6180339887498949 + unitOf (mix (seed, 0xe7, static_cast<uint64_t> (segment)));
+    turn -= std::floor (turn);
+    const auto place = [&] (double part) { return 1 + static_cast<int> (turn / part * segmentDays); };
+    if (turn < ups)
+    {
+        const auto luck = mix (mixed (share.key), 0xe8, static_cast<uint64_t> (segment)) % 100;
+        rush = { Rush::Kind::up, place (ups), luck < 68 ? 1 : luck < 86 ? 2 : luck < 94 ? 3 : luck < 98 ? 4 : 5 };
+    }
+    else if ((turn -= ups) < downs)
+        rush = { Rush::Kind::down, place (downs), 1 };
+    else if ((turn -= downs) < touches)
+        rush = { Rush::Kind::touch, place (touches), 1 };
+    return rush;
+}
+
+bool DailyModel::touchesLimit (const Share& share, int day) const
+{
+    const auto rush = day < 1 ? Rush() : rushOf (share, (day - 1) / segmentDays);
+    return rush.kind == Rush::Kind::touch && rush.has ((day - 1) % segmentDays + 1);
+}
+
 void DailyModel::fillSegment (const Share& share, int segment, Segment& out) const
 {
     const int first = segment * segmentDays;
@@ -151,6 +188,8 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
     const double deviation = (0.011 + 0.012 * unitOf (mix (share.key, 5))) * calm;
     const auto* industry = share.industry >= 0 ? industryLog (share.industry) : nullptr;
 
+    const auto rush = rushOf (share, segment);
+    const double limit = share.limitPercent == 5 ? 0.0488 : share.limitPercent == 20 ? 0.1823 : 0.0953;   // as a logarithm
     std::array<double, segmentDays + 1> walk;
     walk[0] = 0;
     for (int i = 1; i <= segmentDays; ++i)
@@ -158,9 +197,10 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
         const auto bits = mix (key, static_cast<uint64_t> (i));
         // Now and then news: a much larger step. Never near a knot, where the price has to be free of earlier limits.
         const bool news = i > 2 && i < segmentDays - 8 && bits % 61 == 0;
-        const double unrest = news ? 3.6 : 1;
-        out.unrest[static_cast<size_t> (i % segmentDays)] = unrest;
-        walk[static_cast<size_t> (i)] = walk[static_cast<size_t> (i - 1)] + deviation * unrest * bellOf (mix (bits));
+        double step = deviation * (news ? 3.6 : 1) * bellOf (mix (bits));
+        if (rush.has (i))
+            step = rush.kind == Rush::Kind::touch ? 0.55 * limit : (rush.kind == Rush::Kind::up ? 1 : -1) * (limit + (i == rush.first ? 0.04 : 0));
+        walk[static_cast<size_t> (i)] = walk[static_cast<size_t> (i - 1)] + step;
     }
 
     const auto events = exRights (share, first, first + segmentDays - 1);
@@ -214,7 +254,9 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, DayBar& bar
     const bool today = bar.day == anchorDay;
     const bool lively = share.story != Story::none && share.story != Story::suspended && share.story != Story::limitRun;
 
-    if (share.story == Story::limitRun && today)
+    const auto haste = share.story == Story::none && bar.close == bar.up ? mix (key, 0xe9, static_cast<uint64_t> (bar.day)) % 16 : 15;
+    const bool locked = (share.story == Story::limitRun && today) || haste == 0;   // at the limit all day
+    if (locked)
         bar.open = bar.high = bar.low = bar.close;
     else
     {
@@ -231,15 +273,20 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, DayBar& bar
             bar.high = std::min (bar.up, std::max (bar.high, top + room));
             bar.low = std::max (bar.down, std::min (bar.low, bottom - room));
         }
-        if (share.story == Story::limitBroken && today)
+        if ((share.story == Story::limitBroken && today) || touchesLimit (share, bar.day))
             bar.high = bar.up;
+        if (haste < 3)                                   // opened there
+            bar.open = bar.high = bar.up;
     }
 
     const double change = std::abs (static_cast<double> (bar.close) / before - 1);
     const double range = static_cast<double> (bar.high - bar.low) / before;
     const double mood = 0.35 * bellOf (mix (key, 0xf0, static_cast<uint64_t> (bar.day / 12))) + 0.22 * random.bell();
-    const double turnover = std::min (0.35, usualTurnover * (0.45 + 9 * change + 8 * range) * exponential (mood));
-    bar.lots = std::max<int64_t> (lively ? 60000 : 12000, static_cast<int64_t> (share.circulating / 100 * turnover));
+    // Expensive shares are as busy as others, if not by the part of them that changes hands.
+    const double all = share.circulating / 100, usual = std::max (all * usualTurnover, lively ? 130000.0 : 30000.0);
+    const double lots = usual * (0.45 + 9 * change + 8 * range) * exponential (mood) * (haste == 0 ? 0.2 : 1);
+    // Some minute has lots enough to reach the highest price and the lowest.
+    bar.lots = std::max<int64_t> (lively ? 20000 : 6500, static_cast<int64_t> (std::min (0.35 * all, lots)));
     const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low)
         * random.bell(),
                                        static_cast<double> (bar.low), static_cast<double> (bar.high));
@@ -327,7 +374,10 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     if (const auto known = settled (share, bar.day); known != nullptr && known->path != nullptr)
         return known->flows;
     Random random (mix (mixed (share.key), 0x90, static_cast<uint64_t> (bar.day)));
-    const double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.bell();   // of the large orders; small ones lean the other way
+    // Of the large orders; small ones lean the other way.
+    double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.bell();
+    if (share.story == Story::limitBroken && bar.day == anchorDay)
+        lean = 0.26;
     const double large = 0.12 + 0.1 * unitOf (mix (share.key, 8));
     const double shares[4] = { large * (0.6 + 0.8 * random.unit()), 0.2 + 0.08 * random.unit(), 0.27 + 0.05 * random.unit(), 0.3 };
     const double leans[4] = { lean * 1.3, lean * 0.8 + 0.02 * random.bell(), -0.25 * lean + 0.02 * random.bell(), -0.7 * lean };

@@ -89,6 +89,9 @@ public:
 
 private:
     struct Segment;
+    struct Rush;
+    Rush   rushOf (const Share& share, int segment) const;
+    bool   touchesLimit (const Share& share, int day) const;
     static std::vector<float> commonPath (uint64_t key, double deviation, double keep);
     const float* industryLog (int industry) const;
     void   fillSegment (const Share& share, int segment, Segment& out) const;

@@ -40,12 +40,27 @@ const std::array<double, minutesPerDay>& usualVolume()
 
 } // namespace
 
+double usualPart (Progress progress)
+{
+    static const auto sums = []
+    {
+        std::array<double, minutesPerDay + 1> table {};
+        for (size_t m = 0; m < minutesPerDay; ++m)
+            table[m + 1] = table[m] + usualVolume()[m];
+        return table;
+    }();
+    if (progress >= wholeDay)
+        return 1;
+    const auto m = at (progress.minute);
+    return std::max (1e-3, sums[m] + (sums[m + 1] - sums[m]) * progress.slots / slotsPerMinute);
+}
+
 DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, Kind kind) : key (key_)
 {
     if (! bar.traded)
         return;
 
-    // A random walk from the open to the close, stretched so that it just reaches the day's highest and lowest price.
+    // A random walk from the open to the close that reaches the day's highest and lowest price.
     std::array<double, minutesPerDay> path, weights;
     const auto& usual = usualVolume();
     double walk = 0, most = 1e-9, least = -1e-9;
@@ -53,9 +68,10 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
     {
         const auto bits = mix (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
         const double step = static_cast<double> (static_cast<int64_t> ((bits & 0xffff) + (bits >> 16 & 0xffff)) - 65535) / 27000;
-        walk += m == 0 ? 0 : step;
-        path[at (m)] = walk + 0.8 * shape[at (m)];
         const double burst = static_cast<double> (bits >> 32 & 0xffff) / 65536;
+        // Busy minutes move more, and each price is a little off the way it goes.
+        walk += m == 0 ? 0 : step * (0.5 + 1.2 * burst);
+        path[at (m)] = walk + 0.8 * shape[at (m)] + 2.6 * (static_cast<double> (bits >> 48) / 65536 - 0.5);
         weights[at (m)] = usual[at (m)] * (0.3 + 1.6 * burst * burst);
     }
     const double start = path[0], slope = (path[lastMinute] - start) / lastMinute;
@@ -68,39 +84,50 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
     const int range = bar.high - bar.low, top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     const double scale = 0.95 * range / (most - least);
     double highest = top, lowest = bottom;
+    const int firstTurn = 9 + static_cast<int> (key >> 20 & 0xff) % 12, secondTurn = firstTurn + 16 + static_cast<int> (key >> 30 & 0xff) % 12;
     for (int m = 0; m < minutesPerDay; ++m)
     {
         double value = scale * path[at (m)];
         if (kind == Kind::early)
         {
-            // up for a quarter of an hour, down for another one, and quieter afterwards
-            const double wave = m < 14 ? m / 14.0 : m < 42 ? 1 - (m - 14) / 14.0 : m < 54 ? (m - 54) / 12.0 : 0;
-            value = 0.3 * value + 1.2 * range * wave;
+            // to both sides within the first hour, and quieter afterwards
+            const double wave = m < firstTurn ? static_cast<double> (m) / firstTurn
+                              : m < secondTurn ? 1 - 2.0 * (m - firstTurn) / (secondTurn - firstTurn)
+                              : m < secondTurn + 14 ? (m - secondTurn - 14) / 14.0 : 0;
+            value = value * std::clamp ((90 - m) / 50.0, 0.5, 1.0) + 0.75 * range * ((key >> 40 & 1) != 0 ? wave : -wave);
         }
         path[at (m)] = value += bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
         highest = std::max (highest, value);
         lowest = std::min (lowest, value);
     }
-    // A side on which the walk never went, but the day did: one hill or valley.
-    const int begin = 6 + static_cast<int> (key % 160);
-    const auto visit = [&] (double height)
+    // A side on which the walk hardly went, but the day did: one hill or valley.
+    const auto visit = [&] (int target, uint64_t bits)
     {
-        for (int m = 0; m <= 60; ++m)
+        const int length = 24 + static_cast<int> (bits % 50), begin = 4 + static_cast<int> ((bits >> 16) % 150);
+        const double height = (target - path[at (begin + length / 2)]) * 4 / (length * length);
+        for (int m = 0; m <= length; ++m)
         {
             auto& value = path[at (begin + m)];
-            value += height * m * (60 - m) / 900;
+            value += height * m * (length - m);
             highest = std::max (highest, value);
             lowest = std::min (lowest, value);
         }
     };
-    if (bar.high > top && highest < top + 0.2 * (bar.high - top))
-        visit (range);
-    if (bar.low < bottom && lowest > bottom - 0.2 * (bottom - bar.low))
-        visit (-2.0 * range);
-    const double up = highest > top ? (bar.high - top) / (highest - top) : 0;
-    const double down = lowest < bottom ? (bottom - bar.low) / (bottom - lowest) : 0;
+    if (bar.high > top && highest < top + 0.4 * (bar.high - top))
+        visit (bar.high, key >> 8);
+    if (bar.low < bottom && lowest > bottom - 0.4 * (bottom - bar.low))
+        visit (bar.low, key >> 16);
+    // Stretched a little, and turned back where it would leave the day.
+    const double up = highest > top ? std::clamp ((bar.high - top) / (highest - top), 0.5, 2.5) : 1;
+    const double down = lowest < bottom ? std::clamp ((bottom - bar.low) / (bottom - lowest), 0.5, 2.5) : 1;
     for (auto& value : path)
+    {
         value = value > top ? top + (value - top) * up : value < bottom ? bottom - (bottom - value) * down : value;
+        if (value > bar.high)
+            value = std::max<double> (bar.low, 2 * bar.high - value);
+        else if (value < bar.low)
+            value = std::min<double> (bar.high, 2 * bar.low - value);
+    }
 
     placeVolumes (bar, path, weights, kind != Kind::index);
     placePrices (bar, path);

@@ -25,6 +25,7 @@ struct Progress
 };
 constexpr Progress wholeDay { minutesPerDay, 0 };
 Progress progressAt (int64_t day, int64_t time);
+double   usualPart (Progress progress);                  // of a day's volume that has usually been traded by then
 int64_t  slotTime (int64_t day, int minute, int slot);  // slot 1 to 20
 
 struct Minute

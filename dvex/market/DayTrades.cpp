@@ -131,7 +131,8 @@ void PathView::trades (int minute, SlotTrades& out) const
         }
 
     // Some lots went at another price than the last one of their slot, so that the amount comes out: at one the minute had
-    // seen by then, if that is enough, else at any of the minute, and in the last resort the slot's own price is given up.
+    // seen by then. If that isn't enough, lots wait for the slot that is the dearest, or the cheapest. In the last resort the
+    // slot's own price is given up.
     int highest[slotsPerMinute], lowest[slotsPerMinute];
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
@@ -140,15 +141,17 @@ void PathView::trades (int minute, SlotTrades& out) const
         lowest[i] = path[i] == 0 ? low : std::min (path[i], low);
     }
     const auto wanted = missing;
-    for (int attempt = 0; attempt < 3 && missing != 0; ++attempt)
+    for (const bool lastResort : { false, true })
     {
+        if (missing == 0)
+            break;
         missing = wanted;
         for (size_t i = slotsPerMinute; i-- > 0;)
         {
             auto& trade = out[i];
             trade.otherLots = trade.oddLots = 0;
-            const int target = missing > 0 ? (attempt == 0 ? highest[i] : m.high) : attempt == 0 ? lowest[i] : m.low;
-            const int64_t gain = target - trade.price, free = int64_t { trade.lots } - (attempt < 2 ? 1 : 0);
+            const int target = lastResort ? (missing > 0 ? m.high : m.low) : missing > 0 ? highest[i] : lowest[i];
+            const int64_t gain = target - trade.price, free = int64_t { trade.lots } - (lastResort ? 0 : 1);
             if (missing == 0 || free <= 0 || gain == 0)
                 continue;
             trade.otherPrice = target;
@@ -160,6 +163,30 @@ void PathView::trades (int minute, SlotTrades& out) const
                 trade.oddPrice = trade.price + static_cast<int> (missing);
                 missing = 0;
             }
+        }
+
+        const int target = missing > 0 ? m.high : m.low;
+        const auto extreme = static_cast<size_t> (std::find (path.begin(), path.end(), target) - path.begin());
+        for (size_t i = 0; i < extreme && extreme < path.size() && missing != 0 && ! lastResort; ++i)
+        {
+            auto& trade = out[i];
+            const bool others = trade.otherLots > 0;
+            const int price = others ? trade.otherPrice : trade.price;
+            const int64_t gain = target - price, free = others ? int64_t { trade.otherLots } : int64_t { trade.lots } - 1;
+            if (free <= 0 || gain == 0)
+                continue;
+            auto moved = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
+            missing -= gain * moved;
+            if (missing != 0 && moved < free)
+            {
+                out[extreme].oddLots = 1;
+                out[extreme].oddPrice = price + static_cast<int> (missing);
+                missing = 0;
+                ++moved;
+            }
+            trade.lots -= moved;
+            trade.otherLots -= others ? moved : 0;
+            out[extreme].lots += moved;
         }
     }
 }

@@ -7,6 +7,7 @@
 #include "Parts.h"
 #include "PeriodFlows.h"
 #include "ShareFigures.h"
+#include "Signals.h"
 
 namespace market
 {
@@ -57,7 +58,9 @@ struct Exchange::Inside
     Quotes       quotes { directory, model, shares, blocks };
     std::atomic<int> rankedDay { -1 };
     Charts       charts { directory, model, shares, blocks, quotes };
-    ShareFigures figures { directory, model, company, clock };
+    Signals      signals { directory, model, shares };
+    Buyers       buyers { directory, model, shares };
+    ShareFigures figures { directory, model, company, buyers, clock };
     PeriodFlows  periodFlows { directory, model, shares, clock };
 };
 
@@ -250,6 +253,8 @@ double Exchange::capitalOn (const std::string& code, int64_t time) const
     return share == nullptr ? 0 : inside->model.circulating (*share, std::max (0, dayNumber (time)));
 }
 
+const Signals& Exchange::signals() const { return inside->signals; }
+const Buyers&  Exchange::buyers() const { return inside->buyers; }
 const ShareFigures& Exchange::figures() const { return inside->figures; }
 const PeriodFlows& Exchange::periodFlows() const { return inside->periodFlows; }
 

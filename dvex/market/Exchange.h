@@ -44,6 +44,8 @@ enum class Adjustment { none, forward, backward };
 
 class ShareFigures;
 class PeriodFlows;
+class Signals;
+class Buyers;
 
 class Exchange
 {
@@ -88,6 +90,8 @@ public:
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
+    const Signals& signals() const;                                       // Signals.h
+    const Buyers&  buyers() const;                                        // Buyers.h
     const ShareFigures& figures() const;                                  // valuation, holdings, forecasts: ShareFigures.h
     const PeriodFlows& periodFlows() const;                               // main-force amounts over some days: PeriodFlows.h
 

@@ -68,4 +68,20 @@ constexpr double exponential (double x)
     return sum * std::bit_cast<double> (static_cast<uint64_t> (n + 1023) << 52);
 }
 
+// Smooth between random knots, each `length` days apart.
+constexpr double wave (uint64_t key, uint64_t subject, int day, int length)
+{
+    const auto knot = static_cast<uint64_t> (day / length);
+    const double part = (day % length) / static_cast<double> (length), smooth = part * part * (3 - 2 * part);
+    const double from = unitOf (mix (key, subject, knot)), to = unitOf (mix (key, subject, knot + 1));
+    return from + (to - from) * smooth;
+}
+
+// Wanders between 0 and 1: over half a year, within weeks, and from day to day.
+constexpr double wander (uint64_t key, uint64_t subject, int day)
+{
+    return 0.7 * wave (key, subject, day, 110) + 0.2 * wave (key, subject + 0x100, day, 17) + 0.08 * wave (key, subject + 0x200, day, 4)
+         + 0.02 * unitOf (mix (key, subject + 0x300, static_cast<uint64_t> (day)));
+}
+
 } // namespace market

@@ -11,31 +11,17 @@ namespace market
 {
 namespace
 {
-constexpr int heldDays = 800, flowDays = 250, yearsBack = 6;
-enum Subject : uint64_t { holding = 0xd1, marginPart = 0xd2, forecastCount = 0xd3, forecastError = 0xd4, buyers = 0xd5, shortPart = 0xd6, marginTrades = 0xd7 };
+constexpr int heldDays = 800, yearsBack = 6;
+enum Subject : uint64_t { marginPart = 0xd2, forecastCount = 0xd3, forecastError = 0xd4, publishedKinds = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
 
 int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
-
 double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
+}
 
-// Smooth between random knots.
-double wave (uint64_t key, uint64_t subject, int day, int length)
+ShareFigures::ShareFigures (const Directory& d, const DailyModel& m, const Company& c, const Buyers& b, const Clock& k)
+    : directory (d), model (m), company (c), buyers (b), clock (k)
 {
-    const int knot = day / length;
-    const double part = (day % length) / static_cast<double> (length), smooth = part * part * (3 - 2 * part);
-    const double from = unitOf (mix (key, subject, static_cast<uint64_t> (knot))), to = unitOf (mix (key, subject, static_cast<uint64_t> (knot + 1)));
-    return from + (to - from) * smooth;
 }
-
-// Wanders between 0 and 1: over half a year, within weeks, and from day to day.
-double wander (uint64_t key, uint64_t subject, int day)
-{
-    return 0.7 * wave (key, subject, day, 110) + 0.2 * wave (key, subject + 0x100, day, 17) + 0.08 * wave (key, subject + 0x200, day, 4)
-         + 0.02 * unitOf (mix (key, subject + 0x300, static_cast<uint64_t> (day)));
-}
-}
-
-ShareFigures::ShareFigures (const Directory& d, const DailyModel& m, const Company& c, const Clock& k) : directory (d), model (m), company (c), clock (k) {}
 
 int ShareFigures::lastFinishedDay() const
 {
@@ -93,8 +79,6 @@ std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, 
 
 // --- holdings and margin trading
 
-double ShareFigures::holdingPart (const Share& share, int day) const { return 0.01 + 0.07 * std::max (0.0, wander (model.seedOf (share), holding, day)); }
-
 std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -109,7 +93,7 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 
 DayHolding ShareFigures::holdingOn (const Share& share, int day) const
 {
-    const double part = holdingPart (share, day);
+    const double part = buyers.northboundPart (share, day);
     return { midnightOf (day), std::floor (part * model.circulating (share, day)), hundredths (part * 100) };
 }
 
@@ -246,25 +230,16 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 
 // --- rotation
 
-int ShareFigures::flagsOf (const Share& share, const DayBar& bar) const
+int ShareFigures::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
-    enum { northboundBuyers = 32, seats = 64, mainForce = 128, marginBuyers = 512 };
     if (! bar.traded || bar.amount == 0)
         return 0;
-    int flags = 0;
-    if (bar.day > clock.present().day - flowDays && static_cast<double> (mainNetOf (model.flowsOf (share, bar))) > 0.1 * static_cast<double> (bar.amount))
-        flags |= mainForce;
-    if (bar.close == bar.up)
-        flags |= seats;
-    if (share.connect && bar.day > 0 && holdingPart (share, bar.day) - holdingPart (share, bar.day - 1) > 0.003)
-        flags |= northboundBuyers;
-    const auto bits = mix (model.seedOf (share), buyers, static_cast<uint64_t> (bar.day));
+    int flags = buyers.flagsOf (share, bar, time);
+    const auto bits = mix (model.seedOf (share), publishedKinds, static_cast<uint64_t> (bar.day));
     if (share.margin && bits % 60 == 0)
-        flags |= marginBuyers;
-    if (bits % 40 == 1)                                      // one of the published kinds
+        flags |= 512;
+    if (bits % 40 == 1)                                      // one of the holders that publish by quarter
         flags |= 1 << ((bits >> 16) % 5);
-    if (bits % 200 == 2)
-        flags |= 256;
     return flags;
 }
 
@@ -274,9 +249,10 @@ std::vector<DayFlags> ShareFigures::rotation (const std::string& code) const
     std::vector<DayFlags> list;
     if (share == nullptr || share->isB())
         return list;
-    const int last = clock.present().day - 1;
+    const auto present = clock.present();
+    const int last = present.day - 1;
     for (const auto& bar : model.days (*share, std::max (0, last - heldDays + 1), last))
-        if (const int flags = flagsOf (*share, bar); flags != 0)
+        if (const int flags = flagsOf (*share, bar, present.time); flags != 0)
             list.push_back ({ midnightOf (bar.day), flags });
     return list;
 }
@@ -284,9 +260,10 @@ std::vector<DayFlags> ShareFigures::rotation (const std::string& code) const
 DayFlags ShareFigures::newestRotation (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
-    const int today = clock.present().day;
+    const auto present = clock.present();
+    const int today = present.day;
     const auto bars = share == nullptr || share->isB() ? std::vector<DayBar>() : model.days (*share, today, today);
-    return bars.empty() ? DayFlags() : DayFlags { midnightOf (today), flagsOf (*share, bars.front()) };
+    return bars.empty() ? DayFlags() : DayFlags { midnightOf (today), flagsOf (*share, bars.front(), present.time) };
 }
 
 } // namespace market

@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "Buyers.h"
 #include "Company.h"
 
 namespace market
@@ -35,7 +36,7 @@ struct DayFlags    { int64_t day = 0; int flags = 0; };
 class ShareFigures
 {
 public:
-    ShareFigures (const Directory& directory, const DailyModel& model, const Company& company, const Clock& clock);
+    ShareFigures (const Directory& directory, const DailyModel& model, const Company& company, const Buyers& buyers, const Clock& clock);
 
     // All ascending, up to the last finished day.
     std::vector<DayFigure>  ratios (const std::string& code, int count) const;           // price to profit of the last four quarters
@@ -57,14 +58,14 @@ public:
 private:
     int lastFinishedDay() const;
     std::vector<DayFigure> ratiosOf (const Share& share, int first, int last) const;
-    double holdingPart (const Share& share, int day) const;
     DayHolding holdingOn (const Share& share, int day) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
-    int flagsOf (const Share& share, const DayBar& bar) const;
+    int flagsOf (const Share& share, const DayBar& bar, int64_t time) const;
 
     const Directory& directory;
     const DailyModel& model;
     const Company& company;
+    const Buyers& buyers;
     const Clock& clock;
 };
 

@@ -1,10 +1,11 @@
 // Rankings of the web pages: rules on today's quotes, on day bars and company figures, and a few kinds of events that
-// follow from the seed (purchases by executives, visits of institutions, trading seats).
+// follow from the seed (visits of institutions). Who buys is known to market/Buyers.h.
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <functional>
 
+#include "market/Buyers.h"
 #include "market/Random.h"
 #include "services/PageFigures.h"
 
@@ -16,7 +17,7 @@ using Kind = FigureTable::Kind;
 using market::Exchange;
 
 constexpr size_t longestTable = 100;
-enum FieldId { last = 33, amount = 43, changePercent = 199, amplitude = 201, change3Days = 220, change5Days = 222, turnover = 256, pe = 258, mainNet = 1000, mainNet3Days = 1001 };
+enum FieldId { last = 33, amount = 43, changePercent = 199, change3Days = 220, change5Days = 222, pe = 258, mainNet = 1000, mainNet3Days = 1001 };
 
 const std::vector<std::string>& allShares (const Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
 
@@ -64,45 +65,29 @@ FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::
 std::string wan (double shares) { return std::to_string (static_cast<int64_t> (std::round (shares / 10000))) + "万股"; }
 
 //======================================================================================================================
-// Shares whose trade is published with the seats behind it.
-const char* reasonOf (Today& today, size_t i)
+// Shares whose trade is published with the seats behind it, in the evening of the day.
+std::vector<market::ListedShare> newestListed (const Exchange& exchange, FigureTable& table)
 {
-    if (today[changePercent][i] >= 7)  return "日涨幅偏离值达7%";
-    if (today[changePercent][i] <= -7) return "日跌幅偏离值达7%";
-    if (today[amplitude][i] >= 15)     return "日振幅值达15%";
-    if (today[turnover][i] >= 20)      return "日换手率达20%";
-    return nullptr;
+    const auto day = exchange.buyers().newestListedDay (exchange.now());
+    table.note = market::dateText (day) + " 收盘后公布";
+    return exchange.buyers().listed (day);
 }
 
-void listed (Today& today, FigureTable& table)
+void listed (const Exchange& exchange, FigureTable& table)
 {
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::number }, { "主力净额", Kind::money }, { "上榜原因" } };
-    for (const auto i : today.choose (amount, [&] (size_t share) { return reasonOf (today, share) != nullptr; }))
-        table.rows.push_back (rowOf (today.exchange, today.codes[i], { today[last][i], today[changePercent][i], today[amount][i], today[turnover][i], today[mainNet][i],
-                                                                       reasonOf (today, i) }));
+    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::number }, { "主力净额", Kind::money }, { "上榜原因" } };
+    for (const auto& share : newestListed (exchange, table))
+        if (table.rows.size() < longestTable)
+            table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, share.mainNet, share.reason }));
 }
 
-// The largest orders of the day came from two seats a side.
-void seats (Today& today, FigureTable& table)
+void seats (const Exchange& exchange, FigureTable& table)
 {
-    constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
-    constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "机构专用" };
     table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::number }, { "涨跌幅", Kind::percent } };
-    for (const auto i : today.choose (amount, [&] (size_t share) { return reasonOf (today, share) != nullptr; }))
-    {
-        const auto flows = today.exchange.moment (today.codes[i]).flows;
-        for (const bool buys : { true, false })
-        {
-            const auto bits = market::mix (market::hashText (today.codes[i]), static_cast<uint64_t> (today.exchange.currentDay()), buys);
-            const std::string house = houses[bits % houses.size()];
-            const auto seat = house == "机构专用" ? house : house + towns[(bits >> 8) % towns.size()] + "营业部";
-            const double money = 0.6 * static_cast<double> (buys ? flows.superLarge.in : flows.superLarge.out);
-            if (money > 0)
-                table.rows.push_back (rowOf (today.exchange, today.codes[i], { seat, buys ? "买入" : "卖出", buys ? money : -money, 100 * money / today[amount][i], today[changePercent][i] }));
-        }
-        if (table.rows.size() >= longestTable)
-            return;
-    }
+    for (const auto& share : newestListed (exchange, table))
+        for (const auto& seat : share.seats)
+            if (seat.money != 0 && table.rows.size() < 2 * longestTable)
+                table.rows.push_back (rowOf (exchange, share.code, { seat.name, seat.money > 0 ? "买入" : "卖出", seat.money, 100 * std::abs (seat.money) / share.amount, share.change }));
 }
 
 void breakouts (Today& today, FigureTable& table)
@@ -114,14 +99,14 @@ void breakouts (Today& today, FigureTable& table)
     table.note = "当日上涨3%以上，五日上涨，当日与三日主力资金均为净流入";
 }
 
-void institutions (Today& today, FigureTable& table)
+void institutions (const Exchange& exchange, FigureTable& table)
 {
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "特大单买入", Kind::number }, { "特大单卖出", Kind::number }, { "净买入", Kind::money } };
-    for (const auto i : today.choose (mainNet, [&] (size_t share) { return today[mainNet][share] > 0 && reasonOf (today, share) != nullptr; }))
-    {
-        const auto flow = today.exchange.moment (today.codes[i]).flows.superLarge;
-        table.rows.push_back (rowOf (today.exchange, today.codes[i], { today[last][i], today[changePercent][i], flow.in, flow.out, flow.net() }));
-    }
+    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "特大单买入", Kind::number }, { "特大单卖出", Kind::number }, { "净买入", Kind::money } };
+    auto shares = newestListed (exchange, table);
+    std::stable_sort (shares.begin(), shares.end(), [] (const auto& a, const auto& b) { return a.largestIn - a.largestOut > b.largestIn - b.largestOut; });
+    for (const auto& share : shares)
+        if (share.largestIn > share.largestOut && table.rows.size() < longestTable)
+            table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.largestIn, share.largestOut, share.largestIn - share.largestOut }));
 }
 
 // Yesterday's limit-ups and what became of them.
@@ -159,37 +144,28 @@ std::vector<Event> eventsOf (Library& library, uint64_t kind, int days, uint64_t
         --day;
         for (const auto& code : allShares (exchange))
             if (const auto bits = market::mix (market::hashText (code), library.settings.market.seed + kind, static_cast<uint64_t> (*day));
-                bits % oneInDays == 0 || (i == 0 && code == "SH600953"))
+                bits % oneInDays == 0)
                 events.push_back ({ code, *day, bits >> 16 });
     }
     return events;                                       // newest first
 }
 
-constexpr std::array people { "王建国", "李文博", "张晓岚", "刘志强", "陈思远", "杨静宜", "赵明哲", "周雨桐" };
-constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财务总监", "董事会秘书" };
-
-void executiveTrades (Library& library, const std::string& kind, FigureTable& table)
+void executiveTrades (const Exchange& exchange, const std::string& kind, FigureTable& table)
 {
     table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "变动", Kind::text }, { "均价", Kind::price }, { "金额", Kind::money } };
-    auto events = eventsOf (library, 0x9a, kind == "gg_new" ? 5 : 30, 250);
-    for (const auto& event : events)
-    {
-        const bool buys = event.code == "SH600953" || event.bits % 5 < 2;
-        if ((kind == "gg_buy" && ! buys) || (kind == "gg_sell" && buys))
-            continue;
-        const auto bars = library.exchange.bars (event.code, 5, 1, event.day + market::secondsPerDay, market::Adjustment::none);
-        if (bars.empty() || bars[0].time != event.day || bars[0].volume == 0)
-            continue;
-        const double shares = 100.0 * static_cast<double> (50 + (event.bits >> 8) % 5000), price = std::round (100 * bars[0].amount / static_cast<double> (bars[0].volume)) / 100;
-        table.rows.push_back (rowOf (library.exchange, event.code, { market::dateText (event.day), people[(event.bits >> 24) % people.size()], posts[(event.bits >> 32) % posts.size()],
-                                                                     (buys ? "增持 " : "减持 ") + wan (shares), price, (buys ? 1 : -1) * shares * price }));
-        if (table.rows.size() >= 4 * longestTable)
-            break;
-    }
+    const auto all = exchange.tradingDays();
+    const auto today = std::upper_bound (all.begin(), all.end(), exchange.currentDay()) - all.begin() - 1;
+    auto trades = exchange.buyers().executiveTrades (all[static_cast<size_t> (std::max<std::ptrdiff_t> (0, today - (kind == "gg_new" ? 4 : 29)))], exchange.currentDay());
     if (kind != "gg_new")
-        std::stable_sort (table.rows.begin(), table.rows.end(), [] (const auto& a, const auto& b) { return std::abs (std::atof (a.cells[5].text.c_str())) > std::abs (std::atof (b.cells[5].text.c_str())); });
-    if (table.rows.size() > longestTable)
-        table.rows.resize (longestTable);
+    {
+        const double sign = kind == "gg_buy" ? 1 : -1;
+        std::erase_if (trades, [sign] (const auto& trade) { return sign * trade.shares <= 0; });
+        std::stable_sort (trades.begin(), trades.end(), [] (const auto& a, const auto& b) { return std::abs (a.shares * a.price) > std::abs (b.shares * b.price); });
+    }
+    for (const auto& trade : trades)
+        if (table.rows.size() < longestTable)
+            table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, (trade.shares > 0 ? "增持 " : "减持 ") + wan (std::abs (trade.shares)),
+                                                                 trade.price, trade.shares * trade.price }));
 }
 
 void visits (Library& library, const std::string& kind, FigureTable& table)
@@ -267,10 +243,10 @@ FigureTable makeRanking (Library& library, const std::string& kind)
     Today today (library.exchange);
     FigureTable table;
     const std::pair<const char*, std::function<void()>> makers[] {
-        { "lh_list", [&] { listed (today, table); } },         { "lh_lhmm", [&] { seats (today, table); } },
-        { "lh_yztp", [&] { breakouts (today, table); } },      { "lh_jgzc", [&] { institutions (today, table); } },
-        { "ztzb_review", [&] { limitUps (today, table); } },   { "gg_new", [&] { executiveTrades (library, kind, table); } },
-        { "gg_buy", [&] { executiveTrades (library, kind, table); } },     { "gg_sell", [&] { executiveTrades (library, kind, table); } },
+        { "lh_list", [&] { listed (library.exchange, table); } },         { "lh_lhmm", [&] { seats (library.exchange, table); } },
+        { "lh_yztp", [&] { breakouts (today, table); } },      { "lh_jgzc", [&] { institutions (library.exchange, table); } },
+        { "ztzb_review", [&] { limitUps (today, table); } },   { "gg_new", [&] { executiveTrades (library.exchange, kind, table); } },
+        { "gg_buy", [&] { executiveTrades (library.exchange, kind, table); } },     { "gg_sell", [&] { executiveTrades (library.exchange, kind, table); } },
         { "dy_new", [&] { visits (library, kind, table); } },  { "dy_rank", [&] { visits (library, kind, table); } },
         { "yq_up", [&] { forecasts (library, kind, table); } }, { "yq_growth", [&] { forecasts (library, kind, table); } },
         { "jz_pool", [&] { valuePool (library, today, table); } }, { "sd_reports", [&] { reports (library, table); } } };

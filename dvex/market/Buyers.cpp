@@ -1,0 +1,308 @@
+#include "Buyers.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Calendar.h"
+#include "Parts.h"
+#include "Random.h"
+
+namespace market
+{
+namespace
+{
+constexpr int poolDays = 20, planDays = 10;
+constexpr double mainForceBuys = 0.13, mainForceFast = 0.17, mainForceLeads = 0.29;   // parts of the day's amount
+enum Subject : uint64_t { holding = 0xd1, plans = 0xd6, seatNames = 0xd8, seatSuccess = 0xd9 };
+enum Flag { northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256 };
+
+int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
+uint64_t bitsOf (int number) { return static_cast<uint64_t> (number); }
+
+// Everybody has a name of their own and serves one company.
+constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财务总监", "董事会秘书" };
+
+std::string executiveName (const Share& share, size_t post)
+{
+    constexpr std::array families { "王", "李", "张", "刘", "陈", "杨", "赵", "黄", "周", "吴", "徐", "孙", "胡", "朱", "高", "林", "何", "郭", "马", "罗", "梁", "宋", "郑", "谢", "韩", "唐", "冯", "于", "董", "萧",
+                                    "程", "曹", "袁", "邓", "许", "傅", "沈", "曾", "彭", "吕", "苏", "卢", "蒋", "蔡", "贾", "丁", "魏", "薛", "叶", "阎", "余", "潘", "杜", "戴", "夏", "钟", "汪", "田", "任", "姜" };
+    constexpr std::array first { "建", "文", "晓", "志", "思", "静", "明", "雨", "海", "国", "永", "丽", "俊", "春", "庆", "嘉", "立", "宏", "世", "玉", "家", "子", "秀", "光", "兴", "德" };
+    constexpr std::array second { "国", "博", "岚", "强", "远", "宜", "哲", "桐", "平", "军", "华", "梅", "峰", "林", "芳", "琪", "伟", "涛", "杰", "珍", "辉", "轩", "英", "荣", "成", "敏" };
+    constexpr size_t count = families.size() * first.size() * second.size();
+    const auto place = (static_cast<size_t> (share.number) * posts.size() + post) * 7919 % count;   // 7919 has no factor in common with it
+    return std::string (families[place % families.size()]) + first[place / families.size() % first.size()] + second[place / families.size() / first.size()];
+}
+
+bool isDayOfStory (const Share& share, int day, int anchor) { return share.story == Story::limitBroken && day <= anchor && day > anchor - 2; }
+} // namespace
+
+Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s) : directory (d), model (m), shares (s) {}
+
+// Looks through all A shares at once; what is found keeps their order.
+template <typename Found, typename Search> std::vector<Found> Buyers::search (const Search& searchShare) const
+{
+    const auto& all = directory.shares();
+    std::array<std::vector<Found>, partsOfWork> parts;
+    inParts (all.size(), [&] (size_t part, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+            if (! all[i].isB())
+                searchShare (all[i], parts[part]);
+    });
+    std::vector<Found> found;
+    for (auto& part : parts)
+        found.insert (found.end(), std::make_move_iterator (part.begin()), std::make_move_iterator (part.end()));
+    return found;
+}
+
+//======================================================================================================================
+// Northbound investors
+
+double Buyers::northboundPart (const Share& share, int day) const
+{
+    return 0.01 + 0.07 * wander (model.seedOf (share), holding, day);
+}
+
+std::vector<std::string> Buyers::northboundChoice (int64_t time) const
+{
+    const int last = dayNumber (time) - 1;               // published the next morning
+    std::vector<std::string> chosen;
+    for (const auto& share : directory.shares())
+        if (share.connect && last >= 5 && northboundPart (share, last) - northboundPart (share, last - 5) > 0.003)
+            chosen.push_back (share.info->code);
+    return chosen;
+}
+
+//======================================================================================================================
+// Main force
+
+Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_t time) const
+{
+    auto flows = model.flowsOf (share, bar);
+    double amount = static_cast<double> (bar.amount);
+    if (const auto progress = progressAt (midnightOf (bar.day), time); progress < wholeDay)
+    {
+        const auto moment = shares.moment (share, bar.day, progress, ShareDays::flows);
+        flows = moment.flows;
+        amount = static_cast<double> (moment.amount);
+    }
+    return { bar.scale.yuan (1) * static_cast<double> (mainNetOf (flows)), bar.scale.yuan (1) * static_cast<double> (flows[0] + flows[2]), bar.scale.yuan (1) * amount };
+}
+
+//======================================================================================================================
+// Seats
+
+const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
+{
+    if (! bar.traded || bar.previousClose <= 0)
+        return nullptr;
+    if (bar.change() >= 0.07)  return "日涨幅偏离值达7%";
+    if (bar.change() <= -0.07) return "日跌幅偏离值达7%";
+    if (static_cast<double> (bar.high - bar.low) / bar.previousClose >= 0.15) return "日振幅值达15%";
+    if (static_cast<double> (bar.scale.shares (bar.lots)) / model.circulating (share, bar.day) >= 0.2) return "日换手率达20%";
+    return isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor() ? "重点监控证券" : nullptr;
+}
+
+int64_t Buyers::newestListedDay (int64_t time) const
+{
+    const int day = dayNumber (time);
+    return day < 1 ? 0 : midnightOf (time - midnightOf (day) >= clock_times::close ? day : day - 1);
+}
+
+// The largest orders of a day came from two seats a side.
+std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const
+{
+    constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "机构专用" };
+    constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
+    std::vector<ListedShare::Seat> seats;
+    for (size_t i = 0; i < 4; ++i)
+    {
+        const bool buys = i < 2;
+        const auto bits = mix (model.seedOf (share), seatNames, bitsOf (bar.day) * 4 + i);
+        const std::string house = houses[bits % houses.size()];
+        const double money = (i % 2 == 0 ? 0.4 : 0.2) * bar.scale.yuan (flows[buys ? 0 : 1]);
+        seats.push_back ({ house == "机构专用" ? house : house + towns[(bits >> 8) % towns.size()] + "营业部", buys ? money : -money });
+    }
+    return seats;
+}
+
+std::vector<ListedShare> Buyers::listed (int64_t day) const
+{
+    const int number = dayNumber (day);
+    auto list = search<ListedShare> ([&] (const Share& share, std::vector<ListedShare>& found)
+    {
+        const auto bars = model.days (share, number, number);
+        const auto* reason = bars.empty() ? nullptr : reasonOf (share, bars[0]);
+        if (reason == nullptr)
+            return;
+        const auto& bar = bars[0];
+        const auto flows = model.flowsOf (share, bar);
+        found.push_back ({ share.info->code, reason, bar.scale.price (bar.close), 100 * bar.change(),
+                           100 * static_cast<double> (bar.scale.shares (bar.lots)) / model.circulating (share, bar.day), bar.scale.yuan (bar.amount),
+                           bar.scale.yuan (mainNetOf (flows)), bar.scale.yuan (flows[0]), bar.scale.yuan (flows[1]), seatsOf (share, bar, flows) });
+    });
+    std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.amount > b.amount; });
+    return list;
+}
+
+//======================================================================================================================
+// Executives
+
+// Some companies' executives buy within a stretch of days: one several days in a row, several on one day, or one once. Others sell.
+std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& bar) const
+{
+    std::vector<ExecutiveTrade> trades;
+    if (! bar.traded || bar.lots == 0)
+        return trades;
+    const auto plan = mix (model.seedOf (share), plans, bitsOf (bar.day / planDays));
+    const int kind = static_cast<int> (plan % 200), start = static_cast<int> (plan >> 16 & 0xff) % 6, place = bar.day % planDays - start;
+    const size_t who = (plan >> 24) % posts.size();
+    const auto add = [&] (size_t post, int sign)
+    {
+        const auto bits = mix (plan, bitsOf (bar.day), post);
+        const double price = std::floor (bar.scale.yuan (bar.amount) / static_cast<double> (bar.scale.shares (bar.lots)) * 100 + 0.5) / 100;
+        trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post], sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
+    };
+    if (isDayOfStory (share, bar.day, model.anchor()))
+        add (0, 1);
+    else if (kind == 0 && place >= 0 && place < 2 + static_cast<int> (plan >> 32 & 0xff) % 3)
+        add (who, 1);
+    else if (kind == 1 && place == 0)
+        for (size_t i = 0; i < 2 + (plan >> 32) % 3; ++i)
+            add ((who + i) % posts.size(), 1);
+    else if (kind == 2 && place == 0)
+        add (who, 1);
+    else if (kind >= 3 && kind < 12 && place == 0)
+        add (who, -1);
+    return trades;
+}
+
+std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t last) const
+{
+    auto list = search<ExecutiveTrade> ([&] (const Share& share, std::vector<ExecutiveTrade>& found)
+    {
+        // Most shares have no plan at all.
+        for (int day = std::max (0, dayNumber (first)), end = dayNumber (last); day <= end; day = (day / planDays + 1) * planDays)
+            if (share.story == Story::limitBroken || mix (model.seedOf (share), plans, bitsOf (day / planDays)) % 200 < 12)
+                for (const auto& bar : model.days (share, day, std::min (end, (day / planDays + 1) * planDays - 1)))
+                    for (auto& trade : tradesOf (share, bar))
+                        if (trade.day >= first)
+                            found.push_back (std::move (trade));
+    });
+    std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.day > b.day; });
+    return list;
+}
+
+//======================================================================================================================
+
+bool Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time, Purchase& out) const
+{
+    if (! bar.traded || bar.amount == 0)
+        return false;
+    out = { share.info->code, midnightOf (bar.day) };
+    if (kind == Buyer::mainForce)
+    {
+        const auto money = mainForceOf (share, bar, time);
+        out.money = money.net;
+        out.first = money.net > mainForceFast * money.amount;
+        out.second = money.in > mainForceLeads * money.amount;
+        return money.net > mainForceBuys * money.amount;
+    }
+    if (kind == Buyer::seats)
+    {
+        const bool story = isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor();
+        if (out.day > newestListedDay (time) || (bar.close != bar.up && ! story))
+            return false;
+        for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
+            if (seat.money > 0)
+            {
+                const auto bits = mix (hashText (seat.name), seatSuccess, bitsOf (bar.day / 60));
+                out.money += seat.money;
+                out.first |= bits % 3 == 0 || story;
+                out.second |= (bits >> 8) % 3 == 0 || story;
+            }
+        return true;
+    }
+    std::vector<std::string> names;
+    for (const auto& trade : tradesOf (share, bar))
+        if (trade.shares > 0)
+        {
+            out.money += trade.shares * trade.price;
+            names.push_back (trade.name);
+        }
+    if (names.empty())
+        return false;
+    out.second = names.size() > 1;
+    if (const auto before = model.days (share, bar.day - 1, bar.day - 1); ! before.empty())
+        for (const auto& trade : tradesOf (share, before[0]))
+            out.first |= trade.shares > 0 && trade.name == names[0];
+    return true;
+}
+
+std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last, int64_t time) const
+{
+    const int from = std::max (1, dayNumber (first)), to = dayNumber (last);
+    return search<Purchase> ([&] (const Share& share, std::vector<Purchase>& found)
+    {
+        for (const auto& bar : model.days (share, from, to))
+        {
+            Purchase purchase;
+            if (midnightOf (bar.day) < first || ! purchaseOf (kind, share, bar, time, purchase))
+                continue;
+            if (purchase.first || purchase.second)
+            {
+                double net = 0;
+                for (const auto& day : model.days (share, std::max (0, bar.day - 4), bar.day))
+                    if (day.traded)
+                        net += mainForceOf (share, day, time).net;
+                purchase.chosen = net > 0;
+            }
+            found.push_back (std::move (purchase));
+        }
+    });
+}
+
+std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
+{
+    const int last = dayNumber (time);
+    const bool opened = last >= 0 && progressAt (midnightOf (last), time).minute > 0;
+    const auto newest = kind == Buyer::seats ? newestListedDay (time) : midnightOf (std::max (0, opened ? last : last - 1));
+    const auto first = kind == Buyer::mainForce ? newest : midnightOf (std::max (0, dayNumber (newest) - poolDays + 1));
+    std::vector<Purchase> pool;
+    for (auto& purchase : purchases (kind, first, newest, time))
+    {
+        if (kind == Buyer::seats)                        // older purchases count when the seat is successful in the medium term
+        {
+            purchase.first &= purchase.day == newest;
+            purchase.chosen &= purchase.first || purchase.second;
+            if (purchase.day < newest && ! purchase.second)
+                continue;
+        }
+        if (pool.empty() || pool.back().code != purchase.code)
+        {
+            pool.push_back (std::move (purchase));
+            continue;
+        }
+        auto& sum = pool.back();
+        sum.day = purchase.day;
+        sum.money += purchase.money;
+        sum.first |= purchase.first;
+        sum.second |= purchase.second;
+        sum.chosen |= purchase.chosen;
+    }
+    return pool;
+}
+
+int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
+{
+    int flags = 0;
+    Purchase purchase;
+    for (const auto& [kind, flag] : { std::pair (Buyer::seats, seatsFlag), std::pair (Buyer::mainForce, mainForceFlag), std::pair (Buyer::executives, executivesFlag) })
+        if (purchaseOf (kind, share, bar, time, purchase))
+            flags |= flag;
+    if (share.connect && bar.traded && bar.day > 0 && bar.day < dayNumber (time) && northboundPart (share, bar.day) - northboundPart (share, bar.day - 1) > 0.003)
+        flags |= northboundFlag;
+    return flags;
+}
+
+} // namespace market

@@ -1,0 +1,75 @@
+// Who buys a share: trading seats, the main force, executives of the company, northbound investors. All lists, pages and marks
+// on the chart that tell of them ask here.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "ShareDays.h"
+
+namespace market
+{
+enum class Buyer : int { executives = 0, seats = 1, mainForce = 2 };
+
+// What one kind of buyer has bought of a share.
+struct Purchase
+{
+    std::string code;
+    int64_t day = 0;                     // Beijing midnight, the latest one
+    double  money = 0;                   // yuan
+    // executives: one of them several days in a row, several of them together; seats: one that is successful in the short term,
+    // in the medium term; main force: fast, leading
+    bool first = false, second = false;
+    bool chosen = false;                 // the best of them: a condition is met, and the money of five days is with it
+};
+
+// A share whose day was published with the seats behind its trade.
+struct ListedShare
+{
+    struct Seat { std::string name; double money = 0; };                 // yuan, sold below 0
+    std::string code;
+    const char* reason = nullptr;
+    double price = 0, change = 0, turnover = 0, amount = 0;              // change and turnover in percent
+    double mainNet = 0, largestIn = 0, largestOut = 0;                   // yuan; of the largest orders
+    std::vector<Seat> seats;
+};
+
+struct ExecutiveTrade { std::string code; int64_t day = 0; std::string name, post; double shares = 0, price = 0; };   // sold below 0
+
+class Buyers
+{
+public:
+    Buyers (const Directory& directory, const DailyModel& model, const ShareDays& shares);
+
+    // The pool of one kind at some time, by code. Executives: the last 20 days; main force: the latest one; seats: the newest
+    // published day, and 20 days for seats that are successful in the medium term.
+    std::vector<Purchase> pool (Buyer kind, int64_t time) const;
+    // Every purchase on the days from `first` to `last`, by code and day.
+    std::vector<Purchase> purchases (Buyer kind, int64_t first, int64_t last, int64_t time) const;
+    // Shares of which northbound investors hold 0.3 points more than five days before.
+    std::vector<std::string> northboundChoice (int64_t time) const;
+
+    // The day whose seats were published last, and its shares, largest amount first.
+    int64_t newestListedDay (int64_t time) const;
+    std::vector<ListedShare> listed (int64_t day) const;
+    std::vector<ExecutiveTrade> executiveTrades (int64_t first, int64_t last) const;   // newest first
+
+    // Of one share on one day: 32 northbound, 64 seats, 128 main force, 256 executives. What isn't published at `time` isn't there.
+    int    flagsOf (const Share& share, const DayBar& bar, int64_t time) const;
+    double northboundPart (const Share& share, int day) const;          // of its circulating shares, at the end of that day
+
+private:
+    struct Money { double net = 0, in = 0, amount = 0; };
+    Money mainForceOf (const Share& share, const DayBar& bar, int64_t time) const;
+    const char* reasonOf (const Share& share, const DayBar& bar) const;
+    std::vector<ListedShare::Seat> seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const;
+    std::vector<ExecutiveTrade> tradesOf (const Share& share, const DayBar& bar) const;
+    bool   purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time, Purchase& out) const;
+    template <typename Found, typename Search> std::vector<Found> search (const Search& search) const;
+
+    const Directory& directory;
+    const DailyModel& model;
+    const ShareDays& shares;
+};
+
+} // namespace market
