@@ -64,32 +64,33 @@ BlockDay dayOf (const BlockMoment& moment, int day)
     return result;
 }
 
-// Before a new day begins, one that somebody watched is summed up to its end and kept.
-void BlockDays::turnTo (State& state, int block, int day) const
+// Minutes of all members are much work, so that large blocks have them for fewer days. The highest and lowest points of the
+// days before are likely ones.
+int BlockDays::fullDays (int block) const
 {
-    const auto watchedDay = [&]
-    {
-        std::lock_guard lock (state.mutex);
-        return state.day >= 0 && state.day < day && ! state.minutes.empty() ? state.day : -1;
-    };
-    if (watchedDay() < 0)
-        return;
-    std::lock_guard turning (state.turnMutex);
-    const int former = watchedDay();
-    if (former < 0)
-        return;
+    return std::clamp (2500 / static_cast<int> (directory.memberShares (block).size() + 1), 2, 20);
+}
 
-    auto seen = std::make_shared<SeenDay>();
-    seen->end = moment (block, former, wholeDay, ShareDays::flows, true);
-    seen->minutes = minutes (block, former, wholeDay);
-    seen->flows = flowsByMinute (block, former, minutesPerDay);
+std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int present) const
+{
+    auto& state = stateOf (block);
+    std::lock_guard lock (state.fullMutex);
+    if (state.fullTrades != shares.tradesFromOutside())
+        state.full.clear();
+    state.fullTrades = shares.tradesFromOutside();
+    const auto known = state.full.find (day);                // a day that was shown so stays so
+    if (known == state.full.end() && (day >= present || day < 1 || day < present - fullDays (block)))
+        return nullptr;
+    auto& full = state.full[day];
+    if (full == nullptr)
     {
-        std::lock_guard lock (state.historyMutex);
-        state.seen[former] = std::move (seen);
-        state.historyPresent = -1;
+        // Shares that live on that day, so that those of the present one aren't disturbed.
+        const ShareDays past (shares);
+        const BlockDays blocks (directory, model, past);
+        full = std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, true), blocks.minutes (block, day, wholeDay),
+                                                          blocks.flowsByMinute (block, day, minutesPerDay) });
     }
-    std::lock_guard lock (state.mutex);
-    begin (state, block, day);
+    return full;
 }
 
 void BlockDays::begin (State& state, int block, int day) const
@@ -103,7 +104,7 @@ void BlockDays::begin (State& state, int block, int day) const
     state.latest = nullptr;
     state.latestAt = { -1, 0 };
     state.members.clear();
-    state.referenceValue = 0;
+    double paid = 0;
     for (const int number : directory.memberShares (block))
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
@@ -113,16 +114,17 @@ void BlockDays::begin (State& state, int block, int day) const
             past[i].value += facts.past[i].value;
             past[i].paid += facts.past[i].paid * (share.size() / size);
         }
+        paid += facts.paid * (share.size() / size);
         if (facts.bar.previousClose == 0)
             continue;
         const auto weight = weightOf (facts);
         state.members.push_back ({ number, facts.bar.traded, weight, facts.bar.previousClose, facts.bar.scale, facts.fixed });
-        state.referenceValue += weight * facts.bar.previousClose;
     }
     // The same levels as those of the days before, without a look at their bars.
     const double base = baseOf (block) / size;
     const auto levelOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (base * exponential (then.paid))); };
     state.previousClose = std::max (1, levelOf (past[0]));
+    state.pointsPerValue = 100 * base * exponential (paid) / weightSteps;
     state.close3Days = levelOf (past[1]);
     state.close5Days = levelOf (past[2]);
 }
@@ -252,7 +254,6 @@ void BlockDays::addMinutes (State& state, int day, int first, int last, int slot
 std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
 {
     auto& state = stateOf (block);
-    turnTo (state, block, day);
     std::lock_guard lock (state.mutex);
     if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
         begin (state, block, day);
@@ -298,7 +299,6 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
 std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progress) const
 {
     auto& state = stateOf (block);
-    turnTo (state, block, day);
     std::lock_guard lock (state.mutex);
     if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
         begin (state, block, day);
@@ -314,7 +314,6 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
 std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool wide) const
 {
     auto& state = stateOf (block);
-    turnTo (state, block, day);
     {
         std::lock_guard lock (state.mutex);
         if (state.day == day && state.outsideTrades == shares.tradesFromOutside() && state.latest != nullptr

@@ -32,8 +32,8 @@ struct BlockMinute
     int64_t volume = 0, amount = 0;
 };
 
-// A day as it was shown while it happened: it stays like this.
-struct SeenDay
+// A day minute by minute, as it is shown while it happens.
+struct FullDay
 {
     std::shared_ptr<const BlockMoment> end;
     std::vector<BlockMinute> minutes;
@@ -45,7 +45,6 @@ struct BlockDay
     DayBar bar;
     Flows flows {};
     bool hasFlows = false;
-    std::shared_ptr<const SeenDay> seen {};   // null: nobody watched it, and it follows from its bar
 };
 BlockDay dayOf (const BlockMoment& moment, int day);
 
@@ -67,6 +66,9 @@ public:
     // Bars from a file replace a block's own; null: there are none.
     const std::vector<FixedBar>* fileOf (int block) const;
 
+    // One of the latest days before the present one, as it ended; null: too long ago, and its bar is all that is known.
+    std::shared_ptr<const FullDay> fullDay (int block, int day, int present) const;
+
     // Days before the present one, as far back as `first`. From a file: the present one too.
     std::vector<BlockDay> days (int block, int first, int present) const;
 
@@ -74,7 +76,7 @@ private:
     struct State;
     struct Sums;
     State& stateOf (int block) const;
-    void   turnTo (State& state, int block, int day) const;
+    int    fullDays (int block) const;
     void   begin (State& state, int block, int day) const;
     void   addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
     std::vector<BlockDay> compute (int block, int first, int last) const;

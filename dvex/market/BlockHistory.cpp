@@ -185,7 +185,6 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
         return days;
     }
     auto& state = stateOf (block);
-    turnTo (state, block, present);
     std::lock_guard lock (state.historyMutex);
     first = std::max (1, first);
     if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty()
@@ -195,10 +194,15 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
         state.historyPresent = present;
         state.historyTrades = shares.tradesFromOutside();
         for (auto& day : state.history)
-            if (const auto seen = state.seen.find (day.bar.day); seen != state.seen.end())
+            if (const auto full = fullDay (block, day.bar.day, present); full != nullptr && full->end->opened)
             {
-                day = dayOf (*seen->second->end, day.bar.day);
-                day.seen = seen->second;
+                const auto computed = day.bar;
+                day = dayOf (*full->end, day.bar.day);
+                day.bar.previousClose = computed.previousClose;
+                day.bar.open = computed.open;
+                day.bar.close = computed.close;
+                day.bar.high = std::max ({ day.bar.high, computed.open, computed.close });
+                day.bar.low = std::min ({ day.bar.low, computed.open, computed.close });
             }
     }
     const auto from = std::find_if (state.history.begin(), state.history.end(),

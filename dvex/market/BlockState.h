@@ -14,12 +14,12 @@ struct BlockDays::State
 {
     std::mutex mutex;                     // held for the cheap parts
     std::mutex historyMutex;              // held while days are summed up
-    std::mutex turnMutex;                 // held while a day that ends is kept
+    std::mutex fullMutex;                 // held while a day is summed up minute by minute
 
     int day = -1;
     int previousClose = 0;
+    double pointsPerValue = 0;            // of the members' weighted prices
     double close3Days = 0, close5Days = 0;
-    int64_t referenceValue = 0;           // of the members at their last closes
     std::atomic<int> knownDay { -1 };     // on which its members were looked at together
     unsigned outsideTrades = 0;
     struct Member
@@ -31,11 +31,7 @@ struct BlockDays::State
     std::vector<BlockMinute> minutes;     // that are over
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
-    int pointsOf (int64_t value) const
-    {
-        const double part = static_cast<double> (value) / static_cast<double> (std::max<int64_t> (1, referenceValue));
-        return static_cast<int> (previousClose * part + 0.5);
-    }
+    int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
 
     Progress latestAt { -1, 0 };
     unsigned latestParts = 0;
@@ -45,7 +41,8 @@ struct BlockDays::State
     int historyPresent = -1;              // days before it are in `history`
     unsigned historyTrades = 0;
     std::vector<BlockDay> history;
-    std::map<int, std::shared_ptr<const SeenDay>> seen;   // days that were watched as they happened
+    std::map<int, std::shared_ptr<const FullDay>> full;
+    unsigned fullTrades = 0;
 };
 
 } // namespace market

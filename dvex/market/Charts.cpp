@@ -108,9 +108,9 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
     }
 }
 
-SeenDay Charts::presentMinutes (int block, const Present& present) const
+FullDay Charts::presentMinutes (int block, const Present& present) const
 {
-    SeenDay day;
+    FullDay day;
     day.end = blocks.moment (block, present.day, present.progress, ShareDays::flows, true);
     day.minutes = blocks.minutes (block, present.day, present.progress);
     day.flows = blocks.flowsByMinute (block, present.day, present.progress.minute);
@@ -129,7 +129,7 @@ SeenDay Charts::presentMinutes (int block, const Present& present) const
     return day;
 }
 
-void Charts::fillBlockMinutes (const v1::ObjInfo& info, const SeenDay& day, int64_t midnight, std::vector<v1::HisQuote>& out) const
+void Charts::fillBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64_t midnight, std::vector<v1::HisQuote>& out) const
 {
     double weighted = 0, volume = 0;
     int open = 0, high = 0, low = 0;
@@ -251,8 +251,8 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
                 return result;
             previousClose = found->bar.scale.price (found->bar.previousClose);
             day = found->bar.day;
-            if (found->seen != nullptr)
-                fillBlockMinutes (info, *found->seen, midnightOf (day), minutes);
+            if (const auto full = blocks.fileOf (block) != nullptr ? nullptr : blocks.fullDay (block, day, present.day))
+                fillBlockMinutes (info, *full, midnightOf (day), minutes);
             else
                 fillPastBlockMinutes (info, *found, minutes);
         }

@@ -51,6 +51,8 @@ ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c)
 {
 }
 
+ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, other.model, other.company) {}
+
 ShareDays::~ShareDays()
 {
     for (size_t i = 0; i < directory.shares().size(); ++i)
@@ -154,6 +156,7 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     const auto capital = model.capital (share, day);
     facts.circulating = std::floor (share.circulating * capital.shares);
     facts.total = std::floor (share.total * capital.shares);
+    facts.paid = capital.paid;
     if (! share.isB())
         if (const auto report = company.latestReport (share, time); report.quarter > 0)
         {

@@ -16,6 +16,7 @@ struct DayFacts
 {
     DayBar  bar;                          // the whole day, as it will have been
     double  circulating = 0, total = 0;   // shares
+    double  paid = 0;                     // Capital::paid
     double  profit = 0, equity = 0;       // of the last four quarters; 0: nothing published
     double  close3Days = 0, close5Days = 0;   // closes before the last three and five days, in today's terms; 0: none
     int64_t net2Days = 0, net4Days = 0, net9Days = 0;   // main-force net amounts of the days before, yuan
@@ -44,6 +45,7 @@ public:
     enum Parts : unsigned { prices = 0, flows = 1, latestTrade = 2, everything = 3 };
 
     ShareDays (const Directory& directory, DailyModel& model, const Company& company);
+    explicit ShareDays (const ShareDays& other);             // the same shares, which have seen nothing yet
     ~ShareDays();
 
     DayFacts    facts (const Share& share, int day) const;

@@ -379,10 +379,10 @@ TEST (MarketClock, ShowsTheDayChange)
     const auto friday = exchange.moment ("SH000001").quote, share = exchange.moment ("SH600519").quote;
     const auto count = exchange.changeCount ("SH600519");
 
-    // What was shown of a watched day stays.
+    // What was shown of a day stays, also for those who weren't there.
     struct Shown { const char* code; std::vector<v1::HisQuote> minutes, quarters, days; };
     std::vector<Shown> shown;
-    for (const auto* code : { "SH000001", "QZ885301", "SH600519" })
+    for (const auto* code : { "SH000001", "SZ399001", "QZ885301", "SH600519" })
         shown.push_back ({ code, exchange.minutes (code, 0).minutes, barsOf (exchange, code, 2, 16), barsOf (exchange, code, 5, 3) });
     exchange.moveClock (parseTime ("2024-05-12 20:00:00"));
     EXPECT_EQ (exchange.changeCount ("SH600519"), count);
@@ -405,6 +405,12 @@ TEST (MarketClock, ShowsTheDayChange)
         EXPECT_TRUE (areSame (minutes, exchange.minutes (code, parseTime ("2024-05-10")).minutes)) << code;
         EXPECT_TRUE (areSame (quarters, barsOf (exchange, code, 2, 16))) << code;
         EXPECT_TRUE (areSame (days, barsOf (exchange, code, 5, 3))) << code;
+
+        if (std::string (code) == "SH000001")            // some of its shares tell a story that begins with the start
+            continue;
+        const Exchange later (settingsAt (timeText (exchange.now())));
+        EXPECT_TRUE (areSame (minutes, later.minutes (code, parseTime ("2024-05-10")).minutes)) << code;
+        EXPECT_TRUE (areSame (days, barsOf (later, code, 5, 3))) << code;
     }
 }
 
