@@ -64,33 +64,30 @@ BlockDay dayOf (const BlockMoment& moment, int day)
     return result;
 }
 
-// Minutes of all members are much work, so that large blocks have them for fewer days. The highest and lowest points of the
-// days before are likely ones.
-int BlockDays::fullDays (int block) const
+// Shares and blocks that live on a day that is over, so that those of the present one aren't disturbed.
+struct BlockDays::Past
 {
-    return std::clamp (2500 / static_cast<int> (directory.memberShares (block).size() + 1), 2, 20);
+    explicit Past (const BlockDays& present) : shares (present.shares), blocks (present.directory, present.model, shares) {}
+    const ShareDays shares;
+    const BlockDays blocks;
+};
+
+const BlockDays& BlockDays::pastBlocks (int day) const
+{
+    std::lock_guard lock (pastMutex);
+    auto& past = pasts[day];
+    if (past == nullptr)
+        past = std::make_unique<Past> (*this);
+    return past->blocks;
 }
 
 std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int present) const
 {
-    auto& state = stateOf (block);
-    std::lock_guard lock (state.fullMutex);
-    if (state.fullTrades != shares.tradesFromOutside())
-        state.full.clear();
-    state.fullTrades = shares.tradesFromOutside();
-    const auto known = state.full.find (day);                // a day that was shown so stays so
-    if (known == state.full.end() && (day >= present || day < 1 || day < present - fullDays (block)))
+    if (day != present - 1 || day < 1)
         return nullptr;
-    auto& full = state.full[day];
-    if (full == nullptr)
-    {
-        // Shares that live on that day, so that those of the present one aren't disturbed.
-        const ShareDays past (shares);
-        const BlockDays blocks (directory, model, past);
-        full = std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, true), blocks.minutes (block, day, wholeDay),
-                                                          blocks.flowsByMinute (block, day, minutesPerDay) });
-    }
-    return full;
+    const auto& blocks = pastBlocks (day);
+    return std::make_shared<const FullDay> (FullDay { blocks.moment (block, day, wholeDay, ShareDays::flows, true), blocks.minutes (block, day, wholeDay),
+                                                      blocks.flowsByMinute (block, day, minutesPerDay) });
 }
 
 void BlockDays::begin (State& state, int block, int day) const

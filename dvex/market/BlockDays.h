@@ -66,7 +66,7 @@ public:
     // Bars from a file replace a block's own; null: there are none.
     const std::vector<FixedBar>* fileOf (int block) const;
 
-    // One of the latest days before the present one, as it ended; null: too long ago, and its bar is all that is known.
+    // The day before the present one minute by minute, as it was shown while it happened. Days before it have likely minutes.
     std::shared_ptr<const FullDay> fullDay (int block, int day, int present) const;
 
     // Days before the present one, as far back as `first`. From a file: the present one too.
@@ -76,7 +76,8 @@ private:
     struct State;
     struct Sums;
     State& stateOf (int block) const;
-    int    fullDays (int block) const;
+    struct Past;
+    const BlockDays& pastBlocks (int day) const;
     void   begin (State& state, int block, int day) const;
     void   addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
     std::vector<BlockDay> compute (int block, int first, int last) const;
@@ -87,6 +88,8 @@ private:
     const DailyModel& model;
     const ShareDays& shares;
     std::unique_ptr<std::atomic<State*>[]> states;
+    mutable std::mutex pastMutex;
+    mutable std::map<int, std::unique_ptr<Past>> pasts;
 };
 
 } // namespace market

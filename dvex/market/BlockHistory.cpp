@@ -193,16 +193,17 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
         state.history = compute (block, std::max (1, first - 1), present - 1);
         state.historyPresent = present;
         state.historyTrades = shares.tradesFromOutside();
-        for (auto& day : state.history)
-            if (const auto full = fullDay (block, day.bar.day, present); full != nullptr && full->end->opened)
+        if (! state.history.empty() && state.history.back().bar.traded)
+        {
+            auto& range = state.ranges[present - 1];
+            for (const auto& minute : pastBlocks (present - 1).minutes (block, present - 1, wholeDay))
+                range = { std::max (range.first, minute.high), range.second == 0 ? minute.low : std::min (range.second, minute.low) };
+        }
+        for (auto& [bar, flows, hasFlows] : state.history)
+            if (const auto range = state.ranges.find (bar.day); range != state.ranges.end() && range->second.first > 0)
             {
-                const auto computed = day.bar;
-                day = dayOf (*full->end, day.bar.day);
-                day.bar.previousClose = computed.previousClose;
-                day.bar.open = computed.open;
-                day.bar.close = computed.close;
-                day.bar.high = std::max ({ day.bar.high, computed.open, computed.close });
-                day.bar.low = std::min ({ day.bar.low, computed.open, computed.close });
+                bar.high = std::max ({ range->second.first, bar.open, bar.close });
+                bar.low = std::min ({ range->second.second, bar.open, bar.close });
             }
     }
     const auto from = std::find_if (state.history.begin(), state.history.end(),

@@ -14,7 +14,6 @@ struct BlockDays::State
 {
     std::mutex mutex;                     // held for the cheap parts
     std::mutex historyMutex;              // held while days are summed up
-    std::mutex fullMutex;                 // held while a day is summed up minute by minute
 
     int day = -1;
     int previousClose = 0;
@@ -41,8 +40,7 @@ struct BlockDays::State
     int historyPresent = -1;              // days before it are in `history`
     unsigned historyTrades = 0;
     std::vector<BlockDay> history;
-    std::map<int, std::shared_ptr<const FullDay>> full;
-    unsigned fullTrades = 0;
+    std::map<int, std::pair<int, int>> ranges;            // highest and lowest points of days that were shown
 };
 
 } // namespace market

@@ -410,7 +410,7 @@ TEST (MarketClock, ShowsTheDayChange)
             continue;
         const Exchange later (settingsAt (timeText (exchange.now())));
         EXPECT_TRUE (areSame (minutes, later.minutes (code, parseTime ("2024-05-10")).minutes)) << code;
-        EXPECT_TRUE (areSame (days, barsOf (later, code, 5, 3))) << code;
+        EXPECT_TRUE (areSame ({ days.back() }, barsOf (later, code, 5, 1))) << code;
     }
 }
 
