@@ -84,6 +84,7 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
     const int range = bar.high - bar.low, top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     const double scale = 0.95 * range / (most - least);
     double highest = top, lowest = bottom;
+    const bool surges = bar.high == bar.up;              // first of all to the limit
     const int firstTurn = 9 + static_cast<int> (key >> 20 & 0xff) % 12, secondTurn = firstTurn + 16 + static_cast<int> (key >> 30 & 0xff) % 12;
     for (int m = 0; m < minutesPerDay; ++m)
     {
@@ -94,7 +95,7 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
             const double wave = m < firstTurn ? static_cast<double> (m) / firstTurn
                               : m < secondTurn ? 1 - 2.0 * (m - firstTurn) / (secondTurn - firstTurn)
                               : m < secondTurn + 14 ? (m - secondTurn - 14) / 14.0 : 0;
-            value = value * std::clamp ((90 - m) / 50.0, 0.5, 1.0) + 0.75 * range * ((key >> 40 & 1) != 0 ? wave : -wave);
+            value = value * std::clamp ((90 - m) / 50.0, 0.5, 1.0) + (surges ? 1.4 : 0.75) * range * (surges || (key >> 40 & 1) != 0 ? wave : -wave);
         }
         path[at (m)] = value += bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
         highest = std::max (highest, value);
