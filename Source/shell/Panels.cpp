@@ -3,6 +3,7 @@
 #include "K_Chart/Panels.h"
 #include "RankList/Panels.h"
 #include "capital/Panels.h"
+#include "info/Panels.h"
 #include "minute/Panels.h"
 #include "mystock/Panels.h"
 #include "selection/Panels.h"
@@ -21,4 +22,5 @@ void registerPanels (PanelFactory& factory)
     registerWebPanels (factory);
     registerCapitalPanels (factory);
     registerSelectionPanels (factory);
+    registerInfoPanels (factory);
 }
