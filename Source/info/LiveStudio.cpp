@@ -7,6 +7,7 @@
 #include "shell/framework/PageCommands.h"
 #include "web/WebWindows.h"
 #include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
@@ -33,7 +34,6 @@ void LiveComponent::applyLayoutParams (const juce::var& settings)
     historyButton = std::make_unique<CHvButtonEx> ("历史解盘课>>"_s);
     for (const int id : { skin::button::fill, skin::button::fillOver, skin::button::fillOn })
         historyButton->setColour (id, juce::Colours::transparentBlack);
-    historyButton->setColour (skin::button::text, juce::Colours::white);
     for (const int id : { skin::button::textOver, skin::button::textOn })
         historyButton->setColour (id, juce::Colour (0xff169dff));
     historyButton->setFont (makeYaHeiFont (18.0f));
@@ -44,7 +44,14 @@ void LiveComponent::applyLayoutParams (const juce::var& settings)
         openRecordings();
     };
     addAndMakeVisible (*historyButton);
+    lookAndFeelChanged();
     resized();
+}
+
+void LiveComponent::lookAndFeelChanged()
+{
+    if (historyButton != nullptr)                        // it stands in the tab bar
+        historyButton->setColour (skin::button::text, getSkinColour (skin::tabBar::text));
 }
 
 // The former user's lesson and cover go.

@@ -16,6 +16,7 @@ public:
     void reloadData() override { request(); }
     void resized() override;
     void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
 
 private:
     void request();
