@@ -1,8 +1,11 @@
 #include "selection/Panels.h"
 
 #include "constants/ConstantText.h"
+#include "selection/BlockChooser.h"
 #include "selection/ResultList.h"
 #include "selection/StrategyFrame.h"
+#include "selection/conditions/BasicSelectStock.h"
+#include "web/WebRequests.h"
 
 void registerSelectionPanels (PanelFactory& factory)
 {
@@ -12,5 +15,7 @@ void registerSelectionPanels (PanelFactory& factory)
     for (const auto& [kind, title] : frames)
         factory.add (kind, [caption = title] (const PanelContext& context) { return std::make_unique<TeacherSelector> (context, caption); });
 
+    blockChooserOpener() = [] { chooseBlocks ({}); };
+    factory.add ("BasicSelectStock", [] (const PanelContext& context) { return std::make_unique<CBasicSelectStock> (context); });
     factory.add ("SelectStockResult", [] (const PanelContext& context) { return std::make_unique<CSelectStockResult> (context); });
 }

@@ -33,7 +33,7 @@ class Desktop:
             self._start_display(size)
         if not (keep and self.run_folder.exists()):
             shutil.rmtree(self.run_folder, ignore_errors=True)
-            shutil.copytree(program, self.run_folder, ignore=shutil.ignore_patterns(*USER_FILES))
+            shutil.copytree(program, self.run_folder, ignore=lambda folder, names: () if Path(folder).name == "system" else shutil.ignore_patterns(*USER_FILES)(folder, names))
         if settings:
             (self.run_folder / "dvex.ini").write_text(settings, encoding="utf-8")
         process = self.start_program(arguments)
