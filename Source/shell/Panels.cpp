@@ -6,6 +6,7 @@
 #include "info/Panels.h"
 #include "minute/Panels.h"
 #include "mystock/Panels.h"
+#include "remote/Panels.h"
 #include "selection/Panels.h"
 #include "shell/framework/ShellPanels.h"
 #include "stock/Panels.h"
@@ -23,4 +24,5 @@ void registerPanels (PanelFactory& factory)
     registerCapitalPanels (factory);
     registerSelectionPanels (factory);
     registerInfoPanels (factory);
+    registerRemotePanels (factory);
 }
