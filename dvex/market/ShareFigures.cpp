@@ -120,7 +120,7 @@ double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
     return std::floor (part * model.circulating (share, bar.day) * share.priceLevel);
 }
 
-std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code) const
+std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int days) const
 {
     const auto* share = directory.findShare (code);
     std::vector<DayMargin> list;
@@ -128,7 +128,7 @@ std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code) con
         return list;
     const int last = clock.present().day - 1;
     double former = 0;
-    for (const auto& bar : model.days (*share, std::max (0, last - heldDays), last))
+    for (const auto& bar : model.days (*share, std::max (0, last - std::min (days, heldDays)), last))
     {
         if (! bar.traded)
             continue;

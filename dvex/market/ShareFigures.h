@@ -42,7 +42,7 @@ public:
     std::vector<DayFigure>  ratios (const std::string& code, int count) const;           // price to profit of the last four quarters
     std::vector<DayFigure>  medianRatios (const std::string& industry, int count) const; // of its members that earn money
     std::vector<DayHolding> northbound (const std::string& code) const;                  // Stock Connect shares only
-    std::vector<DayMargin>  marginTrading (const std::string& code) const;               // shares of the margin list only
+    std::vector<DayMargin>  marginTrading (const std::string& code, int days = 800) const;               // shares of the margin list only
 
     std::optional<MarginFigures>  newestMargin (const std::string& code) const;          // of a share
     std::optional<HoldingFigures> newestHolding (const std::string& code) const;

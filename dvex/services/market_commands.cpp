@@ -2,7 +2,7 @@
 #include <charconv>
 
 #include "services/Command.h"
-#include "services/Service.h"
+#include "services/Pools.h"
 
 namespace service
 {
@@ -79,6 +79,14 @@ static json::Value show (Library& library, const Arguments& words)
                                               { "incomeGrowth", figures->incomeGrowth }, { "income", figures->MainIncome() } });
     if (block != nullptr)
         result.add ("members", json::Array (block->members));
+    else if (const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000)->signalsOf (security->code); ! security->isIndex())
+    {
+        std::vector<std::string> holders;
+        for (auto* pool : Pool::all())
+            if (pool->holds (library, security->code))
+                holders.push_back (pool->node);
+        result.add ("signals", json::Array (picks)).add ("pools", json::Array (holders));
+    }
     return result;
 }
 
@@ -170,7 +178,7 @@ static json::Value clock (Library& library, const Arguments& words)
 
 static const Command marketCommands[] {
     { "status", "", "clock, connection, user, what is subscribed, and the latest calls", 0, status },
-    { "show", "<code or block id>", "quote, orders, flows, figures and blocks of a security; members of a block", 1, show },
+    { "show", "<code or block id>", "quote, orders, flows, figures, blocks, signals and pools of a security; members of a block", 1, show },
     { "drop", "[seconds]", "loses the connection, for a while or until restore", 0, [] (Library& library, const Arguments& words)
       {
           library.connection.block (words.empty() ? std::nullopt : std::optional (static_cast<int> (std::clamp<int64_t> (numberFrom (words[0], "The time"), 0, 86'400))));

@@ -62,15 +62,6 @@ void bxzj::getText (bool shanghai, MarketCallback callback)
 void bxzj::subscribeText (bool shanghai, MarketCallback callback) { texts.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai)); }
 void bxzj::unsubscribeText (bool shanghai) { texts.feed.unsubscribe (nameOf (shanghai)); }
 
-// What investors hold is published in the morning.
-void bxzj::getUpdate (JsonCallback callback)
-{
-    service::answer ("bxzj::getUpdate", {}, std::move (callback), [] (Library& library)
-    {
-        return json::Object { { "date", market::dateText (library.exchange.currentDay()) }, { "time", "08:30" } }.text();
-    });
-}
-
 void bxzj::getLine (bool shanghai, MarketCallback callback)
 {
     service::answer ("bxzj::getLine", nameOf (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library)

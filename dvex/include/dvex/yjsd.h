@@ -13,10 +13,10 @@ void get (const std::string& userId, JsonCallback callback);
 void subscribe (const std::string& userId, JsonCallback callback);       // what any device changes, this one too
 void unsubscribe (const std::string& userId);
 
-void add    (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals, bool excludeST, JsonCallback callback);
+void add    (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals, bool includeST, JsonCallback callback);
 void remove (const std::string& userId, const std::string& key, JsonCallback callback);
 void rename (const std::string& userId, const std::string& key, const std::string& ranges, const std::string& signals, const std::string& name,
-             bool excludeST, JsonCallback callback);
+             bool includeST, JsonCallback callback);
 
 // Shares that gave each signal on one of the last days. Here the block ids are plain, and each signal is encoded by itself.
 // `first` counts from 1.

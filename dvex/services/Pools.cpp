@@ -1,0 +1,242 @@
+#include "services/Pools.h"
+
+#include <algorithm>
+
+#include "market/Parts.h"
+#include "services/Command.h"
+
+namespace service
+{
+namespace
+{
+constexpr int daysLookedAt = 5, computedAt = 16 * 3600;
+constexpr size_t tablesKept = 6;
+
+std::vector<Pool*>& pools()
+{
+    static std::vector<Pool*> list;
+    return list;
+}
+
+std::vector<StampFeed*>& feeds()
+{
+    static std::vector<StampFeed*> list;
+    return list;
+}
+
+// When a pool was computed last by its timetable, in seconds.
+int64_t lastTurn (const std::vector<int64_t>& days, int64_t now, Pool::Schedule schedule)
+{
+    namespace clock_times = market::clock_times;
+    static const std::vector<int> daily { computedAt };
+    static const std::vector<int> halfHourly = []
+    {
+        std::vector<int> times;
+        for (int time = clock_times::open + 1800; time <= clock_times::close; time += 1800)
+            if (time <= clock_times::noon || time > clock_times::afternoon)
+                times.push_back (time);
+        return times;
+    }();
+    const auto& times = schedule == Pool::Schedule::daily ? daily : halfHourly;
+
+    for (auto day = std::upper_bound (days.begin(), days.end(), now); day != days.begin();)
+    {
+        --day;
+        const auto next = std::upper_bound (times.begin(), times.end(), now - *day);
+        if (next != times.begin())
+            return *day + *(next - 1);
+    }
+    return 0;
+}
+}
+
+//======================================================================================================================
+Pool::Pool (std::string nodeName, Compute computeFunction, Schedule whenComputed)
+    : node (std::move (nodeName)), compute (std::move (computeFunction)), schedule (whenComputed)
+{
+    pools().push_back (this);
+}
+
+const std::vector<Pool*>& Pool::all() { return pools(); }
+
+Pool* Pool::find (const std::string& name)
+{
+    const auto found = std::find_if (pools().begin(), pools().end(), [&] (const Pool* pool) { return pool->node == name; });
+    return found != pools().end() ? *found : nullptr;
+}
+
+void Pool::renewFor (Library& library)                   // tests start the library again and again
+{
+    const auto running = Library::running();
+    if (running.get() == &library && owner.lock() != running)
+    {
+        owner = running;
+        outOfTurn = contentStamp = 0;
+        content = nullptr;
+    }
+}
+
+int64_t Pool::stamp (Library& library)
+{
+    std::lock_guard lock (mutex);
+    renewFor (library);
+    return std::max (outOfTurn, 1000 * lastTurn (library.exchange.tradingDays(), library.exchange.now(), schedule));
+}
+
+void Pool::recompute (Library& library)
+{
+    const auto former = stamp (library);
+    {
+        std::lock_guard lock (mutex);
+        outOfTurn = std::max (former + 1, 1000 * library.exchange.now());
+    }
+    StampFeed::announceAll (library);
+}
+
+std::shared_ptr<const std::vector<PoolItem>> Pool::items (Library& library)
+{
+    std::lock_guard lock (contentMutex);                 // whoever asks at the same time waits for the same answer
+    const auto wanted = stamp (library);
+    if (content == nullptr || contentStamp != wanted)
+    {
+        content = std::make_shared<const std::vector<PoolItem>> (compute ? compute (library, wanted / 1000) : std::vector<PoolItem>());
+        contentStamp = wanted;
+    }
+    return content;
+}
+
+bool Pool::holds (Library& library, const std::string& code)
+{
+    const auto list = items (library);
+    return std::any_of (list->begin(), list->end(), [&] (const PoolItem& item) { return item.code == code; });
+}
+
+json::Array Pool::choose (Library& library, const std::string& text)
+{
+    const auto list = items (library);
+    const auto signals = readSignals (text);
+    const auto picks = signals.empty() ? nullptr : PickTable::at (library, stamp (library) / 1000);
+    json::Array chosen;
+    for (const auto& item : *list)
+        if (std::all_of (signals.begin(), signals.end(), [&] (auto signal) { return picks->gave (item.code, signal); }))
+            chosen.add (item.record);
+    return chosen;
+}
+
+std::string Pool::answer (Library& library, const std::string& signals) { return listAnswer (choose (library, signals)); }
+
+//======================================================================================================================
+StampFeed::StampFeed (std::string familyName, std::vector<std::string> nodeNames, Content contentOfStamp)
+    : nodes (std::move (nodeNames)), contentOf (std::move (contentOfStamp)), family (std::move (familyName), [this] (Library& library, const Arguments&) { announce (library); })
+{
+    feeds().push_back (this);
+}
+
+void StampFeed::subscribe (JsonCallback callback)
+{
+    if (const auto library = Library::running())
+        announce (*library, true);                       // what is old now is no news
+    family.subscribe ({}, plain (std::move (callback)));
+}
+
+void StampFeed::announce (Library& library, bool toNobody)
+{
+    std::lock_guard lock (mutex);
+    for (auto* pool : Pool::all())
+        if (nodes.empty() || std::find (nodes.begin(), nodes.end(), pool->node) != nodes.end())
+        {
+            const auto stamp = pool->stamp (library);
+            if (std::exchange (announced[pool->node], stamp) != stamp && ! toNobody)
+                family.push ({}, service::node ("/celue/" + pool->node, contentOf (stamp)));
+        }
+}
+
+void StampFeed::announceAll (Library& library)
+{
+    for (auto* feed : feeds())
+        feed->announce (library);
+}
+
+//======================================================================================================================
+std::shared_ptr<const PickTable> PickTable::at (Library& library, int64_t time)
+{
+    static std::mutex mutex;
+    static std::weak_ptr<Library> owner;
+    static std::vector<std::pair<int64_t, std::shared_ptr<const PickTable>>> tables;             // newest use last
+
+    std::lock_guard lock (mutex);
+    if (const auto running = Library::running(); owner.lock() != running)
+    {
+        owner = running;
+        tables.clear();
+    }
+    const auto found = std::find_if (tables.begin(), tables.end(), [=] (const auto& entry) { return entry.first == time; });
+    if (found != tables.end())
+        std::rotate (found, found + 1, tables.end());
+    else
+    {
+        if (tables.size() == tablesKept)
+            tables.erase (tables.begin());
+        tables.emplace_back (time, std::make_shared<const PickTable> (library, time));
+    }
+    return tables.back().second;
+}
+
+PickTable::PickTable (Library& library, int64_t time)
+{
+    const auto& codes = allShares (library);
+    std::vector<Picks> found (codes.size());
+    market::inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+            for (const auto signals : library.exchange.signals().of (codes[i], time, daysLookedAt))
+            {
+                found[i].anyDay |= signals;
+                found[i].lastDay = signals;
+            }
+    });
+    picks.reserve (codes.size());
+    for (size_t i = 0; i < codes.size(); ++i)
+        picks.emplace (codes[i], found[i]);
+}
+
+PickTable::Picks PickTable::find (const std::string& code) const
+{
+    const auto found = picks.find (code);
+    return found != picks.end() ? found->second : Picks();
+}
+
+bool PickTable::gave (const std::string& code, market::SignalSet signal) const { return (find (code).anyDay & signal) != 0; }
+bool PickTable::gaveLast (const std::string& code, market::SignalSet signal) const { return (find (code).lastDay & signal) != 0; }
+std::vector<std::string> PickTable::signalsOf (const std::string& code) const { return market::Signals::namesOf (find (code).anyDay); }
+
+//======================================================================================================================
+std::vector<market::SignalSet> readSignals (const std::string& text)
+{
+    std::vector<market::SignalSet> signals;
+    for (const auto& name : runtime::split (runtime::decoded (text), ','))
+        signals.push_back (market::Signals::named (name));
+    return signals;
+}
+
+const std::vector<std::string>& allShares (Library& library) { return library.exchange.findBlock ("qz_1_sec_8")->members; }
+
+std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes)
+{
+    std::vector<PoolItem> items;
+    for (const auto& code : codes)
+        items.push_back ({ code, json::Object { { "marketCode", code } } });
+    return items;
+}
+
+std::string listAnswer (const json::Array& list) { return json::Object { { "code", 200 }, { "data", json::Object { { "list", list } } } }.text(); }
+
+static const Command stampCommand { "stamp", "<node>", "recomputes a pool and announces a newer stamp", 1, [] (Library& library, const Arguments& words) -> json::Value
+{
+    auto* pool = Pool::find (words[0]);
+    if (pool == nullptr)
+        throw CommandError ("There is no pool " + words[0]);
+    pool->recompute (library);
+    return json::Object { { "node", pool->node }, { "stamp", pool->stamp (library) } };
+} };
+}

@@ -1,0 +1,99 @@
+// Pools of picked shares: which there are, when each was computed last, and what it held then. Between two stamps a pool stays
+// the same.
+//
+//     static service::Pool research { "MuBiao_YB", [] (Library& library, int64_t time) { return std::vector<service::PoolItem> { ... }; } };
+//
+//     service::answer ("...", {}, callback, [] (Library& library) { return research.answer (library, signals); });
+#pragma once
+
+#include <mutex>
+#include <span>
+#include <unordered_map>
+
+#include "market/Signals.h"
+#include "services/Service.h"
+
+namespace service
+{
+struct PoolItem { std::string code; json::Value record; };
+
+class Pool
+{
+public:
+    using Compute = std::function<std::vector<PoolItem> (Library&, int64_t time)>;           // in the order to show
+    enum class Schedule { daily, halfHourly };                                               // at 16:00, or during trade
+
+    // Without `compute` only its stamps are known: other requests tell what is in it.
+    explicit Pool (std::string nodeName, Compute computeFunction = {}, Schedule whenComputed = Schedule::daily);
+
+    int64_t stamp (Library& library);                    // ms
+    std::shared_ptr<const std::vector<PoolItem>> items (Library& library);
+    bool    holds (Library& library, const std::string& code);
+
+    // {"code":200,"data":{"list":[...]}}: its items that gave every one of the signals (form-encoded, joined by ",") on one of
+    // the last five days up to the stamp. An unknown signal picks nothing, none restricts nothing.
+    std::string answer (Library& library, const std::string& signals);
+    json::Array choose (Library& library, const std::string& signals);
+
+    void recompute (Library& library);                   // now, out of turn, and announces it
+
+    const std::string node;
+    static const std::vector<Pool*>& all();
+    static Pool* find (const std::string& node);
+
+private:
+    void renewFor (Library& library);
+
+    const Compute compute;
+    const Schedule schedule;
+    std::mutex mutex, contentMutex;
+    std::weak_ptr<Library> owner;                        // what follows is of this run of the library
+    int64_t outOfTurn = 0, contentStamp = 0;
+    std::shared_ptr<const std::vector<PoolItem>> content;
+};
+
+// Tells the subscribers of a family when one of its pools has become newer.
+class StampFeed
+{
+public:
+    using Content = std::function<std::string (int64_t stamp)>;
+    StampFeed (std::string familyName, std::vector<std::string> nodeNames, Content contentOfStamp = [] (int64_t stamp) { return std::to_string (stamp); });
+
+    void subscribe (JsonCallback callback);
+    void unsubscribe() { family.unsubscribe ({}); }
+    static void announceAll (Library& library);
+
+private:
+    void announce (Library& library, bool toNobody = false);
+
+    const std::vector<std::string> nodes;                // none: all pools
+    const Content contentOf;
+    std::mutex mutex;
+    std::map<std::string, int64_t> announced;
+    Family family;
+};
+
+// The signals that all A shares gave on the last five days up to a moment. Made once for each moment that is asked about.
+class PickTable
+{
+public:
+    static std::shared_ptr<const PickTable> at (Library& library, int64_t time);
+    PickTable (Library& library, int64_t time);
+
+    bool gave (const std::string& code, market::SignalSet signal) const;         // on any of the days
+    bool gaveLast (const std::string& code, market::SignalSet signal) const;     // on the last one
+    std::vector<std::string> signalsOf (const std::string& code) const;
+
+private:
+    struct Picks { market::SignalSet anyDay = 0, lastDay = 0; };
+    Picks find (const std::string& code) const;
+    std::unordered_map<std::string, Picks> picks;
+};
+
+// The signals of a request, decoded; 0 among them: one that nobody knows.
+std::vector<market::SignalSet> readSignals (const std::string& text);
+
+const std::vector<std::string>& allShares (Library& library);
+std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes);           // {"marketCode":...}
+std::string listAnswer (const json::Array& list);                                // {"code":200,"data":{"list":[...]}}
+}

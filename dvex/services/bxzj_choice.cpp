@@ -1,0 +1,35 @@
+// The shares that northbound investors bought most of.
+#include <dvex/bxzj.h>
+
+#include "market/Buyers.h"
+#include "services/Pools.h"
+
+namespace service
+{
+namespace
+{
+json::Object timeOf (int64_t stamp)
+{
+    const auto text = market::timeText (stamp / 1000);
+    return { { "date", text.substr (0, 10) }, { "time", text.substr (11, 5) } };
+}
+
+StampFeed stamps { "bxzj::update", { "beixiang" }, [] (int64_t stamp) { return timeOf (stamp).text(); } };
+Pool northbound { "beixiang", [] (Library& library, int64_t time) { return itemsOf (library.exchange.buyers().northboundChoice (time)); } };
+}
+}
+
+using namespace service;
+
+void bxzj::getYouXuan (const std::string& signal, JsonCallback callback)
+{
+    answer ("bxzj::getYouXuan", { runtime::decoded (signal) }, std::move (callback), [=] (Library& library) { return northbound.answer (library, signal); });
+}
+
+void bxzj::getUpdate (JsonCallback callback)
+{
+    answer ("bxzj::getUpdate", {}, std::move (callback), [] (Library& library) { return timeOf (northbound.stamp (library)).text(); });
+}
+
+void bxzj::subscribeUpdate (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
+void bxzj::unsubscribeUpdate() { stamps.unsubscribe(); }

@@ -1,0 +1,74 @@
+// Shares that institutions hold, as they publish it by quarter.
+#include <dvex/jgcc.h>
+
+#include <array>
+#include <cmath>
+
+#include "market/Random.h"
+#include "services/Pools.h"
+
+namespace service
+{
+namespace
+{
+constexpr int publishedAfter = 30;                       // days after the end of a quarter
+
+struct Kind { const char* node; double likelihood, largestPart; };      // of the circulating shares
+
+constexpr Kind kinds[] { { "gongmu", 0.35, 0.12 }, { "simu", 0.15, 0.05 }, { "qfii", 0.08, 0.04 }, { "baoxian", 0.10, 0.06 }, { "shebao", 0.12, 0.05 } };
+
+// The part of a share that one kind of institution holds at the end of a quarter: 0 for most.
+double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
+{
+    const auto key = market::mix (market::hashText (code), library.settings.market.seed, 0x6a63 + kind);
+    if (market::unitOf (key) >= kinds[kind].likelihood)
+        return 0;
+    const auto change = market::mix (key, static_cast<uint64_t> (quarter));
+    return kinds[kind].largestPart * (0.05 + 0.75 * market::unitOf (market::mix (key, 1)) + 0.2 * market::unitOf (change));
+}
+
+std::vector<PoolItem> holdings (Library& library, int64_t time, size_t kind)
+{
+    const int quarter = market::monthOf (time - publishedAfter * market::secondsPerDay) / 3;
+    std::vector<PoolItem> items;
+    for (const auto& code : allShares (library))
+    {
+        const double part = heldPart (library, code, kind, quarter);
+        if (part <= 0)
+            continue;
+        const auto figures = library.exchange.financial (code);
+        const double circulating = library.exchange.capitalOn (code, time);
+        if (figures == nullptr || ! (circulating > 0))
+            continue;
+        const double held = std::floor (part * circulating), former = std::floor (heldPart (library, code, kind, quarter - 1) * circulating);
+        items.push_back ({ code, json::Object { { "marketCode", code }, { "totalShares", figures->totalShares }, { "endHeldNum", held },
+                                                { "heldRatio", std::round (part * 10000) / 100 }, { "inorderNum", held - former } } });
+    }
+    return items;
+}
+
+StampFeed stamps { "jgcc", { kinds[0].node, kinds[1].node, kinds[2].node, kinds[3].node, kinds[4].node } };
+
+std::array<Pool, 5> pools { {
+    Pool { kinds[0].node, [] (Library& library, int64_t time) { return holdings (library, time, 0); } },
+    Pool { kinds[1].node, [] (Library& library, int64_t time) { return holdings (library, time, 1); } },
+    Pool { kinds[2].node, [] (Library& library, int64_t time) { return holdings (library, time, 2); } },
+    Pool { kinds[3].node, [] (Library& library, int64_t time) { return holdings (library, time, 3); } },
+    Pool { kinds[4].node, [] (Library& library, int64_t time) { return holdings (library, time, 4); } },
+} };
+}
+}
+
+using namespace service;
+
+void jgcc::getResult (PositionType type, const std::string& signal, JsonCallback callback)
+{
+    const auto kind = static_cast<size_t> (type);
+    answer ("jgcc::getResult", { std::to_string (kind), runtime::decoded (signal) }, std::move (callback), [=] (Library& library)
+    {
+        return kind < pools.size() ? pools[kind].answer (library, signal) : refusal (404, "没有这个榜单");
+    });
+}
+
+void jgcc::subscribeUpdate (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
+void jgcc::unsubscribeUpdate() { stamps.unsubscribe(); }

@@ -1,0 +1,60 @@
+// Shares that investors buy on credit three days running while they rise.
+#include <dvex/lrcl.h>
+
+#include <algorithm>
+
+#include "market/ShareFigures.h"
+#include "services/Pools.h"
+
+namespace service
+{
+namespace
+{
+StampFeed stamps { "lrcl", { "LrclStockPool" } };
+
+Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
+{
+    const auto& exchange = library.exchange;
+    std::vector<PoolItem> items;
+    for (const auto& code : allShares (library))
+    {
+        auto days = exchange.figures().marginTrading (code, 45);
+        std::erase_if (days, [=] (const auto& day) { return day.day >= time; });
+        if (days.size() < 30 || ! std::all_of (days.end() - 3, days.end(), [] (const auto& day) { return day.netBuying > 0; }))
+            continue;
+        const auto bars = exchange.bars (code, 5, 20, time, market::Adjustment::forward);
+        double sum = 0;
+        for (const auto& bar : bars)
+            sum += bar.close;
+        if (bars.size() < 20 || bars.back().close * 20 <= sum)
+            continue;
+
+        const auto bought = [&] (int count) { double total = 0; for (auto day = days.end() - count; day != days.end(); ++day) total += day->netBuying; return total; };
+        const double amount = bars.back().amount;
+        items.push_back ({ code, json::Object { { "marketCode", code }, { "netMarginTradingSellAmt", bought (1) },
+                                                { "marginTradingSellAmtRatio", amount > 0 ? std::round (10000 * bought (1) / amount) / 100 : 0.0 },
+                                                { "netMarginTradingSellAmt5", bought (5) }, { "netMarginTradingSellAmt10", bought (10) },
+                                                { "netMarginTradingSellAmt20", bought (20) }, { "netMarginTradingSellAmt30", bought (30) } } });
+    }
+    return items;
+} };
+}
+}
+
+using namespace service;
+
+void lrcl::getResult (const std::string& signal, JsonCallback callback)
+{
+    answer ("lrcl::getResult", { runtime::decoded (signal) }, std::move (callback), [=] (Library& library)
+    {
+        return json::Object { { "code", 200 }, { "data", margin.choose (library, signal) } }.text();
+    });
+}
+
+void lrcl::getUpdateTime (JsonCallback callback)
+{
+    answer ("lrcl::getUpdateTime", {}, std::move (callback), [] (Library& library) { return json::Object { { margin.node, margin.stamp (library) } }.text(); });
+}
+
+void lrcl::subscribeUpdate (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
+void lrcl::unsubscribeUpdate() { stamps.unsubscribe(); }

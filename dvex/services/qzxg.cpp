@@ -1,0 +1,287 @@
+// Strategy pools and their stamps.
+#include <dvex/qzxg.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <set>
+
+#include "market/Buyers.h"
+#include "market/ShareFigures.h"
+#include "services/Pools.h"
+
+namespace service
+{
+namespace
+{
+using market::SignalSet;
+enum PoolFlag { researchFlag = 1, basicFlag = 2, whiteHorseFlag = 4, forecastFlag = 8 };
+constexpr int researchDays = 30;
+
+StampFeed stamps { "qzxg", {} };
+
+// Pools that other requests tell of.
+Pool oneKey { "yijiansandiao" }, indicators { "TeSeZhiBiao" }, researchTables { "YanBaoCeLue" };
+Pool contested { "ZiJinQiangChouUpdateFlag", {}, Pool::Schedule::halfHourly };
+
+//======================================================================================================================
+Pool research { "MuBiao_YB", [] (Library& library, int64_t time)
+{
+    const auto earliest = time - researchDays * market::secondsPerDay;
+    std::vector<PoolItem> items;
+    for (size_t first = 0;; first += 500)
+    {
+        const auto part = library.articles.latest (market::Subject::research, first, 500);
+        for (const auto& paper : part.articles)
+        {
+            if (paper.time < earliest)
+                return items;
+            if (paper.time <= time)
+                items.push_back ({ paper.code, json::Object { { "market_code", paper.code }, { "research_title", paper.title },
+                                                              { "research_pdf_pc", "#addr#/info_detail/2?url=" + paper.link },
+                                                              { "research_create_timestamp", paper.time * 1000 } } });
+        }
+        if (part.articles.size() < 500)
+            return items;
+    }
+} };
+
+Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
+{
+    std::vector<std::string> codes;
+    for (const auto& code : allShares (library))
+        if (const auto years = library.exchange.annualReports (code, 3); years.size() == 3 && std::all_of (years.begin(), years.end(), [] (const auto& year) { return year.equity > 0 && year.profit > 0.15 * year.equity; }))
+            codes.push_back (code);
+    return itemsOf (codes);
+} };
+
+struct Expected { double income = 0, profit = 0, growth = 0, eps = 0; };
+
+// What the newest forecast says of the running year.
+Expected expectedOf (const market::Exchange& exchange, const std::string& code)
+{
+    const auto forecasts = exchange.figures().forecasts (code);
+    const auto results = exchange.figures().yearlyResults (code);
+    const auto figures = exchange.financial (code);
+    if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || ! (results.back().profit > 0) || figures == nullptr || ! (figures->totalShares > 0))
+        return {};
+    const auto& forecast = forecasts.back();
+    return { forecast.income, forecast.profit, forecast.profit / results.back().profit - 1, forecast.profit / figures->totalShares };
+}
+
+const char* ratingOf (double growth) { return growth > 0.4 ? "买入" : growth > 0.1 ? "增持" : "中性"; }
+
+std::string fixed (double value, int decimals)
+{
+    char text[64];
+    std::snprintf (text, sizeof text, "%.*f", decimals, value);
+    return text;
+}
+
+Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
+{
+    std::vector<PoolItem> items;
+    for (const auto& code : allShares (library))
+    {
+        const auto expected = expectedOf (library.exchange, code);
+        if (! (expected.growth > 0.2))
+            continue;
+        const auto bars = library.exchange.bars (code, 5, 1, time, market::Adjustment::none);
+        const double close = bars.empty() ? 0 : bars.back().close;
+        items.push_back ({ code, json::Object { { "marketCode", code }, { "erevenue", fixed (expected.income, 0) }, { "enet", fixed (expected.profit, 0) },
+                                                { "eps", fixed (expected.eps, 4) }, { "epe", fixed (close / expected.eps, 2) }, { "compreRatingCn", ratingOf (expected.growth) } } });
+    }
+    return items;
+} };
+
+Pool basic { "MuBiao_JC", [] (Library& library, int64_t)
+{
+    std::vector<std::string> codes;
+    for (const auto& code : allShares (library))
+        if (const auto ratio = library.exchange.figures().ratios (code, 1); ! ratio.empty() && ratio.back().value > 0 && ratio.back().value < 60)
+            codes.push_back (code);
+    return itemsOf (codes);
+} };
+
+std::set<std::string> codesOf (Library& library, Pool& pool)
+{
+    std::set<std::string> codes;
+    for (const auto& item : *pool.items (library))
+        codes.insert (item.code);
+    return codes;
+}
+
+// Which of the four each share is in.
+std::map<std::string, int> flagsOfAll (Library& library)
+{
+    std::map<std::string, int> flags;
+    for (const auto& [pool, flag] : { std::pair (&research, researchFlag), std::pair (&basic, basicFlag), std::pair (&whiteHorse, whiteHorseFlag), std::pair (&forecast, forecastFlag) })
+        for (const auto& code : codesOf (library, *pool))
+            flags[code] |= flag;
+    return flags;
+}
+
+Pool combined { "MuBiao_ZH", [] (Library& library, int64_t)
+{
+    std::vector<PoolItem> items;
+    for (const auto& [code, flags] : flagsOfAll (library))
+        if (std::popcount (static_cast<unsigned> (flags & ~basicFlag)) >= 2)
+        {
+            const auto expected = expectedOf (library.exchange, code);
+            items.push_back ({ code, json::Object { { "marketCode", code }, { "eps", std::round (expected.eps * 10000) / 10000 }, { "compreRatingCn", ratingOf (expected.growth) } } });
+        }
+    return items;
+} };
+
+std::vector<PoolItem> sharesWithAny (Library& library, int64_t time, std::initializer_list<const char*> names)
+{
+    SignalSet wanted = 0;
+    for (const auto* name : names)
+        wanted |= market::Signals::named (name);
+    const auto picks = PickTable::at (library, time);
+    std::vector<std::string> codes;
+    for (const auto& code : allShares (library))
+        if (picks->gave (code, wanted))
+            codes.push_back (code);
+    return itemsOf (codes);
+}
+
+Pool technical { "MuBiao_JS", [] (Library& library, int64_t time) { return sharesWithAny (library, time, { "顺藤摸瓜", "空中加油" }); } };
+Pool funds { "MuBiao_ZJ", [] (Library& library, int64_t time) { return sharesWithAny (library, time, { "快速增持", "火速增持", "极速增持" }); } };
+
+Pool choice { "JingXuan", [] (Library& library, int64_t time)
+{
+    const auto picks = PickTable::at (library, time);
+    std::set<std::string> bought;
+    for (const auto kind : { market::Buyer::executives, market::Buyer::seats, market::Buyer::mainForce })
+        for (const auto& purchase : library.exchange.buyers().pool (kind, time))
+            bought.insert (purchase.code);
+
+    std::vector<PoolItem> items;
+    for (const auto& [code, flags] : flagsOfAll (library))
+        if (picks->gave (code, market::Signals::named ("放量上攻")) && picks->gaveLast (code, market::Signals::named ("趋势共振")))
+            items.push_back ({ code, json::Object { { "marketCode", code }, { "flag", flags }, { "zjjmQc", bought.contains (code) ? 1 : 0 } } });
+    return items;
+} };
+
+//======================================================================================================================
+// The kinds of funds: what the buyers of the last days took.
+struct FundsKind { qzxg::ZiJinType type; market::Buyer buyer; const char *amount, *mark; };
+
+constexpr FundsKind fundsKinds[] { { qzxg::ZiJinType::executives, market::Buyer::executives, "executiveFunds", "gaoguan" },
+                                   { qzxg::ZiJinType::seats, market::Buyer::seats, "seatFouds", "longhu" },
+                                   { qzxg::ZiJinType::mainForce, market::Buyer::mainForce, "daDanFouds", "zhuli" } };
+
+std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
+{
+    const auto time = contested.stamp (library) / 1000;
+    const auto wanted = readSignals (request.signal);
+    const auto picks = wanted.empty() ? nullptr : PickTable::at (library, time);
+    const auto found = request.conditions.find (static_cast<int> (kind.type));
+    const auto conditions = found != request.conditions.end() ? found->second : std::vector<int>();
+    const auto isOn = [&] (int condition) { return std::find (conditions.begin(), conditions.end(), condition) != conditions.end(); };
+
+    auto purchases = library.exchange.buyers().pool (kind.buyer, time);
+    std::erase_if (purchases, [&] (const market::Purchase& purchase)
+    {
+        const bool fits = isOn (2) ? purchase.chosen : conditions.empty() || (isOn (0) && purchase.first) || (isOn (1) && purchase.second);
+        return ! fits || ! std::all_of (wanted.begin(), wanted.end(), [&] (auto signal) { return picks->gave (purchase.code, signal); });
+    });
+    return purchases;
+}
+
+json::Object& addPools (Library& library, json::Object& record, const std::string& code, const std::map<std::string, int>& targets)
+{
+    return record.add ("msjcMb", targets.contains (code) ? 1 : 0).add ("msjcJx", choice.holds (library, code) ? 1 : 0);
+}
+
+std::string answerFunds (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
+{
+    const auto targets = flagsOfAll (library);
+    json::Array list;
+    for (const auto& purchase : purchasesOf (library, kind, request))
+    {
+        json::Object record { { "marketCode", purchase.code }, { kind.amount, purchase.money } };
+        list.add (addPools (library, record, purchase.code, targets));
+    }
+    return listAnswer (list);
+}
+}
+}
+
+using namespace service;
+
+void qzxg::get (JsonCallback callback)
+{
+    answer ("qzxg::get", {}, std::move (callback), [] (Library& library)
+    {
+        json::Object all;
+        for (auto* pool : Pool::all())
+            all.add (pool->node, pool->stamp (library));
+        return all.text();
+    });
+}
+
+void qzxg::subscribe (JsonCallback callback) { stamps.subscribe (std::move (callback)); }
+void qzxg::unsubscribe() { stamps.unsubscribe(); }
+
+void qzxg::QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, JsonCallback callback)
+{
+    static const std::map<ZiJinType, Pool*> strategies { { ZiJinType::research, &research }, { ZiJinType::whiteHorse, &whiteHorse }, { ZiJinType::forecast, &forecast },
+                                                         { ZiJinType::basic, &basic }, { ZiJinType::combined, &combined }, { ZiJinType::technical, &technical },
+                                                         { ZiJinType::funds, &funds }, { ZiJinType::choice, &choice } };
+    const auto signals = request.signal + (request.signal.empty() || request.overlays.empty() ? "" : ",") + request.overlays;
+    answer ("qzxg::QZdata_getCeLueXuanGu", { std::to_string (static_cast<int> (type)), runtime::decoded (signals) }, std::move (callback), [=] (Library& library)
+    {
+        if (const auto strategy = strategies.find (type); strategy != strategies.end())
+            return strategy->second->answer (library, signals);
+        for (const auto& kind : fundsKinds)
+            if (kind.type == type)
+                return answerFunds (library, kind, request);
+        return refusal (404, "没有这个股池");
+    });
+}
+
+void qzxg::QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds)
+{
+    answer ("qzxg::QZdata_getIntersection", { runtime::decoded (request.signal), byFunds ? "byFunds" : "" }, std::move (callback), [=] (Library& library)
+    {
+        struct Bought { std::set<std::string> marks; double money = 0; };
+        std::map<std::string, Bought> shares;
+        for (const auto& kind : fundsKinds)
+            for (const auto& purchase : purchasesOf (library, kind, request))
+            {
+                shares[purchase.code].marks.insert (kind.mark);
+                shares[purchase.code].money += purchase.money;
+            }
+        std::vector<std::pair<std::string, Bought>> order (shares.begin(), shares.end());
+        if (byFunds)
+            std::stable_sort (order.begin(), order.end(), [] (const auto& a, const auto& b) { return a.second.money > b.second.money; });
+
+        const auto targets = flagsOfAll (library);
+        json::Array list;
+        for (const auto& [code, bought] : order)
+        {
+            json::Object record { { "marketCode", code } };
+            for (const char* mark : { "longhu", "zhuli", "gaoguan" })
+                record.add (mark, bought.marks.contains (mark) ? 1 : 0);
+            list.add (addPools (library, record, code, targets));
+        }
+        return listAnswer (list);
+    });
+}
+
+void qzxg::QZdata_getTeachers (const std::string& token, JsonCallback callback)
+{
+    answer ("qzxg::QZdata_getTeachers", { runtime::secret (token) }, std::move (callback), [] (Library&)
+    {
+        json::Array teachers;
+        for (const auto& [title, text] : std::initializer_list<std::pair<const char*, const char*>> {
+                 { "沈知远", "证券投资咨询（投资顾问）执业编号：A0000000000101，负责基本面与研报策略，从业十六年。" },
+                 { "顾明澜", "证券投资咨询（投资顾问）执业编号：A0000000000102，负责资金面策略，长期跟踪主力资金与融资余额的变化，从业十二年。" },
+                 { "陆以安", "证券投资咨询（投资顾问）执业编号：A0000000000103，负责技术面策略，从业九年。" },
+                 { "程若川", "证券投资咨询（投资顾问）执业编号：A0000000000104，负责组合与风险控制，擅长中长线趋势跟踪，从业十四年。" } })
+            teachers.add (json::Object { { "title", title }, { "certification_info", text } });
+        return json::Object { { "success", true }, { "data", teachers } }.text();
+    }, Library::Server::account);
+}

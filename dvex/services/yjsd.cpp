@@ -1,0 +1,272 @@
+// One-key combinations, kept in market/accounts/combinations.json, and the shares that meet one.
+#include <dvex/yjsd.h>
+
+#include <algorithm>
+#include <mutex>
+#include <optional>
+#include <unordered_set>
+
+#include "runtime/Files.h"
+#include "services/Command.h"
+#include "services/Pools.h"
+
+namespace service
+{
+namespace
+{
+Family changes { "yjsd" };
+
+struct Combination { std::string key, name, ranges, signals; bool includeST = false; };
+using Combinations = std::vector<Combination>;
+
+json::Object recordOf (const Combination& c)
+{
+    return { { "customName", c.name }, { "bkmc", c.ranges }, { "tszb", c.signals }, { "isST", c.includeST } };
+}
+
+Combinations::iterator findKey (Combinations& list, const std::string& key)
+{
+    return std::find_if (list.begin(), list.end(), [&] (const Combination& c) { return c.key == key; });
+}
+
+bool isTaken (const Combinations& list, const Combination& wanted)
+{
+    return std::any_of (list.begin(), list.end(), [&] (const Combination& c) { return c.name == wanted.name && c.key != wanted.key; });
+}
+
+class Store
+{
+public:
+    template <typename Apply> auto change (Library& library, const std::string& userId, Apply apply, bool write = true)
+    {
+        std::lock_guard lock (mutex);
+        load (library);
+        auto result = apply (users[userId]);
+        if (write)
+            save();
+        return result;
+    }
+
+    Combinations read (Library& library, const std::string& userId)
+    {
+        return change (library, userId, [] (Combinations& list) { return list; }, false);
+    }
+
+    std::string newKey()                                 // the time, as other servers do; never twice
+    {
+        return std::to_string (lastKey = std::max (lastKey + 1, secondsNow() * 1000));
+    }
+
+private:
+    void load (Library& library)
+    {
+        if (loadedFor.lock() == Library::running() && ! loadedFor.expired())
+            return;
+        loadedFor = Library::running();
+        users.clear();
+        lastKey = 0;
+        const auto root = json::parse (runtime::readFile (file).value_or ("{}"));
+        if (! root.IsObject())
+            runtime::setAside (file);
+        else
+            for (const auto& user : root.GetObject())
+                if (user.value.IsArray())
+                    for (const auto& entry : user.value.GetArray())
+                    {
+                        users[user.name.GetString()].push_back ({ json::text (entry, "key"), json::text (entry, "customName"), json::text (entry, "bkmc"),
+                                                                  json::text (entry, "tszb"), json::truth (entry, "isST") });
+                        lastKey = std::max (lastKey, json::number (entry, "key"));
+                    }
+        if (const auto account = library.accounts.byName ("demo16"); account && ! users.contains (account->userid))
+        {
+            users[account->userid] = { { "1715328000123", "趋势优选", "qz_1_sec_8", "orva蓝变粉,量能黄金放量金柱", false } };
+            save();
+        }
+    }
+
+    void save()
+    {
+        json::Object root;
+        for (const auto& [userId, list] : users)
+        {
+            json::Array entries;
+            for (const auto& combination : list)
+                entries.add (recordOf (combination).add ("key", combination.key));
+            root.add (userId, entries);
+        }
+        runtime::makeFolder ("market/accounts", 0700);
+        runtime::writeFile (file, root.text(), 0600);
+    }
+
+    const std::string file = "market/accounts/combinations.json";
+    std::mutex mutex;
+    std::weak_ptr<Library> loadedFor;
+    std::map<std::string, Combinations> users;
+    int64_t lastKey = 0;
+};
+
+Store& store()
+{
+    static Store instance;
+    return instance;
+}
+
+void announce (const std::string& userId, const Combination& combination, NodeEvent event)
+{
+    const auto path = "/" + userId + "/YiJianSanDiao";
+    if (event == NodeEvent::created)
+        changes.push ({ userId }, node (path, json::Object { { combination.key, recordOf (combination) } }.text(), event));
+    else
+        changes.push ({ userId }, node (path + "/" + combination.key, event == NodeEvent::deleted ? "" : recordOf (combination).add ("addTime", combination.key).text(), event));
+}
+
+std::string refused (int code)
+{
+    return refusal (code, code == 401 ? "请先登录" : code == 404 ? "没有这个组合" : code == 409 ? "该组合名称已存在" : "组合名称不能为空");
+}
+
+// Stores a new combination or a changed one; the code of a refusal, or 0.
+int put (Library& library, const std::string& userId, Combination& combination)
+{
+    if (userId.empty())
+        return 401;
+    if (combination.name.empty())
+        return 400;
+    const bool isNew = combination.key.empty();
+    const int code = store().change (library, userId, [&] (Combinations& list)
+    {
+        const auto found = findKey (list, combination.key);
+        if (! isNew && found == list.end())
+            return 404;
+        if (isTaken (list, combination))
+            return 409;
+        if (isNew)
+        {
+            combination.key = store().newKey();
+            list.push_back (combination);
+        }
+        else
+            *found = combination;
+        return 0;
+    });
+    if (code == 0)
+        announce (userId, combination, isNew ? NodeEvent::created : NodeEvent::changed);
+    return code;
+}
+
+int removeKey (Library& library, const std::string& userId, const std::string& key)
+{
+    const int code = userId.empty() ? 401 : store().change (library, userId, [&] (Combinations& list)
+    {
+        return std::erase_if (list, [&] (const Combination& c) { return c.key == key; }) > 0 ? 0 : 404;
+    });
+    if (code == 0)
+        announce (userId, { .key = key }, NodeEvent::deleted);
+    return code;
+}
+
+const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]]", "another device adds or changes a combination (signals joined by \",\"), or deletes it", 1,
+                          [] (Library& library, const Arguments& words) -> json::Value
+{
+    const auto userId = library.accounts.presentUser();
+    if (userId.empty())
+        throw CommandError ("Nobody is signed in");
+    auto list = store().read (library, userId);
+    const auto found = std::find_if (list.begin(), list.end(), [&] (const Combination& c) { return c.name == words[0]; });
+    Combination combination = found != list.end() ? *found : Combination { {}, words[0], "qz_1_sec_8", "orva蓝变粉" };
+    if (words.size() == 1 && found != list.end())
+        removeKey (library, userId, combination.key);
+    else
+    {
+        if (words.size() > 1)
+            combination.signals = words[1];
+        if (words.size() > 2)
+            combination.ranges = words[2];
+        put (library, userId, combination);
+    }
+    return json::Object { { "userid", userId }, { "key", combination.key } };
+} };
+}
+}
+
+using namespace service;
+
+// A change tells its subscribers, after which answers are computed once more: it must not happen twice.
+static Compute once (std::function<std::string (Library&)> change)
+{
+    return [change = std::move (change), result = std::make_shared<std::optional<std::string>>()] (Library& library)
+    {
+        if (! *result)
+            *result = change (library);
+        return **result;
+    };
+}
+
+void yjsd::get (const std::string& userId, JsonCallback callback)
+{
+    answer ("yjsd::get", { userId }, std::move (callback), [userId] (Library& library)
+    {
+        json::Object all;
+        if (! userId.empty())
+            for (const auto& combination : store().read (library, userId))
+                all.add (combination.key, recordOf (combination));
+        return all.text();
+    });
+}
+
+void yjsd::subscribe (const std::string& userId, JsonCallback callback) { changes.subscribe ({ userId }, plain (std::move (callback))); }
+void yjsd::unsubscribe (const std::string& userId) { changes.unsubscribe ({ userId }); }
+
+void yjsd::add (const std::string& userId, const std::string& name, const std::string& ranges, const std::string& signals, bool includeST, JsonCallback callback)
+{
+    const Combination wanted { {}, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
+    answer ("yjsd::add", { userId, wanted.name, wanted.ranges, wanted.signals }, std::move (callback), once ([=] (Library& library)
+    {
+        auto combination = wanted;
+        const int code = put (library, userId, combination);
+        return code == 0 ? json::Object { { "code", 200 }, { "data", json::Object { { "key", combination.key } } } }.text() : refused (code);
+    }));
+}
+
+void yjsd::remove (const std::string& userId, const std::string& key, JsonCallback callback)
+{
+    answer ("yjsd::remove", { userId, key }, std::move (callback), once ([=] (Library& library)
+    {
+        const int code = removeKey (library, userId, key);
+        return code == 0 ? success() : refused (code);
+    }));
+}
+
+void yjsd::rename (const std::string& userId, const std::string& key, const std::string& ranges, const std::string& signals, const std::string& name,
+                   bool includeST, JsonCallback callback)
+{
+    const Combination wanted { key, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
+    answer ("yjsd::rename", { userId, key, wanted.ranges, wanted.signals, wanted.name }, std::move (callback), once ([=] (Library& library)
+    {
+        auto combination = wanted;
+        const int code = key.empty() ? 404 : put (library, userId, combination);
+        return code == 0 ? success() : refused (code);
+    }));
+}
+
+void yjsd::getResult (const std::string& blockIds, const std::string& conditions, bool excludeST, JsonCallback callback, unsigned first, unsigned count)
+{
+    answer ("yjsd::getResult", { blockIds, runtime::decoded (conditions), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
+    {
+        const auto signals = readSignals (conditions);
+        const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000);
+        std::unordered_set<std::string> seen;
+        std::vector<std::string> codes;
+        for (const auto& id : runtime::split (blockIds, ','))
+            if (const auto* block = library.exchange.findBlock (id))
+                for (const auto& code : block->members)
+                    if (std::all_of (signals.begin(), signals.end(), [&] (auto signal) { return picks->gave (code, signal); }) && seen.insert (code).second)
+                        if (const auto* info = library.exchange.find (code); info != nullptr && ! (excludeST && info->name.find ("ST") != std::string::npos))
+                            codes.push_back (code);
+
+        json::Array list;
+        for (size_t i = std::max (1u, first) - 1; i < codes.size() && i - (std::max (1u, first) - 1) < count; ++i)
+            list.add (json::Object { { "marketCode", codes[i] } });
+        return listAnswer (list);
+    });
+}

@@ -1,0 +1,141 @@
+// Pools, their stamps, and the combinations that users keep on the server.
+#include <set>
+
+#include "library_support.h"
+
+using namespace library_test;
+
+class LibraryPools : public LibraryTest
+{
+protected:
+    using Codes = std::set<std::string>;
+
+    static Codes codesIn (const juce::var& list)
+    {
+        Codes codes;
+        for (const auto& item : rowsOf (list))
+            codes.insert (item[item.hasProperty ("market_code") ? "market_code" : "marketCode"].toString().toStdString());
+        return codes;
+    }
+    static Codes strategy (qzxg::ZiJinType type, const char* signal = "", const char* overlays = "")
+    {
+        qzxg::ZiJinRequest request;
+        request.signal = signal;
+        request.overlays = overlays;
+        return codesIn (parsed (answerOf ([&] (JsonCallback callback) { qzxg::QZdata_getCeLueXuanGu (type, request, callback); }).text)["data"]["list"]);
+    }
+    static Codes combination (const char* blocks, const char* signals, bool excludeST = false)
+    {
+        return codesIn (parsed (answerOf ([&] (JsonCallback callback) { yjsd::getResult (blocks, signals, excludeST, callback, 1, 4000); }).text)["data"]["list"]);
+    }
+    static bool includes (const Codes& all, const Codes& some) { return std::includes (all.begin(), all.end(), some.begin(), some.end()); }
+};
+
+TEST_F (LibraryPools, ConditionsNarrowAPoolAndNothingElse)
+{
+    using enum qzxg::ZiJinType;
+    for (const auto type : { research, whiteHorse, forecast, basic, combined, technical, funds, choice })
+    {
+        const auto all = strategy (type), rising = strategy (type, "趋势共振"), both = strategy (type, "趋势共振", "资金增持");
+        EXPECT_GT (all.size(), 5u) << static_cast<int> (type);
+        EXPECT_TRUE (includes (all, rising) && includes (rising, both)) << static_cast<int> (type);
+        EXPECT_TRUE (strategy (type, "没有的信号").empty());
+        for (const auto& code : all)
+        {
+            v1::ObjInfo info;
+            EXPECT_TRUE (v1::QZdata_GetGoodsinfo (info, code, 0)) << code;
+        }
+    }
+    Codes inTwo;
+    const std::array pools { strategy (research), strategy (whiteHorse), strategy (forecast) };
+    for (const auto& pool : pools)
+        for (const auto& code : pool)
+            if (pools[0].contains (code) + pools[1].contains (code) + pools[2].contains (code) >= 2)
+                inTwo.insert (code);
+    EXPECT_EQ (strategy (combined), inTwo);
+
+    const auto wide = combination ("qz_1_sec_8", "orva蓝变粉"), narrow = combination ("qz_1_sec_8", "orva蓝变粉,操盘提醒站上中轨");
+    EXPECT_TRUE (includes (wide, narrow));
+    EXPECT_FALSE (narrow.empty());
+    EXPECT_TRUE (includes (wide, combination ("SHind365", "orva蓝变粉")));
+    const auto withoutST = combination ("qz_1_sec_8", "orva蓝变粉", true);
+    EXPECT_TRUE (includes (wide, withoutST));
+    EXPECT_EQ (combination ("SHind365,SZI00051", "orva蓝变粉"), wide);
+}
+
+TEST_F (LibraryPools, APoolStaysUntilItsNextStamp)
+{
+    const auto stampOf = [] (const char* node) { return (juce::int64) parsed (answerOf ([] (JsonCallback callback) { qzxg::get (callback); }).text)[node]; };
+    const int64_t yesterday = 1715241600000, thisHour = 1715308200000;
+    EXPECT_EQ (stampOf ("JingXuan"), yesterday) << "at 16:00";
+    EXPECT_EQ (stampOf ("ZiJinQiangChouUpdateFlag"), thisHour) << "at 10:30";
+
+    const auto before = strategy (qzxg::ZiJinType::technical);
+    ASSERT_EQ (control ("clock 2024-05-10 14:50:00").exitCode, 0);
+    EXPECT_EQ (strategy (qzxg::ZiJinType::technical), before);
+
+    const Received<Answer> all, margin;
+    qzxg::subscribe (into (all));
+    lrcl::subscribeUpdate (into (margin));
+    ASSERT_EQ (control ("stamp MuBiao_JS").exitCode, 0);
+    ASSERT_TRUE (all.waitFor (1));
+    EXPECT_THAT (all.items()[0].text, testing::HasSubstr ("/celue/MuBiao_JS"));
+    EXPECT_NE (strategy (qzxg::ZiJinType::technical), before) << "of this afternoon";
+
+    ASSERT_EQ (control ("clock 2024-05-10 16:00:10").exitCode, 0);
+    ASSERT_TRUE (margin.waitFor (1, milliseconds (15'000)));
+    EXPECT_THAT (margin.items()[0].text, testing::HasSubstr ("1715328000000"));
+    qzxg::unsubscribe();
+    lrcl::unsubscribeUpdate();
+    EXPECT_NE (control ("stamp Nothing").exitCode, 0);
+}
+
+TEST_F (LibraryPools, FiguresOfThePoolsFitTheirShares)
+{
+    const auto margin = rowsOf (parsed (answerOf ([] (JsonCallback callback) { lrcl::getResult ("", callback); }).text)["data"]);
+    ASSERT_GT (margin.size(), 20u);
+    const auto code = margin[0]["marketCode"].toString().toStdString();
+    const auto days = rowsOf (parsed (answerOf ([&] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock (code, callback); }).text)["data"]);
+    double sum = 0;
+    for (size_t i = 0; i < 5; ++i)
+        sum += (double) days[i]["netMarginTradingSellAmt"];
+    EXPECT_DOUBLE_EQ ((double) margin[0]["netMarginTradingSellAmt5"], sum);
+
+    for (int type = 0; type < 5; ++type)
+    {
+        const auto held = rowsOf (parsed (answerOf ([&] (JsonCallback callback) { jgcc::getResult (static_cast<jgcc::PositionType> (type), "", callback); }).text)["data"]["list"]);
+        EXPECT_GT (held.size(), 50u) << type;
+        EXPECT_LT ((double) held[0]["endHeldNum"], (double) held[0]["totalShares"]);
+    }
+    EXPECT_GT (codesIn (parsed (answerOf ([] (JsonCallback callback) { bxzj::getYouXuan ("", callback); }).text)["data"]["list"]).size(), 20u);
+    EXPECT_EQ (answerOf ([] (JsonCallback callback) { bxzj::getUpdate (callback); }).text, R"({"date":"2024-05-09","time":"16:00"})");
+}
+
+TEST_F (LibraryPools, CombinationsAreKeptAndTold)
+{
+    const auto all = [] { return parsed (answerOf ([] (JsonCallback callback) { yjsd::get ("77", callback); }).text); };
+    const auto add = [] (const char* name) { return parsed (answerOf ([&] (JsonCallback callback) { yjsd::add ("77", name, "qz_1_sec_8", "orva%E8%93%9D%E5%8F%98%E7%B2%89", true, callback); }).text); };
+    const auto codeOf = [] (const Answer& answer) { return (int) parsed (answer.text)["code"]; };
+    for (const auto& entry : all().getDynamicObject()->getProperties())          // of an earlier run
+        answerOf ([&] (JsonCallback callback) { yjsd::remove ("77", entry.name.toString().toStdString(), callback); });
+
+    const Received<Answer> changes;
+    yjsd::subscribe ("77", into (changes));
+    const auto key = add ("First")["data"]["key"].toString().toStdString();
+    EXPECT_EQ ((int) add ("First")["code"], 409);
+    EXPECT_EQ ((int) add ("")["code"], 400);
+    EXPECT_EQ (codeOf (answerOf ([&] (JsonCallback callback) { yjsd::rename ("77", key, "SHind365", "a,b", "Second", false, callback); })), 200);
+    EXPECT_EQ (codeOf (answerOf ([&] (JsonCallback callback) { yjsd::rename ("77", "1", "SHind365", "a,b", "Third", false, callback); })), 404);
+
+    dvx_fini();
+    dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+    const auto kept = all()[juce::Identifier (key)];
+    EXPECT_EQ (kept["customName"].toString(), "Second");
+    EXPECT_EQ (kept["tszb"].toString(), "a,b");
+
+    ASSERT_EQ (changes.count(), 2u);
+    EXPECT_THAT (changes.items()[0].text, testing::AllOf (testing::HasSubstr ("1103"), testing::HasSubstr (key)));
+    EXPECT_THAT (changes.items()[1].text, testing::AllOf (testing::HasSubstr ("1101"), testing::HasSubstr ("YiJianSanDiao/" + key)));
+    EXPECT_EQ (codeOf (answerOf ([&] (JsonCallback callback) { yjsd::remove ("77", key, callback); })), 200);
+    EXPECT_EQ (codeOf (answerOf ([&] (JsonCallback callback) { yjsd::remove ("", key, callback); })), 401);
+}
