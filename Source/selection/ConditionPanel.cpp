@@ -12,7 +12,7 @@ namespace
 {
 constexpr int rowGap = 18, lineHeight = 18;
 constexpr int confirmWidth = 70, confirmHeight = 30, foldGap = 26, foldWidth = 60, rightMargin = 16;
-constexpr int restoreWidth = 65, restoreGap = 40, saveWidth = 70, saveGap = 30;
+constexpr int restoreWidth = 90, restoreGap = 30, saveWidth = 90, saveGap = 10;
 constexpr int foldableHeight = 90, foldedHeight = 87;
 constexpr int rangeCellWidth = 130, radioCellWidth = 185;
 

@@ -135,12 +135,16 @@ void PoolData::takeList (const juce::var& answer)
 
     codes.clear();
     items.clear();
+    all.clear();
     for (const auto& item : data.isArray() ? readElements (data) : readElements (data, "list"))
     {
         const auto code = item.hasProperty ("market_code") ? readText (item, "market_code") : readText (item, "marketCode");
+        if (code.isNotEmpty())
+            all.push_back (item);
         if (code.isNotEmpty() && items.emplace (code.toStdString(), item).second)
             codes.push_back (code.toStdString());
     }
+    listStamp = stamp;
     changed.call();
 }
 
@@ -166,8 +170,9 @@ void PoolData::takeNotice (const NodePush& push)
 
 void PoolData::setStamp (int64_t newStamp)
 {
-    if (newStamp <= 0 || std::exchange (stamp, newStamp) == newStamp)
-        return;
+    if (newStamp <= 0 || std::exchange (stamp, newStamp) == newStamp || listStamp > 0)
+        return;                                          // a newer list comes, and its time with it
+    listStamp = stamp;
     updateTimeChanged.call();                            // may destroy this object
 }
 
@@ -181,5 +186,5 @@ juce::String PoolData::getText (const std::string& code, const juce::Identifier&
 
 juce::String PoolData::getUpdateTime() const
 {
-    return stamp > 0 ? juce::Time (stamp).formatted (juce::String (rowOf (pool).timeFormat)) : juce::String();
+    return listStamp > 0 ? juce::Time (listStamp).formatted (juce::String (rowOf (pool).timeFormat)) : juce::String();
 }

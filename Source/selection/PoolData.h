@@ -49,8 +49,9 @@ public:
 
     const std::vector<std::string>& getCodes() const { return codes; }           // in the server's order
     juce::var getItem (const std::string& code) const;                           // void: not in the pool
+    const std::vector<juce::var>& getItems() const { return all; }               // as sent: a share may have several, the newest first
     juce::String getText (const std::string& code, const juce::Identifier& key) const;       // of the item; empty without one
-    juce::String getUpdateTime() const;                                          // "2024-05-10 10:30"; empty until it is known
+    juce::String getUpdateTime() const;                                          // "2024-05-10 10:30", of this list; empty until it is known
     bool isAnswered() const { return question.isAnswered(); }
 
     CallbackList<> changed, failed, updateTimeChanged;                           // failed: the former list stays
@@ -64,8 +65,9 @@ private:
     const Pool pool;
     PoolRequest current;
     std::vector<std::string> codes;
+    std::vector<juce::var> all;
     std::unordered_map<std::string, juce::var> items;
-    int64_t stamp = 0;                                                           // milliseconds; of the newest version known
+    int64_t stamp = 0, listStamp = 0;                                            // milliseconds; of the newest version known, and of this list
 
     LibraryQuestion question, stampQuestion;
     CallbackHandle notices, renewals;

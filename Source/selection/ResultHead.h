@@ -16,6 +16,7 @@ public:
     void setCount (int newCount);
     void setUpdateTime (const juce::String& time);       // empty: not known
     void setNotice (const juce::String& text);           // why the list is not the newest; empty: it is
+    const juce::String& getNotice() const { return notice; }
 
     void setShowFundsTop (bool show);                    // "资金Top": those with the largest amounts first
     bool isFundsTopShown() const { return fundsTop != nullptr; }

@@ -4,9 +4,9 @@
 #include "RankList/GroupedLists.h"
 #include "mystock/ChooseGroup.h"
 #include "platform/paths/Paths.h"
-#include "shell/framework/PageCommands.h"
-#include "widgets/Bubble.h"
+#include "shell/framework/WatchListActions.h"
 #include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -46,10 +46,27 @@ const ResultKind& findKind (int kind)
 }
 }
 
-// The user may take shares out of the result of his own conditions.
-struct CSelectStockResult::View : CQuotationViewComponent
+namespace
 {
-    using CQuotationViewComponent::CQuotationViewComponent;
+// The titles of these columns are longer than those of other lists.
+template <typename Base> struct WithWholeTitles : Base
+{
+    using Base::Base;
+
+    void prepareTitles (std::vector<stTableColumn>& columns) override
+    {
+        Base::prepareTitles (columns);
+        const auto font = makeYaHeiFont (16.0f);
+        for (auto& column : columns)
+            column.width = juce::jmax (column.width, getTextWidth (font, column.title) + 24);     // with the arrow of the order
+    }
+};
+}
+
+// The user may take shares out of the result of his own conditions.
+struct CSelectStockResult::View : WithWholeTitles<CQuotationViewComponent>
+{
+    using WithWholeTitles::WithWholeTitles;
 
     void rowsRemoved() override
     {
@@ -71,7 +88,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind
     panel.show ({ .componentName = row.name, .groupName = getGroupName() }, owner, [&] (const PanelContext& inner) -> std::unique_ptr<BaseComponent>
     {
         if (kind != 0)
-            return std::make_unique<CQuotationViewWithResult> (inner);
+            return std::make_unique<WithWholeTitles<CQuotationViewWithResult>> (inner);
         auto own = std::make_unique<View> (inner);
         own->onRowsRemoved = [this] { countRows(); };
         return own;
@@ -151,10 +168,10 @@ void CSelectStockResult::clearResults()
 
 void CSelectStockResult::showRows (const std::vector<std::string>& codes)
 {
-    const auto stock = std::exchange (startsFromTop, false) ? juce::String() : view->getStockCode();
-    view->setResultStocks (codes);
-    if (stock.isNotEmpty() && view->getModel().rowOfCode (stock.toStdString()) >= 0)
-        view->selectStock (stock);
+    if (std::exchange (startsFromTop, false))
+        view->setResultStocks (codes);
+    else
+        view->refreshResultStocks (codes);
     countRows();
 }
 
@@ -212,13 +229,7 @@ void CSelectStockResult::saveToGroup()
         return;
     }
 
-    const auto result = getWatchLists().addStocks (codes, group);
-    if (result == WatchListResult::done)
-        showBubbleOver (*this, "已添加自选股"_s);
-    else if (result == WatchListResult::full)
-        showQZMessageBox ("提示"_s, "自选股最多可添加200条数据！"_s);
-    else if (result == WatchListResult::signInNeeded)
-        requestLoginDialog ("自选股"_s);
+    changeGroupOf (*this, codes, group, true);
 }
 
 // The file holds the selection before the one on show, in the form that other programs of the user know.

@@ -250,13 +250,7 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
     addChildComponent (offMark);
 }
 
-void COffButton::updateMark() { offMark.setVisible (isMarkKept || captionButton.isOver() || offMark.isOver() || offMark.isDown()); }
-
-void COffButton::showMark (bool shown)
-{
-    isMarkKept = shown;
-    updateMark();
-}
+void COffButton::updateMark() { offMark.setVisible (captionButton.isOver() || offMark.isOver() || offMark.isDown()); }
 
 int COffButton::getPreferredWidth() const { return getTextWidth (captionButton.getFont(), captionButton.getButtonText()) + markWidth + 11; }
 

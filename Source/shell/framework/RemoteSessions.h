@@ -17,8 +17,6 @@ struct RemoteSessions
 
     std::function<bool()> askInvitation;                 // modal; true: enter the demonstration
     std::function<void (const RoomLogin& room)> showDemonstration;
-
-    std::function<void()> applyForAssistance;             // a form for somebody who can't sign in
 };
 
 inline RemoteSessions& getRemoteSessions()
@@ -26,5 +24,3 @@ inline RemoteSessions& getRemoteSessions()
     static RemoteSessions sessions;
     return sessions;
 }
-
-juce::String getAssistanceKey (const juce::String& phone);                       // under which customer service asks; empty without a number

@@ -11,7 +11,8 @@
 
 namespace
 {
-constexpr float fontHeight = 19.0f;
+// Seven characters need smaller ones beside the margins.
+juce::Font getEntryFont (const juce::String& title, bool on) { return makeYaHeiFont (title.length() > 6 ? 16.0f : 19.0f, on ? juce::Font::bold : juce::Font::plain); }
 constexpr size_t historyLength = 10;
 
 constexpr std::pair<int, int> buttonColours[] = { { juce::TextButton::textColourOnId, skin::sidebar::textOn }, { skin::button::textOn, skin::sidebar::textOn }, { skin::button::textOver, skin::sidebar::textOver },
@@ -85,7 +86,7 @@ juce::String SidebarComponent::buildButtons (const std::vector<SidebarItem>& ite
             continue;
 
         auto& button = buttons.emplace_back (std::make_unique<CHvButton> (item.title, horizontal ? 0 : 1));
-        button->setFont (makeYaHeiFont (fontHeight));
+        button->setFont (getEntryFont (item.title, false));
         button->setJustification (justification);
         button->setWantsKeyboardFocus (false);                                   // keys go to the page
         button->addMouseListener (this, false);
@@ -237,7 +238,7 @@ void SidebarComponent::markSelected (const juce::String& id)
     {
         const bool on = id.isNotEmpty() && button->getComponentID() == id;
         button->setToggleState (on, juce::dontSendNotification);
-        button->setFont (makeYaHeiFont (fontHeight, on ? juce::Font::bold : juce::Font::plain));
+        button->setFont (getEntryFont (button->getButtonText(), on));
     }
 }
 

@@ -1,5 +1,0 @@
-#pragma once
-
-class PanelFactory;
-
-void registerInfoPanels (PanelFactory& factory);

@@ -1,0 +1,62 @@
+// Ready-made and own combinations of conditions. The user's own are kept on the server, so that he finds them on every machine:
+// each change is made there first, and the list follows.
+#pragma once
+
+#include "QZ_Common/DataFeed.h"
+#include "QZ_Common/LibraryQuestion.h"
+#include "selection/ConditionPanel.h"
+
+struct Selector_Group
+{
+    juce::String key {};                                 // on the server; empty: ready-made
+    juce::String funcId {};                              // the function that a ready-made one needs, and the id of its entry
+    juce::String name {};
+    SelectStockChoices conditions {};
+
+    bool isBuiltIn() const { return key.isEmpty(); }
+    juce::String getEntryId() const { return isBuiltIn() ? funcId : "qzp_" + key; }
+    bool hasConditions (const SelectStockChoices& others) const;                 // in any order
+};
+
+enum class GroupNameFault { none, taken, empty, badCharacters };
+
+class SelectStockGroupMgr
+{
+public:
+    // The one of all pages: there is one subscription for a user.
+    static std::shared_ptr<SelectStockGroupMgr> getShared();
+    ~SelectStockGroupMgr();
+
+    std::vector<Selector_Group> getGroups() const;       // those the user may see, ready-made ones first
+    std::optional<Selector_Group> find (const juce::String& entryId) const;
+    bool isFull() const;
+    bool isLoaded() const { return list.isAnswered(); }  // the user's own
+    GroupNameFault checkName (const juce::String& name) const;
+    void reload() { list.askAgain(); }
+
+    // `finished` gets what the server has against it; empty: done. It runs on the message thread, when the list has changed.
+    using Finished = std::function<void (const juce::String& refusal, const juce::String& entryId)>;
+    void add (const juce::String& name, const SelectStockChoices& conditions, Finished finished);
+    void rename (const juce::String& key, const juce::String& newName, Finished finished);
+    void remove (const juce::String& key, Finished finished);
+
+    CallbackList<> changed;                              // own ones or rights, wherever it was done
+
+private:
+    SelectStockGroupMgr();
+    void followUser();
+    void readAll (const juce::var& answer);
+    void readPush (const std::string& json);
+    void put (const juce::String& key, const juce::var& record);
+    void erase (const juce::String& key);
+    template <typename Apply> JsonCallback answerTo (Finished finished, Apply apply);
+
+    std::vector<Selector_Group> own;
+    juce::String userId;
+    LibraryQuestion list { [this] (const juce::var& answer) { readAll (answer); } };
+    std::unique_ptr<DataFeed<std::string, std::string>> changes;
+    CallbackHandle changesCallback, renewedCallback, userCallback, rightsCallback;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (SelectStockGroupMgr)
+    JUCE_DECLARE_NON_COPYABLE (SelectStockGroupMgr)
+};

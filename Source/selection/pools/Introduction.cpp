@@ -1,0 +1,145 @@
+#include "selection/pools/Introduction.h"
+
+#include <dvex/qzxg.h>
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/LibraryQuestion.h"
+#include "QZ_Common/Text.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/Literals.h"
+#include "web/WebWindows.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/Pictures.h"
+#include "widgets/Placeholders.h"
+#include "widgets/SkinColourIds.h"
+
+CIntroduceButton::CIntroduceButton (ConstantText strategy) : SubHvButton ("查看策略介绍"_s, 0)
+{
+    setFont (makeYaHeiFont (20.0f));
+    setCornerSize (5.0f);
+    setMouseClickGrabsKeyboardFocus (false);
+    onClick = [name = juce::String (strategy)]
+    {
+        WebDialog::getInstance()->showUrl ("#addr#/celueIntro?clName=" + urlEncode (name) + "&clType=cl", BaseAddress::none, "策略介绍"_s);
+    };
+    CIntroduceButton::lookAndFeelChanged();
+}
+
+void CIntroduceButton::lookAndFeelChanged()
+{
+    const auto icon = findPicture (54);
+    setImages (icon, icon, 2);
+    for (const int id : { skin::button::fill, skin::button::fillOver })
+        setColour (id, getSkinColour (skin::selection::treeGroup));
+    setColour (skin::button::text, getSkinColour (skin::selection::text));
+    setColour (skin::button::textOver, getSkinColour (skin::selection::accent));
+}
+
+void CIntroduceButton::placeIn (juce::Rectangle<int> strip)
+{
+    const int width = getPreferredWidth();
+    setBounds (strip.removeFromRight (width + 20).withSizeKeepingCentre (width, 36));
+}
+
+//======================================================================================================================
+void CTeacherChoiceIntroduce::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::window::background));
+    g.setColour (juce::Colours::red);
+    g.fillRoundedRectangle (20.0f, static_cast<float> (getHeight() - 16) / 2, 5.0f, 16.0f, 2.0f);
+    g.setColour (findColour (skin::selection::text));
+    g.setFont (makeYaHeiFont (20.0f));
+    g.drawText ("策略精选"_s, getLocalBounds().withTrimmedLeft (35), juce::Justification::centredLeft);
+}
+
+void CTeacherChoiceIntroduce::resized() { introduction.placeIn (getLocalBounds()); }
+
+//======================================================================================================================
+namespace
+{
+class TeacherInfo_View : public juce::Component
+{
+public:
+    TeacherInfo_View()
+    {
+        question.ask ([token = CUserMgr::getInstance()->getToken().toStdString()] (JsonCallback callback) { qzxg::QZdata_getTeachers (token, std::move (callback)); });
+    }
+
+    int layOut (int width)                               // returns the height that it needs
+    {
+        lines.clear();
+        for (const auto& [title, text] : teachers)
+        {
+            lines.add (title);
+            lines.addArray (wrapText (font, text, static_cast<float> (width)));
+            lines.add ({});
+        }
+        return lines.size() * lineHeight;
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        g.setColour (juce::Colour (0xff333333));
+        g.setFont (font);
+        auto area = getLocalBounds();
+        for (const auto& line : lines)
+            g.drawText (line, area.removeFromTop (lineHeight), juce::Justification::centredLeft);
+    }
+
+    std::function<void()> onChanged;
+
+private:
+    static constexpr int lineHeight = 24;
+
+    void read (const juce::var& answer)
+    {
+        teachers.clear();
+        if (readBool (answer, "success", true))
+            for (const auto& teacher : readElements (answer, "data"))
+                teachers.emplace (readText (teacher, "title"), readText (teacher, "certification_info"));
+        if (onChanged)
+            onChanged();
+    }
+
+    const juce::Font font { makeYaHeiFont (18.0f) };
+    std::map<juce::String, juce::String> teachers;
+    juce::StringArray lines;
+    LibraryQuestion question { [this] (const juce::var& answer) { read (answer); } };
+};
+
+class TeacherInfo_List : public juce::Component
+{
+public:
+    TeacherInfo_List()
+    {
+        viewport.setViewedComponent (&view, false);
+        viewport.setScrollBarsShown (true, false);
+        viewport.setScrollBarThickness (10);
+        addAndMakeVisible (viewport);
+        view.onChanged = [this] { resized(); };
+        setSize (500, 290);
+    }
+
+    void paint (juce::Graphics& g) override { g.fillAll (juce::Colour (0xfffafafa)); }
+
+    void resized() override
+    {
+        viewport.setBounds (getLocalBounds().reduced (20));
+        const int width = viewport.getMaximumVisibleWidth() - viewport.getScrollBarThickness();
+        view.setSize (width, view.layOut (width));
+        view.repaint();
+    }
+
+private:
+    TeacherInfo_View view;
+    juce::Viewport viewport;
+};
+}
+
+void showTeacherInfoDialog()
+{
+    TeacherInfo_List list;
+    runComponentInDialog (list, "查看老师资质"_s);
+}

@@ -1,0 +1,346 @@
+#include "selection/pools/OneKeyPage.h"
+
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/PopupMenu.h"
+#include "QZ_Common/UsageRecords.h"
+#include "widgets/Bubble.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int sidebarWidth = 120, entryHeight = 36;
+const auto nameHint = "组合名称为汉字、字母、数字，12个字符"_s;
+
+void say (const juce::String& message, const juce::String& button)
+{
+    showResizableMsgDialog ({ .message = message, .okText = button, .textHeight = 20.0f, .textColour = juce::Colour (0xff333333) });
+}
+
+juce::var writeEntries (const std::vector<Selector_Group>& groups)
+{
+    juce::Array<juce::var> entries;
+    for (const auto& group : groups)
+    {
+        auto* entry = new juce::DynamicObject;
+        entry->setProperty ("id", group.getEntryId());
+        entry->setProperty ("title", group.name);
+        entries.add (entry);
+    }
+    return entries;
+}
+
+juce::var writeNames (const juce::StringArray& names)
+{
+    juce::Array<juce::var> list;
+    for (const auto& name : names)
+    {
+        auto* entry = new juce::DynamicObject;
+        entry->setProperty ("name", name);
+        list.add (entry);
+    }
+    return list;
+}
+
+juce::StringArray readNames (const juce::var& list)
+{
+    juce::StringArray names;
+    for (const auto& entry : readElements (list))
+        names.add (readText (entry, "name"));
+    return names;
+}
+}
+
+CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
+    : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = "一箭三雕"_s })
+{
+    sidebar.entryHeight = entryHeight;
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return chooseEntry (id); };
+    sidebar.onItemMouse = [this] (const juce::MouseEvent& event)
+    {
+        if (const auto id = event.eventComponent->getComponentID(); event.mods.isPopupMenu() && id.startsWith ("qzp_"))
+            juce::MessageManager::callAsync ([self = SafePointer (this), id] { if (self != nullptr) self->showGroupMenu (id); });
+    };
+    addAndMakeVisible (sidebar);
+
+    conditions.createRangeRow();
+    conditions.createConditionRow (false);
+    conditions.createSTRow();
+    conditions.createSaveButton();
+    conditions.setSaveButtonVisible (false);
+    conditions.onConfirm = [this] { confirm(); };
+    conditions.onRestoreDefault = [this] { restoreDefault(); };
+    conditions.onSaveCombination = [this] { saveCombination(); };
+    addAndMakeVisible (conditions);
+
+    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = "一箭三雕"_s }, {}, [] (const PanelContext& inner)
+    {
+        return std::make_unique<CExtendSelectStockResult> (inner, 13);
+    });
+    list = static_cast<CExtendSelectStockResult*> (listPanel.get());
+
+    callbacks.push_back (data.changed.keep ([this]
+    {
+        list->showStocks (data.getCodes());
+        list->setUpdateTime (data.getUpdateTime());
+    }));
+    callbacks.push_back (data.failed.keep ([this] { list->showFailure(); }));
+    callbacks.push_back (data.updateTimeChanged.keep ([this] { list->setUpdateTime (data.getUpdateTime()); }));
+    callbacks.push_back (groups->changed.keep ([this] { groupsChanged(); }));
+}
+
+CYIJianSanDiao::~CYIJianSanDiao()
+{
+    if (auto* records = QZBuriedMgr::getInstance())
+    {
+        records->setStockInfo ({ getStockCode(), getStockName() });
+        records->leavePage (true);
+    }
+}
+
+//======================================================================================================================
+void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    QZBuriedMgr::getInstance()->enterPage ("股票池-一箭三雕"_s);
+    list->getView().getTable().getView().setScrollBarMode (readInt (settings, "columnIdStartScroll", 3));
+
+    sidebar.setEntries (writeEntries (groups->getGroups()));
+    const auto state = callback ? callback() : juce::var();
+    const auto entry = readText (state, "curId");
+    if (entry.isEmpty())
+        return selectUsable();
+
+    // As it was left, whatever the combination is now
+    conditions.setChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]), .includeST = readBool (state, "hasST") }, true);
+    conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
+    awaitedEntry = entry;
+    groupsChanged();
+    request();
+}
+
+juce::var CYIJianSanDiao::getPageState() const
+{
+    const auto id = awaitedEntry.isNotEmpty() ? awaitedEntry : sidebar.getSelectedId();
+    if (id.isEmpty())
+        return {};
+    const auto& committed = conditions.getCommittedChoices();
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("curId", id);
+    state->setProperty ("range", writeNames (committed.ranges));
+    state->setProperty ("formula", writeNames (committed.signals));
+    state->setProperty ("hasST", committed.includeST);
+    state->setProperty ("isSaveBtnVisible", conditions.isSaveButtonVisible());
+    return state;
+}
+
+void CYIJianSanDiao::reloadData()
+{
+    BaseComponent::reloadData();
+    groups->reload();
+    data.reload();
+}
+
+//======================================================================================================================
+bool CYIJianSanDiao::chooseEntry (const juce::String& id)
+{
+    const auto group = groups->find (id);
+    if (! group || ! isUsable (id))
+        return false;
+    if (awaitedEntry == id)                              // the page comes back as it was left
+    {
+        awaitedEntry.clear();
+        return true;
+    }
+    awaitedEntry.clear();
+    conditions.setChoices (group->conditions, true);
+    conditions.setSaveButtonVisible (false);
+    request();
+    return true;
+}
+
+// Whatever was done elsewhere: the entries follow, and what the user is doing here stays.
+void CYIJianSanDiao::groupsChanged()
+{
+    sidebar.setEntries (writeEntries (groups->getGroups()));
+    if (const int entry = sidebar.findItem (awaitedEntry); entry >= 0 && isUsable (awaitedEntry))
+        sidebar.selectItem (entry);
+    else if (! isStillAwaited())
+        awaitedEntry.clear();
+    if (sidebar.getSelectedIndex() < 0 && awaitedEntry.isEmpty())
+        selectUsable();
+    showContent();
+}
+
+bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable; }
+
+// Rights and combinations may be on their way. What they lack was deleted meanwhile, or the user has lost it.
+bool CYIJianSanDiao::isStillAwaited() const
+{
+    return awaitedEntry.startsWith ("qzp_") ? ! groups->isLoaded() : Function_Mgr::getInstance()->getFunctions().empty();
+}
+
+void CYIJianSanDiao::selectUsable()
+{
+    for (const auto& group : groups->getGroups())
+        if (isUsable (group.getEntryId()))
+        {
+            sidebar.selectItem (sidebar.findItem (group.getEntryId()));
+            break;
+        }
+    showContent();
+}
+
+void CYIJianSanDiao::showContent() { conditions.setContentVisible (sidebar.getSelectedIndex() >= 0 || awaitedEntry.isNotEmpty()); }
+
+//======================================================================================================================
+// Without a range or a signal the last confirmed ones count, and the buttons say so.
+void CYIJianSanDiao::request()
+{
+    used = conditions.getChoices();
+    const auto& committed = conditions.getCommittedChoices();
+    if (used.ranges.isEmpty())
+        used.ranges = committed.ranges;
+    if (used.signals.isEmpty())
+        used.signals = committed.signals;
+    conditions.setChoices (used, false);
+    list->refreshList();
+    PoolRequest wanted { .conditions = used.signals, .withST = used.includeST };
+    for (const auto& range : used.ranges)
+        wanted.blocks.push_back (range.toStdString());
+    data.request (wanted);
+}
+
+void CYIJianSanDiao::confirm()
+{
+    request();
+    const auto all = groups->getGroups();
+    conditions.setSaveButtonVisible (std::ranges::none_of (all, [this] (const Selector_Group& group) { return group.hasConditions (used); }));
+}
+
+void CYIJianSanDiao::restoreDefault()
+{
+    const auto group = groups->find (sidebar.getSelectedId());
+    if (! group)
+        return;
+    conditions.setChoices (group->conditions, true);
+    conditions.setSaveButtonVisible (false);
+    request();
+}
+
+//======================================================================================================================
+juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::String& title, const juce::String& typed)
+{
+    const SafePointer self (this);
+    input.setText (typed);
+    while (runComponentInDialog (input, title) == dialogOk && self != nullptr)
+        switch (groups->checkName (input.getText()))
+        {
+            case GroupNameFault::none: return input.getText();
+            case GroupNameFault::taken: say ("该组合名称已存在"_s, "知道了"_s); break;
+            case GroupNameFault::empty: say ("组合名称不能为空"_s, "知道了"_s); break;
+            case GroupNameFault::badCharacters: say ("该组合名称格式不正确"_s, "知道了"_s); break;
+        }
+    return {};
+}
+
+void CYIJianSanDiao::saveCombination (const juce::String& typed)
+{
+    if (groups->isFull())
+        return say ("最多可保存5个自定义组合"_s, "确定"_s);
+    const auto wanted = used;
+    for (const auto& group : groups->getGroups())
+        if (group.hasConditions (wanted))
+            return say ("该筛选条件您已保存，请变更筛选条件后再保存"_s, "知道了"_s);
+
+    const SafePointer self (this);
+    CInputComponent input ("保存"_s, nameHint);
+    input.setLabelColour (juce::Colour (0xff169dff));
+    input.setOkText ("保存"_s);
+    const auto name = askForName (input, "提示"_s, typed);
+    if (name.isEmpty() || self == nullptr)
+        return;
+    groups->add (name, wanted, [self, name] (const juce::String& refusal, const juce::String& entry)
+    {
+        if (refusal.isNotEmpty())
+        {
+            say (refusal, "知道了"_s);
+            if (self != nullptr)
+                self->saveCombination (name);
+        }
+        else if (self != nullptr)
+        {
+            self->awaitedEntry = entry;                  // its shares are on show already
+            self->sidebar.selectItem (self->sidebar.findItem (entry));
+            self->conditions.setSaveButtonVisible (false);
+            showBubbleOver (*self, "已添加组合"_s, BubbleIcon::success);
+        }
+    });
+}
+
+void CYIJianSanDiao::showGroupMenu (const juce::String& id)
+{
+    enum { remove = 1, rename };
+    const SafePointer self (this);
+    sidebar.selectItem (sidebar.findItem (id));
+    CBuryPopupMenu menu (this);
+    menu.addItem (remove, "删除"_s);
+    menu.addItem (rename, "名称修改"_s);
+    const int chosen = menu.show();
+    if (chosen == 0 || self == nullptr)
+        return;
+    if (const auto group = groups->find (id))
+    {
+        if (chosen == remove)
+            removeCombination (*group);
+        else
+            renameCombination (group->key);
+    }
+}
+
+void CYIJianSanDiao::removeCombination (const Selector_Group& group)
+{
+    const SafePointer self (this);
+    if (showResizableMsgDialog ({ .message = "确定要删除自定义组合吗 ?"_s, .cancelText = "取消"_s, .textHeight = 20.0f, .textColour = juce::Colour (0xff333333) }) != dialogOk || self == nullptr)
+        return;
+    groups->remove (group.key, [self] (const juce::String& refusal, const juce::String&)
+    {
+        if (self == nullptr)
+            return;
+        if (refusal.isNotEmpty())
+            return say (refusal, "知道了"_s);
+        showBubbleOver (*self, "已删除组合"_s, BubbleIcon::warning);
+    });
+}
+
+void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::String& typed)
+{
+    const SafePointer self (this);
+    CInputComponent input ("请输入新自定义组合名称"_s, nameHint);
+    input.setLabelColour (juce::Colour (0xff333333));
+    const auto name = askForName (input, "名称修改"_s, typed);
+    if (name.isEmpty() || self == nullptr)
+        return;
+    groups->rename (key, name, [self, key, name] (const juce::String& refusal, const juce::String&)
+    {
+        if (refusal.isEmpty())
+            return;
+        say (refusal, "知道了"_s);
+        if (self != nullptr)
+            self->renameCombination (key, name);
+    });
+}
+
+//======================================================================================================================
+void CYIJianSanDiao::resized()
+{
+    auto area = getLocalBounds();
+    sidebar.setBounds (area.removeFromLeft (sidebarWidth));
+    area.removeFromLeft (1);
+    area.removeFromTop (conditions.setBoundsForWidth (area.getX(), area.getY(), area.getWidth()) + 1);
+    listPanel.setBounds (area);
+}
+
+void CYIJianSanDiao::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::separator)); }

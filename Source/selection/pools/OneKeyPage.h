@@ -1,0 +1,56 @@
+// 一箭三雕: combinations of signals, ready-made ones and the user's own, and the shares that meet the one on show.
+#pragma once
+
+#include "selection/PoolData.h"
+#include "selection/ResultList.h"
+#include "selection/pools/Combinations.h"
+#include "shell/framework/Sidebar.h"
+
+class CInputComponent;
+
+class CYIJianSanDiao : public BaseComponent
+{
+public:
+    explicit CYIJianSanDiao (const PanelContext& context);
+    ~CYIJianSanDiao() override;
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void reloadData() override;
+    juce::String getStockCode() const override { return list->getStockCode(); }
+    juce::String getStockName() const override { return list->getStockName(); }
+    const ComponentParams& getComponentParams() override { return list->getComponentParams(); }
+    juce::var getPageState() const override;
+    void showWarmPrompt (std::function<void()> onClick) override { list->showWarmPrompt (std::move (onClick)); }
+
+    bool keyPressed (const juce::KeyPress& key) override { return list->keyPressed (key); }
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    bool chooseEntry (const juce::String& id);           // false: the user has no right to it
+    void groupsChanged();
+    bool isUsable (const juce::String& id) const;
+    bool isStillAwaited() const;
+    void selectUsable();                                 // the first entry that may be used
+    void showContent();
+    void request();
+    void confirm();
+    void restoreDefault();
+
+    // What the user does with his own combinations
+    void saveCombination (const juce::String& name = {});                        // name: typed already, but refused
+    void showGroupMenu (const juce::String& id);
+    void renameCombination (const juce::String& key, const juce::String& name = {});
+    void removeCombination (const Selector_Group& group);
+    juce::String askForName (CInputComponent& input, const juce::String& title, const juce::String& typed);      // empty: cancelled
+
+    std::shared_ptr<SelectStockGroupMgr> groups = SelectStockGroupMgr::getShared();
+    CSideBarComponentHorizontal sidebar;
+    CSelectStockCondition conditions;
+    InnerPanel listPanel { *this };
+    CExtendSelectStockResult* list = nullptr;
+    PoolData data { Pool::oneKey };
+    SelectStockChoices used;                             // by the pool on show
+    juce::String awaitedEntry;                           // of the page when it was left: its combination isn't read yet
+    std::vector<CallbackHandle> callbacks;
+};

@@ -1,0 +1,299 @@
+#include "selection/pools/PoolPage.h"
+
+#include <boost/date_time/gregorian/formatters.hpp>
+
+#include "QZ_Common/Json.h"
+#include "constants/Literals.h"
+#include "selection/pools/Introduction.h"
+#include "web/WebWindows.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+using Conditions = PoolStyle::Conditions;
+constexpr int holdingsKind = 14, marginKind = 16;        // of result lists
+
+constexpr PoolStyle styles[] =
+{
+    { Pool::marginTrading, "2MTStrategy", "融资策略", 16 },
+    { Pool::northbound, "NorthBestSelect", "北向优选", 15 },
+    { Pool::publicFunds, "UniversalPositionList", "公募持仓榜", 14 },
+    { Pool::privateFunds, "UniversalPositionList", "私募持仓榜", 14 },
+    { Pool::qfii, "UniversalPositionList", "QFII持仓榜", 14 },
+    { Pool::insurers, "UniversalPositionList", "保险持仓榜", 14 },
+    { Pool::socialSecurity, "UniversalPositionList", "社保养老持仓榜", 14 },
+    { Pool::choice, "TeacherChoice", "精选", 11, Conditions::none, "精选股池", false, true },
+    { Pool::funds, "TeacherFunds", "资金面", 9, Conditions::signalAndFunds, "资金面", false, true },
+    { Pool::technical, "TeacherTechnology", "技术面", 10, Conditions::signalAndTechnique, "技术面", false, true },
+    { Pool::research, "", "研报", 6, Conditions::signalAndOverlay, "", true, true },
+    { Pool::whiteHorse, "", "白马", 5, Conditions::signalAndOverlay },
+    { Pool::forecast, "", "预期", 7, Conditions::signalAndOverlay },
+    { Pool::basic, "", "基础池", 4, Conditions::signalAndOverlay },
+    { Pool::combined, "", "综合", 8, Conditions::signalAndOverlay },
+};
+
+// Columns that show a member of the pool's record as it is.
+constexpr std::pair<const char*, const char*> columnMembers[] =
+{
+    { "NetMarginTradingSellAmt", "netMarginTradingSellAmt" }, { "MarginTradingSellAmtRatio", "marginTradingSellAmtRatio" },
+    { "NetMarginTradingSellAmt5", "netMarginTradingSellAmt5" }, { "NetMarginTradingSellAmt10", "netMarginTradingSellAmt10" },
+    { "NetMarginTradingSellAmt20", "netMarginTradingSellAmt20" }, { "NetMarginTradingSellAmt30", "netMarginTradingSellAmt30" },
+    { "HoldingAll", "endHeldNum" }, { "ZhanLiuTongBi%", "heldRatio" }, { "ZengJianGuShu", "inorderNum" },
+    { "YuQiYingShou", "erevenue" }, { "YuQiJingLi", "enet" }, { "YuQiMeiGuShouYi", "eps" }, { "YuQiShiYingLv", "epe" }, { "TouZiPingJi", "compreRatingCn" },
+    { "YanBaoBiaoTi", "research_title" },
+};
+
+juce::StringArray getTags (int flags)
+{
+    enum Flag { research = 1, basic = 2, whiteHorse = 4, forecast = 8, best = research | whiteHorse | forecast };
+    if ((flags & best) == best)
+        return { "优选"_s };
+    juce::StringArray tags;
+    if ((flags & research) != 0)
+        tags.add ("研报"_s);
+    if ((flags & whiteHorse) != 0)
+        tags.add ("白马"_s);
+    if ((flags & forecast) != 0)
+        tags.add ("预期"_s);
+    if (flags == basic)
+        tags.add ("基础"_s);
+    return tags;
+}
+
+std::string getCode (const juce::var& paper) { return readText (paper, "market_code").toStdString(); }
+juce::Time getPaperTime (const juce::var& record) { return juce::Time (readInt64 (record, "research_create_timestamp")); }
+
+Day toDay (juce::Time time) { return time.toMilliseconds() > 0 ? Day (static_cast<unsigned short> (time.getYear()), static_cast<unsigned short> (time.getMonth() + 1), static_cast<unsigned short> (time.getDayOfMonth())) : Day(); }
+
+juce::String toText (Day day) { return day.is_not_a_date() ? juce::String() : juce::String (boost::gregorian::to_iso_extended_string (day)); }
+
+Day readDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (text)); }
+}
+
+const PoolStyle& findPoolStyle (Pool pool) { return *std::ranges::find (styles, pool, &PoolStyle::pool); }
+
+void registerPoolPages (PanelFactory& factory)
+{
+    for (const auto& style : styles)
+        if (juce::String (style.panel).isNotEmpty() && (style.listKind != holdingsKind || style.pool == Pool::publicFunds))      // one panel for all holdings
+            factory.add (style.panel, [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); });
+}
+
+//======================================================================================================================
+PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : BaseComponent (context), style (itsStyle)
+{
+    if (const juce::String strategy (style.strategy); strategy.isNotEmpty())
+    {
+        introduction = std::make_unique<CTeacherChoiceIntroduce> (style.strategy);
+        addAndMakeVisible (*introduction);
+    }
+    if (style.conditions != Conditions::none)
+        createConditions();
+
+    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = style.title }, {}, [this] (const PanelContext& inner)
+    {
+        return std::make_unique<CExtendSelectStockResult> (inner, style.listKind);
+    });
+    list = static_cast<CExtendSelectStockResult*> (listPanel.get());
+    auto& view = list->getView();
+    view.getModel().valueProvider = [this] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item) { return provideValue (code, key, item); };
+    view.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
+    {
+        if (readInt (findRecord (code.toStdString()), "zjjmQc") > 0)
+            colour = juce::Colour (0xffff802b);
+    };
+    view.doubleClickHook = [this] (const juce::String& code, const juce::String& key)
+    {
+        if (key != "YanBaoBiaoTi")
+            return false;
+        if (const auto address = readText (findRecord (code.toStdString()), "research_pdf_pc"); address.isNotEmpty())
+            WebDialog::getInstance()->showUrl (address);
+        return true;
+    };
+}
+
+PoolPage::~PoolPage() = default;
+
+void PoolPage::createConditions()
+{
+    if (style.hasDates)
+    {
+        auto withDate = std::make_unique<CTargetSelectStockCondition>();
+        dated = withDate.get();
+        dated->onDateChanged = [this] { showItems (true); };
+        conditions = std::move (withDate);
+    }
+    else
+        conditions = std::make_unique<CSelectStockCondition>();
+
+    if (style.conditions == Conditions::signalAndTechnique)
+        conditions->setToggleCellWidth (185);
+    conditions->createConditionRow (true);
+    if (style.conditions == Conditions::signalAndOverlay)
+    {
+        conditions->createOverlayRow (true);
+        conditions->setOverlayPerLine();
+    }
+    else if (style.conditions == Conditions::signalAndFunds)
+        conditions->createOverlayRow (true, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
+    else if (style.conditions == Conditions::signalAndTechnique)
+        conditions->createOverlayRow (false, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
+    if (style.listKind != marginKind)
+        conditions->setRestoreText ("清空已选"_s);
+    conditions->onConfirm = [this] { request(); };
+    conditions->onRestoreDefault = [this] { clearConditions(); };
+    addAndMakeVisible (*conditions);
+}
+
+//======================================================================================================================
+void PoolPage::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+
+    auto pool = style.pool;
+    if (const auto title = settings["realName"].toString(); style.listKind == holdingsKind)
+        for (const auto& other : styles)
+            if (other.listKind == holdingsKind && title == juce::String (other.title))
+            {
+                holdings = title;
+                pool = other.pool;
+            }
+
+    data = std::make_unique<PoolData> (pool);
+    dataCallbacks.clear();
+    dataCallbacks.push_back (data->changed.keep ([this] { showItems(); }));
+    dataCallbacks.push_back (data->failed.keep ([this] { list->showFailure(); }));
+    dataCallbacks.push_back (data->updateTimeChanged.keep ([this] { list->setUpdateTime (data->getUpdateTime()); }));
+    restoreState();
+    request();
+}
+
+void PoolPage::restoreState()
+{
+    const auto state = callback ? callback() : juce::var();
+    if (conditions == nullptr || ! state.isObject() || readText (state, "name") != holdings)
+        return;
+    SelectStockChoices choices;
+    if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
+        choices.signals.add (signal);
+    for (const auto& overlay : readElements (state, "overlay"))
+        choices.overlays.add (overlay.toString());
+    conditions->setChoices (choices, true);
+    if (dated != nullptr)
+        dated->setDate (readDay (readText (state, "reportDate")));
+}
+
+juce::var PoolPage::getPageState() const
+{
+    if (conditions == nullptr)
+        return {};
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("formula", conditions->getCommittedCondition());
+    state->setProperty ("overlay", conditions->getCommittedChoices().overlays);
+    if (holdings.isNotEmpty())
+        state->setProperty ("name", holdings);
+    if (dated != nullptr)
+        state->setProperty ("reportDate", toText (dated->getDate()));
+    return state;
+}
+
+void PoolPage::reloadData()
+{
+    BaseComponent::reloadData();
+    if (data != nullptr)
+        data->reload();
+}
+
+void PoolPage::showWarmPrompt (std::function<void()> onClick)
+{
+    list->showWarmPrompt (style.namesAuthors ? showTeacherInfoDialog : std::move (onClick));
+}
+
+//======================================================================================================================
+void PoolPage::request()
+{
+    const auto choices = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
+    list->refreshList();
+    data->request ({ .signal = choices.signals[0], .conditions = choices.overlays });
+}
+
+void PoolPage::clearConditions()
+{
+    const bool isDated = dated != nullptr && ! dated->getDate().is_not_a_date();
+    const SafePointer self (this);
+    if ((conditions->getChoices() == SelectStockChoices() && ! isDated) || ! confirmClearing() || self == nullptr)
+        return;
+    conditions->setChoices ({}, true);
+    if (dated != nullptr)
+        dated->setDate ({});
+    request();
+}
+
+Day PoolPage::getDate() const { return dated != nullptr ? dated->getDate() : Day(); }
+
+// A share has its newest record, or that of the chosen day.
+juce::var PoolPage::findRecord (const std::string& code) const
+{
+    if (data == nullptr)
+        return {};
+    const auto day = getDate();
+    if (day.is_not_a_date())
+        return data->getItem (code);
+    for (const auto& item : data->getItems())
+        if (getCode (item) == code && toDay (getPaperTime (item)) == day)
+            return item;
+    return {};
+}
+
+void PoolPage::showItems (bool fromTop)
+{
+    auto codes = data->getCodes();
+    if (dated != nullptr)
+    {
+        std::set<Day> days;
+        for (const auto& item : data->getItems())
+            days.insert (toDay (getPaperTime (item)));
+        dated->setAllowedDays (days);
+        if (! getDate().is_not_a_date())
+            std::erase_if (codes, [this] (const std::string& code) { return findRecord (code).isVoid(); });
+    }
+    list->showStocks (codes, fromTop);
+    list->setUpdateTime (data->getUpdateTime());
+}
+
+bool PoolPage::provideValue (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item) const
+{
+    const auto record = findRecord (code);
+    if (record.isVoid())
+        return false;
+    item.tag = 0;
+    if (columnKey == "LeiXing")
+        for (const auto& tag : getTags (readInt (record, "flag")))
+            item.texts.push_back (tag);
+    else if (columnKey == "YanBaoRiQi")
+        item.texts.push_back (getPaperTime (record).formatted ("%Y-%m-%d"));
+    else
+        for (const auto& [column, member] : columnMembers)
+            if (columnKey == column)
+                item.texts.push_back (readText (record, member));
+    return ! item.texts.empty();
+}
+
+//======================================================================================================================
+void PoolPage::resized()
+{
+    auto area = getLocalBounds();
+    if (introduction != nullptr)
+    {
+        introduction->setBounds (area.removeFromTop (CTeacherChoiceIntroduce::height));
+        area.removeFromTop (1);
+    }
+    if (conditions != nullptr)
+    {
+        area.removeFromTop (conditions->setBoundsForWidth (area.getX(), area.getY(), area.getWidth()));
+        area.removeFromTop (1);
+    }
+    listPanel.setBounds (area);
+}
+
+void PoolPage::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::pageGaps)); }

@@ -1,0 +1,64 @@
+// A page of one pool: conditions on top, the shares below, and what keeps them fresh. The pages differ in a table.
+#pragma once
+
+#include "constants/ConstantText.h"
+#include "selection/ConditionPanel.h"
+#include "selection/PoolData.h"
+#include "selection/ResultList.h"
+
+struct PoolStyle
+{
+    enum class Conditions { none, signal, signalAndOverlay, signalAndFunds, signalAndTechnique };
+
+    Pool         pool;
+    const char*  panel;                                  // name of the page
+    ConstantText title;
+    int          listKind;
+    Conditions   conditions = Conditions::signal;
+    ConstantText strategy = "";                          // has an introduction on top
+    bool         hasDates = false;                       // its items have a day
+    bool         namesAuthors = false;                   // the risk notice leads to them
+};
+
+const PoolStyle& findPoolStyle (Pool pool);
+
+class PoolPage : public BaseComponent
+{
+public:
+    PoolPage (const PanelContext& context, const PoolStyle& style);
+    ~PoolPage() override;
+
+    void applyLayoutParams (const juce::var& settings) override;                 // "realName": which holdings
+    void reloadData() override;
+    juce::String getStockCode() const override { return list->getStockCode(); }
+    juce::String getStockName() const override { return list->getStockName(); }
+    const ComponentParams& getComponentParams() override { return list->getComponentParams(); }
+    juce::var getPageState() const override;
+    void showWarmPrompt (std::function<void()> onClick) override;
+
+    bool keyPressed (const juce::KeyPress& key) override { return list->keyPressed (key); }
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    void createConditions();
+    void restoreState();
+    void request();
+    void clearConditions();
+    void showItems (bool fromTop = false);
+    Day  getDate() const;
+    juce::var findRecord (const std::string& code) const;
+    bool provideValue (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item) const;
+
+    const PoolStyle& style;
+    juce::String holdings;                               // the title of the list, when the page shows one of several
+    std::unique_ptr<juce::Component> introduction;
+    std::unique_ptr<CSelectStockCondition> conditions;
+    CTargetSelectStockCondition* dated = nullptr;        // the same, with a date
+    InnerPanel listPanel { *this };
+    CExtendSelectStockResult* list = nullptr;
+    std::unique_ptr<PoolData> data;
+    std::vector<CallbackHandle> dataCallbacks;
+};
+
+void registerPoolPages (PanelFactory& factory);

@@ -1,0 +1,106 @@
+#include "selection/pools/TargetPage.h"
+
+#include "QZ_Common/Images.h"
+#include "QZ_Common/Json.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int stripHeight = 50, buttonWidth = 100, buttonHeight = 34, buttonGap = 10, radioGroup = 10000;
+constexpr int firstType = 6;
+
+struct TargetPool { int type, picture; Pool pool; };      // type: as the library numbers them
+constexpr TargetPool pools[] = { { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHorse }, { 3, 122, Pool::research }, { 5, 121, Pool::forecast }, { 7, 120, Pool::combined } };
+}
+
+TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (context)
+{
+    for (const auto& target : pools)
+    {
+        auto& button = *buttons.emplace_back (std::make_unique<CImageButton>());
+        button.setClickingTogglesState (true);
+        button.setRadioGroupId (radioGroup, juce::dontSendNotification);
+        button.setMouseClickGrabsKeyboardFocus (false);
+        if (const auto images = Image_Mgr::getInstance()->getImages (target.picture); images.size() >= 2)
+            button.setImages (images[0], images[1]);
+        button.onClick = [this, type = target.type] { showPool (type); };
+        addAndMakeVisible (button);
+    }
+    addAndMakeVisible (introduction);
+}
+
+void TeacherTarget::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+
+    const auto kept = callback ? callback() : juce::var();
+    for (const auto& state : readElements (kept, "selFormula"))
+        states[readInt (state, "type")] = state;
+    showPool (readInt (kept, "curType", firstType));
+}
+
+void TeacherTarget::showWarmPrompt (std::function<void()>) { hasWarmPrompt = true; }
+
+void TeacherTarget::keepState()
+{
+    if (! pool)
+        return;
+    auto state = pool->getPageState();
+    state.getDynamicObject()->setProperty ("type", shownType);
+    states[shownType] = state;
+}
+
+juce::var TeacherTarget::getPageState() const
+{
+    const_cast<TeacherTarget*> (this)->keepState();
+    juce::Array<juce::var> all;
+    for (const auto& [type, state] : states)
+        all.add (state);
+    auto* result = new juce::DynamicObject;
+    result->setProperty ("curType", shownType);
+    result->setProperty ("selFormula", all);
+    return result;
+}
+
+void TeacherTarget::showPool (int type)
+{
+    const auto* target = std::ranges::find (pools, type, &TargetPool::type);
+    if (target == std::end (pools))
+        target = pools;
+    if (target->type == shownType)
+        return;
+
+    keepState();
+    shownType = target->type;
+    buttons[static_cast<size_t> (target - pools)]->setToggleState (true, juce::dontSendNotification);
+
+    auto* settings = new juce::DynamicObject;
+    const juce::var owner (settings);
+    settings->setProperty ("WarmPrompt", hasWarmPrompt);
+    pool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(), .pageParams = [state = states[shownType]] { return state; } }, owner, [target] (const PanelContext& context)
+    {
+        return std::make_unique<PoolPage> (context, findPoolStyle (target->pool));
+    });
+    resized();
+}
+
+void TeacherTarget::resized()
+{
+    auto area = getLocalBounds();
+    auto strip = area.removeFromTop (stripHeight);
+    introduction.placeIn (strip);
+    for (auto& button : buttons)
+    {
+        strip.removeFromLeft (buttonGap);
+        button->setBounds (strip.removeFromLeft (buttonWidth).withSizeKeepingCentre (buttonWidth, buttonHeight));
+    }
+    area.removeFromTop (1);
+    pool.setBounds (area);
+}
+
+void TeacherTarget::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::window::pageGaps));
+    g.setColour (findColour (skin::window::background));
+    g.fillRect (getLocalBounds().withHeight (stripHeight));
+}

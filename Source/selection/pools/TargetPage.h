@@ -1,0 +1,33 @@
+// 目标股池: five pools, one at a time, each with the conditions that the user left it with.
+#pragma once
+
+#include "selection/pools/Introduction.h"
+#include "selection/pools/PoolPage.h"
+
+class TeacherTarget : public BaseComponent
+{
+public:
+    explicit TeacherTarget (const PanelContext& context);
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void showWarmPrompt (std::function<void()> onClick) override;
+    juce::String getStockCode() const override { return pool ? pool->getStockCode() : juce::String(); }
+    juce::String getStockName() const override { return pool ? pool->getStockName() : juce::String(); }
+    const ComponentParams& getComponentParams() override { return pool ? pool->getComponentParams() : params; }
+    juce::var getPageState() const override;
+
+    bool keyPressed (const juce::KeyPress& key) override { return pool && pool->keyPressed (key); }
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    void showPool (int type);
+    void keepState();
+
+    std::vector<std::unique_ptr<CImageButton>> buttons;
+    CIntroduceButton introduction { "目标股池" };
+    InnerPanel pool { *this };
+    int shownType = 0;
+    std::map<int, juce::var> states;                     // of the pools, by type
+    bool hasWarmPrompt = false;
+};

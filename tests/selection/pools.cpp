@@ -1,0 +1,173 @@
+// Pages of pools: what is shown stays the reader's while the server computes anew, and what he chose comes back.
+#include "tests/ranklist/Lists.h"
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/UserManager.h"
+#include "selection/pools/Combinations.h"
+#include "selection/pools/PoolPage.h"
+#include "selection/pools/TargetPage.h"
+
+using library_test::control;
+
+class Pools : public ListTest
+{
+protected:
+    static std::unique_ptr<PoolPage> makePage (Pool pool, const juce::var& state = {})
+    {
+        auto page = std::make_unique<PoolPage> (PanelContext { .componentName = "Page", .pageParams = [state] { return state; } }, findPoolStyle (pool));
+        page->setVisible (true);
+        page->setSize (1280, 768);
+        page->applyLayoutParams (juce::JSON::parse ("{}"));
+        return page;
+    }
+    template <typename Child> static Child* findChild (juce::Component& parent)
+    {
+        for (auto* child : parent.getChildren())
+        {
+            if (auto* found = dynamic_cast<Child*> (child))
+                return found;
+            if (auto* found = findChild<Child> (*child))
+                return found;
+        }
+        return nullptr;
+    }
+    static CQuotationViewWithResult& viewOf (juce::Component& page) { return findChild<CSelectStockResult> (page)->getView(); }
+    static int countRows (juce::Component& page) { return viewOf (page).getModel().getNumRows(); }
+    static void answerNext (CQuotationViewBase& view, size_t count)              // as many shares, the marked one among them
+    {
+        juce::StringArray items { "{\"marketCode\":\"" + view.getStockCode() + "\"}" };
+        for (const auto& row : view.getModel().getAllRows())
+            if (static_cast<size_t> (items.size()) < count && row.code != view.getStockCode().toStdString())
+                items.add ("{\"marketCode\":\"" + juce::String (row.code) + "\"}");
+        const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
+        file.replaceWithText (R"({"code":200,"data":[)" + items.joinIntoString (",") + "]}");
+        EXPECT_EQ (control ("next lrcl::getResult json=" + file.getFullPathName().toStdString()).exitCode, 0);
+    }
+};
+
+TEST_F (Pools, ANewerPoolTakesNobodysPlace)
+{
+    auto page = makePage (Pool::marginTrading);
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 60; }));
+    auto& view = viewOf (*page);
+    ASSERT_TRUE (waitUntil ([&] { return textAt (view, 0, "NetMarginTradingSellAmt").isNotEmpty(); }));
+    view.getTable().getView().selectRow (45, true);
+    const auto marked = view.getStockCode();
+    const int top = view.getTable().getView().getVisibleRange().getStart();
+    ASSERT_GT (top, 0);
+
+    // Sorted by what the pool says, none is lost.
+    const int rows = countRows (*page);
+    for (const bool descending : { true, false })
+    {
+        static_cast<CTableView::Listener&> (view).sortOrderChanged (view.getTable().getView().findColumn ({ "10日净买入额"_s }), descending);
+        runMessageLoop (50);
+        EXPECT_EQ (countRows (*page), rows);
+    }
+    view.selectStock (marked);
+
+    answerNext (view, 60);
+    control ("stamp LrclStockPool");
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) == 60; }));
+    EXPECT_EQ (view.getStockCode(), marked);
+
+    // A failure leaves the list and says so, until it is asked for again.
+    auto& head = findChild<CSelectStockResult> (*page)->getHead();
+    control ("next lrcl::getResult fail");
+    control ("stamp LrclStockPool");
+    ASSERT_TRUE (waitUntil ([&] { return head.getNotice().isNotEmpty(); }));
+    EXPECT_EQ (countRows (*page), 60);
+    ASSERT_TRUE (waitUntil ([&] { return head.getNotice().isEmpty(); }));
+    EXPECT_GT (countRows (*page), 60);
+
+    // What was missed while nothing was pushed comes, too.
+    answerNext (view, 50);
+    control ("end qzxg");
+    control ("stamp LrclStockPool");
+    EXPECT_TRUE (waitUntil ([&] { return countRows (*page) == 50; }));
+}
+
+TEST_F (Pools, OnlyTheLatestChoiceCounts)
+{
+    auto page = makePage (Pool::marginTrading);
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 0; }));
+    auto& conditions = *findChild<CSelectStockCondition> (*page);
+    const auto choose = [&] (const juce::String& signal)
+    {
+        conditions.setSelectedConditions (signal, false);
+        conditions.onConfirm();
+    };
+    choose ("震荡突破"_s);
+    runMessageLoop (300);
+    const int wanted = countRows (*page);
+    control ("next lrcl::getResult delay=600");
+    choose ("趋势共振"_s);
+    choose ("震荡突破"_s);
+    runMessageLoop (900);
+    EXPECT_EQ (countRows (*page), wanted) << "the first answer came too late";
+}
+
+TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
+{
+    const auto make = [] (const juce::var& state)
+    {
+        auto page = std::make_unique<TeacherTarget> (PanelContext { .componentName = "Target", .pageParams = [state] { return state; } });
+        page->setVisible (true);
+        page->setSize (1280, 768);
+        page->applyLayoutParams (juce::JSON::parse ("{}"));
+        return page;
+    };
+    auto page = make (juce::JSON::parse (juce::String::fromUTF8 (R"({"curType":3,"selFormula":[{"type":3,"formula":"趋势共振","overlay":["资金增持"],"reportDate":"2024-05-08"},{"type":4,"formula":"放量上攻","overlay":[]}]})")));
+    ASSERT_TRUE (waitUntil ([&] { return ! findChild<Loading_Component> (*findChild<CSelectStockResult> (*page))->isVisible(); }));
+    const auto state = page->getPageState();
+    EXPECT_EQ (juce::JSON::toString (make (state)->getPageState()), juce::JSON::toString (state));
+    EXPECT_EQ ((int) state["curType"], 3);
+    EXPECT_EQ (state["selFormula"][0]["reportDate"].toString(), "2024-05-08");
+    EXPECT_EQ (state["selFormula"][0]["overlay"][0].toString(), "资金增持"_s);
+    EXPECT_EQ (state["selFormula"][1]["formula"].toString(), "放量上攻"_s);
+}
+
+TEST_F (Pools, CombinationsChangeOnTheServerFirst)
+{
+    changeUser ({ .userName = "somebody", .userId = "4711" });
+    const auto groups = SelectStockGroupMgr::getShared();
+    ASSERT_TRUE (waitUntil ([&] { return groups->isLoaded(); }));
+    const auto own = [&]
+    {
+        juce::StringArray names;
+        for (const auto& group : groups->getGroups())
+            if (! group.isBuiltIn())
+                names.add (group.name);
+        return names.joinIntoString (",");
+    };
+    for (const auto& group : groups->getGroups())                                // of an earlier run
+        groups->remove (group.key, [] (const auto&, const auto&) {});
+    ASSERT_TRUE (waitUntil ([&] { return own().isEmpty(); }));
+
+    EXPECT_EQ (groups->checkName ({}), GroupNameFault::empty);
+    EXPECT_EQ (groups->checkName ("a-b"), GroupNameFault::badCharacters);
+    EXPECT_EQ (groups->checkName ("abcdefghijklm"), GroupNameFault::badCharacters);
+    EXPECT_EQ (groups->checkName ("主升浪"_s), GroupNameFault::taken);
+    EXPECT_EQ (groups->checkName ("我的_组合1"_s), GroupNameFault::none);
+
+    const SelectStockChoices conditions { .ranges = { "SHind365", "SZI00131" }, .signals = { "orva蓝变粉"_s, "量能黄金放量金柱"_s } };
+    juce::String refusal, entry;
+    const auto finished = [&] (const juce::String& why, const juce::String& id) { refusal = why; entry = id; };
+    control ("next yjsd::add fail");
+    groups->add ("A", conditions, finished);
+    ASSERT_TRUE (waitUntil ([&] { return refusal.isNotEmpty(); }));
+    EXPECT_EQ (own(), "");
+
+    groups->add ("A", conditions, finished);
+    ASSERT_TRUE (waitUntil ([&] { return entry.isNotEmpty(); }));
+    EXPECT_EQ (own(), "A");
+    const auto kept = groups->find (entry);
+    ASSERT_TRUE (kept.has_value());
+    EXPECT_TRUE (kept->hasConditions ({ .ranges = { "SZI00131", "SHind365" }, .signals = { "量能黄金放量金柱"_s, "orva蓝变粉"_s } })) << "in any order";
+    groups->rename (kept->key, "B", finished);
+    ASSERT_TRUE (waitUntil ([&] { return own() == "B"; }));
+
+    changeUser ({ .userName = "another", .userId = "4712" });
+    EXPECT_EQ (own(), "") << "they are somebody else's";
+}
