@@ -31,6 +31,7 @@
 #include "platform/crash_record/CrashRecord.h"
 #include "platform/paths/Paths.h"
 #include "platform/quit/Quit.h"
+#include "remote/Panels.h"
 #include "shell/AudioPlay.h"
 #include "shell/MenuProperty.h"
 #include "shell/NavigationData.h"
@@ -204,6 +205,7 @@ void TarnwickApplication::resumed()
 
 void TarnwickApplication::shutdown()
 {
+    endRemoteSessions();
     loginDialog = nullptr;
     widgetsDemo = nullptr;
     mainWindow = nullptr;                                // and with it every page

@@ -13,6 +13,7 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
+#include "info/Marketing.h"
 #include "shell/AudioPlay.h"
 #include "shell/framework/ComponentMgr.h"
 #include "stock/StockDetail.h"
@@ -60,6 +61,11 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     {
         premarket.setVisible (false);
         pages.getContent().reloadData();
+        if (marketingPopup == nullptr)
+            marketingPopup = showMarketingPopup (*this, { getWidth() / 3, static_cast<int> (getHeight() / 2.3) }, [] (const juce::String& link)
+            {
+                openWebPage ({ .url = link, .title = "活动详情"_s, .sender = "MainComponent" });
+            });
     };
     for (auto* child : std::initializer_list<juce::Component*> { &mainMenu, &navigation, &pageTabs, &pages, &statusBar, &premarket })
         addAndMakeVisible (child);
@@ -101,6 +107,7 @@ void MainContentComponent::handleAsyncUpdate()
     {
         signInFeed = nullptr;
         pushedNotices.stop();
+        marketingPopup = nullptr;
     });
     CUserMgr::getInstance()->onMessageCounts = [this]
     {

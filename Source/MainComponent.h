@@ -89,7 +89,7 @@ private:
 
     std::unique_ptr<WebUserCenter> accountWindow, lessonsWindow;
     PushedNotices pushedNotices;
-    std::shared_ptr<juce::Component> loginWindow;
+    std::shared_ptr<juce::Component> loginWindow, marketingPopup;
     RemoteRequests remoteRequests;
     std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;

@@ -46,7 +46,8 @@ bool isValue (const std::string& text, const char* key, std::string& value)
 const char* contentTypeOf (const std::string& path, const std::string& body)
 {
     constexpr std::pair<const char*, const char*> types[] { { ".css", "text/css" }, { ".js", "text/javascript" }, { ".json", "application/json" },
-                                                            { ".png", "image/png" }, { ".jpg", "image/jpeg" }, { ".svg", "image/svg+xml" } };
+                                                            { ".png", "image/png" }, { ".jpg", "image/jpeg" }, { ".svg", "image/svg+xml" },
+                                                            { ".webm", "video/webm" }, { ".mp4", "video/mp4" } };
     for (const auto& [ending, type] : types)
         if (path.ends_with (ending))
             return type;
@@ -165,6 +166,8 @@ void Browser::carryOut (const std::string& text)
         runInPage ("pushKData", value);
     else if (isValue (text, "qzLoadString=", value))
         showText (value);
+    else if (isValue (text, "qzShown=", value))
+        webkit_web_view_set_is_muted (view, value != "1");
     else if (isValue (text, "qzStyle=", value))
         setStyle (value);
     else if (isValue (text, "qzBrowserId=", value))
@@ -326,7 +329,13 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
     else if (const auto inside = toInside (address); inside != address)
         webkit_web_view_load_uri (view, inside.c_str());
     else if (const auto scheme = parseAddress (address).scheme; scheme != "file" || places.isLocalPage (address))
-        return false;
+    {
+        // Films of trusted pages start with their sound, all others after a click.
+        auto* policies = webkit_website_policies_new_with_policies ("autoplay", places.isTrusted (address) ? WEBKIT_AUTOPLAY_ALLOW : WEBKIT_AUTOPLAY_ALLOW_WITHOUT_SOUND, nullptr);
+        webkit_policy_decision_use_with_policies (decision, policies);
+        g_object_unref (policies);
+        return true;
+    }
 
     webkit_policy_decision_ignore (decision);
     return true;

@@ -1,26 +1,22 @@
 #include "Login/ExitPicture.h"
 
 #include "QZ_Common/CustomArchive.h"
-#include "QZ_Common/Files.h"
 #include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
-#include "QZ_Common/WebImage.h"
 
 namespace
 {
 constexpr int ownPicture = 71;
 const juce::Identifier imageKey ("image"), linkKey ("link");
 const char* const archiveKey = "ExitComponent";
-
-juce::File getPictureFile() { return userFolder().getChildFile ("exit.png"); }
 }
 
-ExitPicture::ExitPicture()
+ExitPicture::ExitPicture() : cache (userFolder().getChildFile ("exit"))
 {
     setSize (200, 300);
     const auto kept = CustomMgr::getInstance()->getValue (archiveKey);
-    if (const auto image = juce::ImageFileFormat::loadFrom (getPictureFile()); kept.isObject() && image.isValid())
+    if (const auto image = cache.find (readText (kept, imageKey)); image.isValid())
         show (image, readText (kept, linkKey));
     else if (const auto images = Image_Mgr::getInstance()->getImages (ownPicture); ! images.empty())
         show (images.front(), {});
@@ -40,25 +36,24 @@ void ExitPicture::dataArrived()
 {
     const auto advert = readNested (data.getUserPart(), "1");
     const auto address = readText (advert, imageKey), newLink = readText (advert, linkKey);
-    const auto kept = CustomMgr::getInstance()->getValue (archiveKey);
-    if (address.isEmpty() || (readText (kept, imageKey) == address && readText (kept, linkKey) == newLink && getPictureFile().existsAsFile()))
+    if (address.isEmpty())
         return;
 
-    loadWebImage (address, [self = SafePointer (this), address, newLink] (const juce::Image& image)
+    const auto showAndRemember = [self = SafePointer (this), address, newLink] (const juce::Image& image)
     {
         if (self == nullptr || image.isNull())
             return;
         self->show (image, newLink);
-
-        juce::MemoryOutputStream file;
-        juce::PNGImageFormat().writeImageToStream (image, file);
-        if (! replaceFile (getPictureFile(), file.getData(), file.getDataSize()))
-            return;
+        self->cache.keepOnly ({ address });
         auto* value = new juce::DynamicObject;
         value->setProperty (imageKey, address);
         value->setProperty (linkKey, newLink);
         CustomMgr::getInstance()->setValue (archiveKey, value);
-    });
+    };
+    if (const auto kept = cache.find (address); kept.isValid())
+        showAndRemember (kept);
+    else
+        cache.fetch (address, showAndRemember);
 }
 
 void ExitPicture::paint (juce::Graphics& g) { g.drawImage (picture, getLocalBounds().toFloat(), juce::RectanglePlacement::fillDestination); }

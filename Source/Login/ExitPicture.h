@@ -2,6 +2,7 @@
 #pragma once
 
 #include "QZ_Common/MarketingData.h"
+#include "QZ_Common/WebImage.h"
 
 class ExitPicture final : public juce::Component, private CMarketingDataBase::Listener
 {
@@ -18,6 +19,7 @@ private:
     void show (const juce::Image& image, const juce::String& newLink);
 
     CMarketingDataExit data;
+    const WebImageCache cache;
     juce::Image picture;
     juce::String link;
 };

@@ -2,18 +2,52 @@
 
 #include "Login/LoginPage.h"
 #include "constants/Product.h"
+#include "shell/framework/RemoteSessions.h"
 #include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int longestSilence = 2000;                     // milliseconds
+
+// Whoever can't sign in may ask for help from here.
+class LoginDialog final : public CQZCommonDialog
+{
+public:
+    LoginDialog (juce::Component* page, bool offersHelp) : CQZCommonDialog (ProductDisplayName, page)
+    {
+        if (! offersHelp)
+            return;
+        help.setFont (makeYaHeiFont (14.0f));
+        for (const int fill : { skin::button::fill, skin::button::fillOver, skin::button::fillOn })
+            help.setColour (fill, juce::Colours::transparentBlack);
+        help.setColour (skin::button::text, juce::Colour (0xffb0b8c4));
+        help.setMouseCursor (juce::MouseCursor::PointingHandCursor);
+        help.setWantsKeyboardFocus (false);
+        help.onClick = [] { getRemoteSessions().applyForAssistance(); };
+        Component::addAndMakeVisible (help);
+        resized();
+    }
+
+    void resized() override
+    {
+        CQZCommonDialog::resized();
+        const auto bar = getTitleBarArea();
+        help.setBounds (bar.withTrimmedRight (bar.getHeight() + 6).removeFromRight (80).reduced (0, 4));
+    }
+
+private:
+    CHvButton help { "远程协助"_s };
+};
 
 // The window keeps its page, and goes with its handle.
 class LoginWindow final : public juce::Component, private juce::Timer
 {
 public:
     LoginWindow (const LoginRequest& request, login::Listener& loginListener)
-        : backToHome (request.backToHome), listener (loginListener), page (request), window (ProductDisplayName, &page)
+        : backToHome (request.backToHome), listener (loginListener), page (request),
+          window (&page, CUserMgr::getInstance()->getLoginState() == LoginState::nobody && getRemoteSessions().applyForAssistance)
     {
         page.onSucceeded = [self = SafePointer (this)]
         {
@@ -57,7 +91,7 @@ private:
     const bool backToHome;
     login::Listener& listener;
     LoginPage page;
-    CQZCommonDialog window;
+    LoginDialog window;
 };
 }
 

@@ -1,9 +1,27 @@
-// Pictures that lie on a server: portraits, advertisements.
+// Pictures that lie on a server, advertisements and covers, kept in a folder of the user: what he has seen once shows at once.
 #pragma once
 
 #include <functional>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// Answers once, later, on the message thread; without a picture when there is none to be had.
-void loadWebImage (const juce::String& address, std::function<void (const juce::Image&)> onLoaded);
+class WebImageCache
+{
+public:
+    explicit WebImageCache (const juce::File& folderToKeepThemIn) : folder (folderToKeepThemIn) {}
+
+    // The whole address decides which picture it is. Null: it isn't kept, or its file can't be read and has been dropped.
+    juce::Image find (const juce::String& address) const;
+    juce::Image findLatest() const;                      // whichever was kept last, until the right one is here
+
+    // Brings it from the server and keeps it. Answers once, later, on the message thread, perhaps after this object has gone;
+    // without a picture when there is none to be had.
+    void fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const;
+
+    void keepOnly (const juce::StringArray& addresses) const;                    // deletes all others
+
+private:
+    juce::File getFile (const juce::String& address) const;
+
+    juce::File folder;
+};

@@ -1,8 +1,11 @@
 #include "selection/Panels.h"
 
 #include "constants/ConstantText.h"
+#include "selection/BlockChooser.h"
 #include "selection/ResultList.h"
 #include "selection/StrategyFrame.h"
+#include "selection/conditions/BasicSelectStock.h"
+#include "web/WebRequests.h"
 #include "selection/pools/OneKeyPage.h"
 #include "selection/pools/PoolPage.h"
 #include "selection/pools/TargetPage.h"
@@ -15,6 +18,8 @@ void registerSelectionPanels (PanelFactory& factory)
     for (const auto& [kind, title] : frames)
         factory.add (kind, [caption = title] (const PanelContext& context) { return std::make_unique<TeacherSelector> (context, caption); });
 
+    blockChooserOpener() = [] { chooseBlocks ({}); };
+    factory.add ("BasicSelectStock", [] (const PanelContext& context) { return std::make_unique<CBasicSelectStock> (context); });
     registerPoolPages (factory);
     factory.add ("TeacherTarget", [] (const PanelContext& context) { return std::make_unique<TeacherTarget> (context); });
     factory.add ("YiJianSanDiao", [] (const PanelContext& context) { return std::make_unique<CYIJianSanDiao> (context); });

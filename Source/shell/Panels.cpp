@@ -3,8 +3,10 @@
 #include "K_Chart/Panels.h"
 #include "RankList/Panels.h"
 #include "capital/Panels.h"
+#include "info/Panels.h"
 #include "minute/Panels.h"
 #include "mystock/Panels.h"
+#include "remote/Panels.h"
 #include "selection/Panels.h"
 #include "shell/framework/ShellPanels.h"
 #include "stock/Panels.h"
@@ -21,4 +23,6 @@ void registerPanels (PanelFactory& factory)
     registerWebPanels (factory);
     registerCapitalPanels (factory);
     registerSelectionPanels (factory);
+    registerInfoPanels (factory);
+    registerRemotePanels (factory);
 }

@@ -1,7 +1,6 @@
 #include "shell/RemoteRequests.h"
 
 #include <dvex/assistance.h>
-#include <openssl/evp.h>
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserChange.h"
@@ -27,15 +26,7 @@ juce::var readRequest (const std::string& json)
 RoomLogin readRoom (const juce::var& request) { return { readText (request, "room_id"), readText (request, "user_id"), readText (request, "token") }; }
 }
 
-juce::String getAssistanceKey()
-{
-    const auto phone = getPhone().toStdString();
-    unsigned char digest[EVP_MAX_MD_SIZE];
-    unsigned length = 0;
-    if (phone.empty() || EVP_Digest (phone.data(), phone.size(), digest, &length, EVP_md5(), nullptr) != 1)
-        return {};
-    return juce::String::toHexString (digest, static_cast<int> (length), 0);
-}
+juce::String getAssistanceKey() { return getAssistanceKey (getPhone()); }
 
 RemoteRequests::RemoteRequests()
 {
@@ -116,7 +107,14 @@ void RemoteRequests::demonstrationRequested (const juce::var& request)
     if (room.roomId.isEmpty() || room.userId.isEmpty() || room.token.isEmpty() || readText (request, "start_time").isEmpty())
         return;
 
+    if (asking)
+        return;                                          // one question at a time
+
+    asking = true;
     const juce::WeakReference self (this);
-    if (getRemoteSessions().askInvitation() && self != nullptr)
+    const bool accepted = getRemoteSessions().askInvitation();
+    if (self != nullptr)
+        asking = false;
+    if (accepted && self != nullptr)
         getRemoteSessions().showDemonstration (room);
 }

@@ -22,7 +22,7 @@ private:
     void demonstrationRequested (const juce::var& request);
 
     std::unique_ptr<Feed> controls, demonstrations;
-    bool asking = false;
+    bool asking = false;                                 // either of them
     int userCallback = -1;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (RemoteRequests)

@@ -43,15 +43,7 @@ public:
         ok.onClick = [this] { getTopLevelComponent()->setVisible (false); };
         addChildComponent (ok);
 
-        const std::array top { juce::Colour (0xfffc2b05), juce::Colour (0xfffe733c) };
-        const auto changed = [&] (auto change) { return std::array { change (top[0]), change (top[1]) }; };
-        demo.setFont (makeYaHeiFont (22.0f, juce::Font::bold));
-        demo.setCornerSize (3.0f);
-        demo.setGradientColours (top, changed ([] (juce::Colour c) { return c.interpolatedWith (juce::Colours::black, 0.2f); }),
-                                 changed ([] (juce::Colour c) { return c.darker (0.4f); }));
-        demo.setColour (skin::button::disabledFill, juce::Colour (0xff999999));
-        demo.setColour (skin::button::disabledText, juce::Colours::white);
-        demo.setMouseCursor (juce::MouseCursor::PointingHandCursor);
+        demo.styleAsInvitation();
         demo.onClick = [this]
         {
             getTopLevelComponent()->setVisible (false);

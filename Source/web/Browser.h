@@ -92,6 +92,7 @@ private:
     juce::String content, userInfo, codes;               // the last ones sent; content: an address, or "qzLoadString=" and a text
     juce::uint32 lastEnd = 0;                            // when a host broke down
     juce::Array<juce::Rectangle<int>> coveredParts;
+    bool heard = true;                                   // what the host was told last
 
     JUCE_DECLARE_NON_COPYABLE (CCefBrowser)
 };

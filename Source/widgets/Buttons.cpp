@@ -133,6 +133,19 @@ juce::Colour CHvButtonEx::getTextColour (bool over, bool down) const
 }
 
 //======================================================================================================================
+void GradientHvButton::styleAsInvitation()
+{
+    const std::array colours { juce::Colour (0xfffc2b05), juce::Colour (0xfffe733c) };
+    const auto changed = [&] (auto change) { return std::array { change (colours[0]), change (colours[1]) }; };
+    setGradientColours (colours, changed ([] (juce::Colour c) { return c.interpolatedWith (juce::Colours::black, 0.2f); }),
+                        changed ([] (juce::Colour c) { return c.darker (0.4f); }));
+    setFont (makeYaHeiFont (22.0f, juce::Font::bold));
+    setCornerSize (3.0f);
+    setColour (skin::button::disabledFill, juce::Colour (0xff999999));
+    setColour (skin::button::disabledText, juce::Colours::white);
+    setMouseCursor (juce::MouseCursor::PointingHandCursor);
+}
+
 void GradientHvButton::setGradientColours (std::array<juce::Colour, 2> normal, std::array<juce::Colour, 2> over,
                                            std::array<juce::Colour, 2> down)
 {

@@ -82,6 +82,7 @@ class GradientHvButton : public CHvButton
 public:
     using CHvButton::CHvButton;
     void setGradientColours (std::array<juce::Colour, 2> normal, std::array<juce::Colour, 2> over, std::array<juce::Colour, 2> down);
+    void styleAsInvitation();                            // large, from red to orange: what the user is asked to accept
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 private:

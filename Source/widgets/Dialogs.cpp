@@ -77,6 +77,11 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
+bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
+{
+    return target != nullptr && dynamic_cast<const WindowBesideDialogs*> (target->getTopLevelComponent()) != nullptr;
+}
+
 // The dialog listens to all its children and moves when its frame is dragged, or a free area of the content if that is
 // wanted; never by anything inside the content.
 void CQZCommonDialog::mouseDown (const juce::MouseEvent& event)

@@ -27,6 +27,9 @@ struct MessageText                                       // for all message boxe
     bool         centreSingleOk = false;
 };
 
+// A window beside the dialogs, which takes clicks and keys while one of them waits for its answer.
+struct WindowBesideDialogs { virtual ~WindowBesideDialogs() = default; };
+
 // The common dialog: a title bar, a close button that Escape presses too, and content that it does not own.
 class CQZCommonDialog : public juce::DocumentWindow
 {
@@ -45,6 +48,7 @@ public:
     bool keyPressed (const juce::KeyPress&) override;
     void mouseDown (const juce::MouseEvent&) override;
     void mouseDrag (const juce::MouseEvent&) override;
+    bool canModalEventBeSentToComponent (const juce::Component* target) override;
     juce::BorderSize<int> getBorderThickness() override;
     void closeButtonPressed() override;
 

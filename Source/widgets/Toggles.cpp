@@ -250,7 +250,13 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
     addChildComponent (offMark);
 }
 
-void COffButton::updateMark() { offMark.setVisible (captionButton.isOver() || offMark.isOver() || offMark.isDown()); }
+void COffButton::updateMark() { offMark.setVisible (isMarkKept || captionButton.isOver() || offMark.isOver() || offMark.isDown()); }
+
+void COffButton::showMark (bool shown)
+{
+    isMarkKept = shown;
+    updateMark();
+}
 
 int COffButton::getPreferredWidth() const { return getTextWidth (captionButton.getFont(), captionButton.getButtonText()) + markWidth + 11; }
 

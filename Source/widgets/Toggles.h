@@ -103,6 +103,7 @@ public:
     COffButton (const juce::String& caption, juce::Colour textColour);
 
     int getPreferredWidth() const;
+    void showMark (bool shown);                          // also while the mouse is elsewhere
     std::function<void (const juce::String& caption)> onOff;
 
     void resized() override;
@@ -113,4 +114,5 @@ private:
     CHvButton captionButton;
     juce::ImageButton offMark;
     int markWidth = 0;
+    bool isMarkKept = false;
 };

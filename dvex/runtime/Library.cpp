@@ -58,6 +58,7 @@ void Library::finish()
 
     library->control.reset();
     library->http.stop();
+    library->adviser.leave();
     library->accounts.stop();
     library->registrations.closeAll();
     library->executor.stop();

@@ -12,6 +12,7 @@
 #include "runtime/Search.h"
 #include "runtime/Settings.h"
 #include "services/AccountStore.h"
+#include "services/Adviser.h"
 #include "services/VerificationCodes.h"
 
 namespace runtime
@@ -46,6 +47,7 @@ public:
     HttpClient http;
     service::AccountStore accounts;
     service::VerificationCodes codes;
+    service::Adviser adviser;
 
 private:
     void answerWhenConnected (uint64_t connectionNumber, Fate fate, const std::function<void (const Fate&)>& answer, int patience);

@@ -25,5 +25,6 @@ struct FigureTable
 FigureTable makeRanking (Library& library, const std::string& kind);
 json::Value makeCompany (Library& library, const std::string& code);
 json::Value makeAnalysis (Library& library, const std::string& code);            // trend, support, volume; a score in five parts
+json::Value makeLesson (Library& library, const std::string& userLevel);         // of the live room
 json::Value makeStrategies (Library& library, const std::string& kind);
 }

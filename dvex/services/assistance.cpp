@@ -1,4 +1,4 @@
-// Customer service: remote control and demonstrations, asked for with `dvexctl agent control` and `agent demo`.
+// Customer service: remote control and demonstrations, asked for with `dvexctl agent`.
 #include <dvex/assistance.h>
 
 #include <openssl/evp.h>
@@ -13,8 +13,7 @@ static Family demonstrations { "ycys" };
 
 namespace
 {
-std::mutex roomLock;
-std::map<std::string, std::string> openRooms;            // by family and key: the JSON of the room
+using Request = Adviser::Request;
 
 std::string keyOfPhone (const std::string& phone)
 {
@@ -28,54 +27,82 @@ std::string keyOfPhone (const std::string& phone)
     return text;
 }
 
-json::Value call (Library& library, Family& family, bool control)
+json::Value call (Library& library, Request request, const std::string& phone, const std::string& display)
 {
-    const auto account = library.accounts.byUserId (library.accounts.presentUser());
+    const auto account = phone.empty() ? library.accounts.byUserId (library.accounts.presentUser()) : library.accounts.byPhone (phone);
     if (! account || account->phone.empty())
-        throw CommandError ("Nobody with a phone number is signed in");
+        throw CommandError (phone.empty() ? "Nobody with a phone number is signed in" : "Nobody has the number " + phone);
 
-    const auto key = keyOfPhone (account->phone), room = "8" + randomDigits (5), token = randomText (24);
-    json::Object request { { "room_id", room }, { "user_id", account->userid }, { "token", token } };
-    {
-        const std::lock_guard lock (roomLock);
-        openRooms[family.name + key] = request.text();
-    }
-    if (control)
-        request.add ("is_accept", 0);
+    const auto room = library.adviser.open (request, { "8" + randomDigits (5), account->userid, randomText (24), account->phone }, display);
+    if (! room)
+        throw CommandError (display.empty() ? "No room could be opened in market/rooms" : "There is no display " + display);
+
+    auto& family = request == Request::control ? controls : demonstrations;
+    json::Object message { { "room_id", room->id }, { "user_id", room->userId }, { "token", room->token } };
+    if (request == Request::control)
+        message.add ("is_accept", 0);
     else
-        request.add ("start_time", market::timeText (library.exchange.now()));
-    family.push ({ key }, node ("/" + family.name + "/" + key, request.text()));
-    return json::Object { { "phone", account->phone }, { "room_id", room } };
+        message.add ("start_time", market::timeText (library.exchange.now()));
+    const auto key = keyOfPhone (account->phone);
+    family.push ({ key }, node ("/" + family.name + "/" + key, message.text()));
+    return json::Object { { "phone", account->phone }, { "room_id", room->id } };
 }
 
-void getRoom (const std::string& name, const Family& family, const std::string& key, JsonCallback callback)
+void getRoom (Request request, const std::string& name, const std::string& key, JsonCallback callback)
 {
-    answer (name, { key }, std::move (callback), [&family, key] (Library&)
+    answer (name, { key }, std::move (callback), [request, key] (Library& library)
     {
-        const std::lock_guard lock (roomLock);
-        const auto room = openRooms.find (family.name + key);
-        return room != openRooms.end() ? room->second : std::string ("{}");
+        const auto account = library.accounts.find ([&] (const Account& a) { return ! a.phone.empty() && keyOfPhone (a.phone) == key; });
+        const auto room = account ? library.adviser.waiting (request, account->phone) : std::nullopt;
+        if (! room)
+            return std::string ("{}");
+        json::Object message { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
+        if (request == Request::control)
+            message.add ("phone", room->phone);
+        return message.text();
     });
 }
 
+json::Value done (bool success, const char* otherwise)
+{
+    if (! success)
+        throw CommandError (otherwise);
+    return json::Object { { "done", true } };
+}
+
+constexpr auto noControl = "No computer is under control";
+
 const Command agentCommands[] {
-    { "agent control", "", "customer service asks the present user for remote control", 0, [] (Library& library, const Arguments&) { return call (library, controls, true); } },
-    { "agent demo", "", "customer service invites the present user to a demonstration", 0, [] (Library& library, const Arguments&) { return call (library, demonstrations, false); } },
+    { "agent control", "[phone]", "customer service asks for remote control", 0, [] (Library& library, const Arguments& words) { return call (library, Request::control, words.empty() ? "" : words[0], {}); } },
+    { "agent demo", "[display]", "customer service invites the present user to a demonstration", 0, [] (Library& library, const Arguments& words) { return call (library, Request::demonstration, {}, words.empty() ? "" : words[0]); } },
+    { "agent click", "<x> <y>", "clicks on the user's screen", 2, [] (Library& library, const Arguments& words)
+        { return done (library.adviser.click (static_cast<int> (numberFrom (words[0], "x")), static_cast<int> (numberFrom (words[1], "y"))), noControl); } },
+    { "agent type", "<text>", "types on the user's computer", 1, [] (Library& library, const Arguments& words) { return done (library.adviser.type (runtime::joined (words, " ")), noControl); } },
+    { "agent picture", "<file.png>", "saves what the adviser sees", 1, [] (Library& library, const Arguments& words) { return done (library.adviser.savePicture (words[0]), "No computer is under control, or the file can't be written"); } },
+    { "agent leave", "", "ends remote control and demonstrations", 0, [] (Library& library, const Arguments&) { library.adviser.leave(); return done (true, ""); } },
 };
 }
 }
 
-void yckz::get (const std::string& key, JsonCallback callback) { service::getRoom ("yckz::get", service::controls, key, std::move (callback)); }
+void yckz::get (const std::string& key, JsonCallback callback) { service::getRoom (service::Request::control, "yckz::get", key, std::move (callback)); }
 void yckz::subscribe (const std::string& key, JsonCallback callback) { service::controls.subscribe ({ key }, service::plain (std::move (callback))); }
 void yckz::unsubscribe (const std::string& key) { service::controls.unsubscribe ({ key }); }
 
-void ycys::get (const std::string& key, JsonCallback callback) { service::getRoom ("ycys::get", service::demonstrations, key, std::move (callback)); }
+void ycys::get (const std::string& key, JsonCallback callback) { service::getRoom (service::Request::demonstration, "ycys::get", key, std::move (callback)); }
 void ycys::subscribe (const std::string& key, JsonCallback callback) { service::demonstrations.subscribe ({ key }, service::plain (std::move (callback))); }
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }
 
 void dvex::QZdata_postControl (const std::string& phone, int answer, const std::string& address, const std::string& session, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_postControl", { phone, std::to_string (answer), address, session },
+    enum { ready = 1, refused = 2 };
+    service::answer ("dvex::QZdata_postControl", { phone, std::to_string (answer), address, session.empty() ? "" : runtime::secret (session) },
                      callback ? std::move (callback) : [] (const std::string&, const std::string&, dvex::getter_indicator) {},
-                     [] (service::Library&) { return json::Object { { "code", 200 } }.text(); });
+                     [=] (service::Library& library)
+    {
+        if (answer == ready)
+            library.adviser.accepted (phone, address, session);
+        else if (answer == refused)
+            library.adviser.refused (phone);
+        return json::Object { { "code", 200 } }.text();
+    });
 }

@@ -71,6 +71,9 @@ static std::string withSharedParts (std::string page)
 static std::string findWebPage (const std::string& host, const std::string& path)
 {
     auto parts = runtime::split (path, '/');
+    if (parts.size() > 1 && parts[0] == "films")         // every host has them
+        if (auto film = readWebFile ("shared", parts))
+            return std::move (*film);
     if (! parts.empty())
         if (auto file = readWebFile (host, parts))
             return parts.back().ends_with (".html") ? withSharedParts (std::move (*file)) : std::move (*file);
@@ -94,7 +97,7 @@ static std::string answerGet (Library& library, const std::string& host, const s
     if (path == "/captcha")
         return digitsPicture (library.codes.makePicture (field ("phone")));
     if (path == "/api/getVideo")
-        return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/video/" + runtime::fileNameFor (field ("rid")) + ".mp4" } }) } }.text();
+        return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/films/lesson.webm" } }) } }.text();
     if (path.starts_with ("/figures/"))
         return answerFigures (library, path.substr (9), fields);
     return findWebPage (host, path);

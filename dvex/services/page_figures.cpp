@@ -80,6 +80,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "rank")       return makeRanking (library, fieldOf (fields, "kind")).toJson().text;
     if (name == "company")    return makeCompany (library, fieldOf (fields, "code")).text;
     if (name == "analysis")   return makeAnalysis (library, fieldOf (fields, "code")).text;
+    if (name == "lesson")     return makeLesson (library, fieldOf (fields, "level")).text;
     if (name == "strategies") return makeStrategies (library, fieldOf (fields, "kind")).text;
     if (name == "wechat")     return makeWeChatUsers (library).text;
     throw std::runtime_error ("no such figures");

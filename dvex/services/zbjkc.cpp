@@ -1,7 +1,7 @@
 // The live rooms of the user levels. Each always is at another point of its lesson.
 #include <dvex/zbjkc.h>
 
-#include "services/Service.h"
+#include "services/PageFigures.h"
 
 namespace
 {
@@ -53,6 +53,13 @@ void watch (service::Library& library, const service::Arguments& arguments)
     }
     lessons.push (arguments, service::node ("/zbj/" + arguments.front(), "[" + text + "]"));
 }
+}
+
+// The room of a user level, for its page: with the seconds since the lesson began.
+json::Value service::makeLesson (Library& library, const std::string& level)
+{
+    const auto* channel = level == "128" ? "TwkZbjSixService" : level == "64" || level == "32" ? "TwkZbjSixMarketing" : level == "16" ? "TwkZbjFourMarketing" : "twkzbj";
+    return lessonOf (library, channel).add ("seconds", library.exchange.now() % 3600);
 }
 
 void zbjkc::get (JsonCallback callback, const std::string& channel)

@@ -25,17 +25,27 @@ class Desktop:
 
     # --- start and stop
 
-    def start(self, program=TOP / "build/Tarnwick", size="1920x1080", arguments=(), settings="", keep=False):
-        """Opens the desktop if there is none, and the program on it. keep: in the run folder as it was left."""
+    def start(self, program=TOP / "build/Tarnwick", size="1920x1080", arguments=(), settings="", keep=False, offers=False):
+        """Opens the desktop if there is none, and the program on it. keep: in the run folder as it was left. offers: with the
+        window that covers a part of the first page after a sign-in."""
         self.folder.mkdir(parents=True, exist_ok=True)
         if not self._is_running("display"):
             self._start_display(size)
         if not (keep and self.run_folder.exists()):
             shutil.rmtree(self.run_folder, ignore_errors=True)
-            shutil.copytree(program, self.run_folder, ignore=shutil.ignore_patterns(*USER_FILES))
+            shutil.copytree(program, self.run_folder, ignore=lambda folder, names: () if Path(folder).name == "system" else shutil.ignore_patterns(*USER_FILES)(folder, names))
         if settings:
             (self.run_folder / "dvex.ini").write_text(settings, encoding="utf-8")
-        return self.start_program(arguments)
+        process = self.start_program(arguments)
+        if not offers:
+            self.wait_for(self._hold_offers_back)
+        return process
+
+    def _hold_offers_back(self):
+        try:
+            return self.ctl("next", "yxhd::QZdata_getLunBoTu", "empty", "times=1000") is not None
+        except RuntimeError:                             # the exchange isn't open yet
+            return False
 
     def start_program(self, arguments=()):
         with open(self.folder / "output.txt", "ab") as log:

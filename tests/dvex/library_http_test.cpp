@@ -147,5 +147,8 @@ TEST_F (LibraryHttp, OwnHosts)
         EXPECT_EQ (get ("https://static.tarnwick.test", 443, path).status, Status::failed) << path;
 
     const auto video = parsed (get ("http://liveapi.tarnwick.test", 80, "/api/getVideo?rid=34").text);
-    EXPECT_TRUE (video["data"][0]["url"].toString().endsWith ("/34.mp4"));
+    const juce::URL film (video["data"][0]["url"].toString());
+    juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/shared/films/lesson.webm").create();
+    juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/shared/films/lesson.webm").replaceWithText ("a film");
+    EXPECT_EQ (get ("https://" + film.getDomain().toStdString(), 443, "/" + film.getSubPath().toStdString()).text, "a film") << "it names a film that isn't there";
 }

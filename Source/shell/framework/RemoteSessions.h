@@ -17,6 +17,8 @@ struct RemoteSessions
 
     std::function<bool()> askInvitation;                 // modal; true: enter the demonstration
     std::function<void (const RoomLogin& room)> showDemonstration;
+
+    std::function<void()> applyForAssistance;             // a form for somebody who can't sign in
 };
 
 inline RemoteSessions& getRemoteSessions()
@@ -24,3 +26,5 @@ inline RemoteSessions& getRemoteSessions()
     static RemoteSessions sessions;
     return sessions;
 }
+
+juce::String getAssistanceKey (const juce::String& phone);                       // under which customer service asks; empty without a number

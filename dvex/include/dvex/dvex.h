@@ -13,6 +13,7 @@
 #include <dvex/bxzj.h>
 #include <dvex/calendar.h>
 #include <dvex/cwkz.h>
+#include <dvex/filter.h>
 #include <dvex/hisdyna.h>
 #include <dvex/http.h>
 #include <dvex/jgcc.h>

@@ -1,26 +1,28 @@
-// A film's place: the title and a line that runs.
-function film (title)
+// A film with its title. It is fetched whole, which is how the browser plays what the program brings it.
+// live: a function with the seconds since the beginning; everybody then sees the same second, and nobody winds it.
+function film (name, title, live)
 {
-    const canvas = make ('canvas', { width: 720, height: 400, style: 'width:100%;max-width:880px;background:#000' }), pen = canvas.getContext ('2d')
-    let start = performance.now(), playing = true
-    canvas.onclick = () => playing = ! playing
-    function draw (now)
+    const video = make ('video', { class: 'film', playsinline: '', controls: live ? null : '' })
+    const place = make ('div', {}, make ('h2', {}, title), video)
+    const follow = () =>
     {
-        if (playing)
-        {
-            const at = (now - start) / 1000
-            pen.clearRect (0, 0, 720, 400)
-            pen.strokeStyle = '#169dff'
-            pen.beginPath()
-            for (let x = 0; x < 720; x += 6)
-                pen.lineTo (x, 230 + 60 * Math.sin (x / 70 + at / 2) + 20 * Math.sin (x / 19 - at))
-            pen.stroke()
-            pen.fillStyle = '#f0f0f0'
-            pen.font = '24px sans-serif'
-            pen.fillText (title, 30, 50)
-        }
-        requestAnimationFrame (draw)
+        const at = live() % video.duration
+        if (Math.abs (video.currentTime - at) > 1)
+            video.currentTime = at
     }
-    requestAnimationFrame (draw)
-    return canvas
+    const start = () => video.play().catch (() => video.addEventListener ('click', start, { once: true }))   // not before a click, where sound isn't allowed
+    video.onloadedmetadata = () =>
+    {
+        if (live)
+        {
+            video.loop = true
+            follow()
+            setInterval (follow, 2000)
+        }
+        start()
+    }
+    fetch ('/films/' + name + '.webm').then (answer => answer.ok ? answer.blob() : Promise.reject())
+        .then (content => video.src = URL.createObjectURL (content))
+        .catch (() => video.replaceWith (empty ('视频加载失败')))
+    return place
 }

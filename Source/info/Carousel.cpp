@@ -1,0 +1,225 @@
+#include "info/Carousel.h"
+
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/Images.h"
+#include "QZ_Common/Json.h"
+#include "QZ_Common/UsageRecords.h"
+#include "QZ_Common/UserManager.h"
+
+namespace
+{
+constexpr int slideInterval = 3000, slideDuration = 500, dotSize = 18, backgroundPicture = 71;
+const char* const archiveKey = "SellComponent";
+const juce::Identifier nameKey ("pictureName"), linkKey ("pictureLink");
+}
+
+class CSellComponent::Picture final : public juce::Component
+{
+public:
+    Picture (CSellComponent& itsOwner, const Advert& advert) : owner (itsOwner), image (advert.image), link (advert.link)
+    {
+        if (link.isNotEmpty())
+            setMouseCursor (juce::MouseCursor::PointingHandCursor);
+        setMouseClickGrabsKeyboardFocus (false);
+    }
+
+    void paint (juce::Graphics& g) override { g.drawImage (image, getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit); }
+    void mouseUp (const juce::MouseEvent& event) override
+    {
+        if (link.trim().isNotEmpty() && event.mods.isLeftButtonDown() && contains (event.getPosition()))
+            owner.open (link);
+    }
+
+private:
+    CSellComponent& owner;
+    const juce::Image image;
+    const juce::String link;
+};
+
+class CSellComponent::Dot final : public juce::Button
+{
+public:
+    Dot() : juce::Button ({})
+    {
+        setMouseCursor (juce::MouseCursor::PointingHandCursor);
+        setWantsKeyboardFocus (false);
+        setMouseClickGrabsKeyboardFocus (false);
+    }
+
+    void paintButton (juce::Graphics& g, bool over, bool) override
+    {
+        const juce::Colour lit (0xffd3d3d3);
+        const auto circle = getLocalBounds().toFloat().reduced (3.0f);
+        g.setColour (getToggleState() ? lit : juce::Colours::black);
+        g.fillEllipse (circle);
+        if (over)
+        {
+            g.setColour (lit);
+            g.drawEllipse (circle, 2.0f);
+        }
+    }
+};
+
+CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel"))
+{
+    setMouseClickGrabsKeyboardFocus (false);
+    if (const auto kept = readElements (CustomMgr::getInstance()->getValue (archiveKey)); ! kept.isEmpty())
+    {
+        const auto address = readText (kept[0], nameKey);
+        remembered = { .address = address, .link = readText (kept[0], linkKey), .image = cache.find (address) };
+    }
+    setSize (200, 300);
+    data.listener = this;
+    data.request();
+}
+
+CSellComponent::~CSellComponent() = default;
+
+void CSellComponent::dataArrived()
+{
+    const auto part = data.getUserPart();
+    auto* entries = part.getDynamicObject();
+    if (entries == nullptr)
+        return;
+
+    std::vector<Advert> absent;
+    adverts.clear();
+    for (const auto& entry : entries->getProperties())
+    {
+        Advert advert { .address = readText (entry.value, "image"), .link = readText (entry.value, "link") };
+        if (advert.address.isEmpty())
+            continue;
+        advert.image = cache.find (advert.address);
+        if (advert.image.isValid())
+            adverts.push_back (advert);
+        else
+        {
+            absent.push_back (advert);
+            if (remembered.image.isValid())
+            {
+                adverts.push_back (remembered);
+                adverts.back().awaited = advert.address;
+            }
+        }
+    }
+    missing = static_cast<int> (absent.size());
+    rebuild();
+    if (missing == 0)
+        remember();
+    for (const auto& advert : absent)
+        cache.fetch (advert.address, [self = SafePointer (this), advert] (const juce::Image& image)
+        {
+            if (self != nullptr)
+                self->fetched ({ .address = advert.address, .link = advert.link, .image = image });
+        });
+}
+
+void CSellComponent::fetched (const Advert& advert)
+{
+    --missing;
+    if (advert.image.isValid())
+    {
+        if (const auto standIn = std::ranges::find (adverts, advert.address, &Advert::awaited); standIn != adverts.end())
+            adverts.erase (standIn);
+        adverts.push_back (advert);
+        rebuild();
+    }
+    if (missing == 0)
+        remember();
+}
+
+void CSellComponent::remember() const
+{
+    juce::Array<juce::var> list;
+    juce::StringArray addresses;
+    for (const auto& advert : adverts)
+    {
+        auto* entry = new juce::DynamicObject;
+        entry->setProperty (nameKey, advert.address);
+        entry->setProperty (linkKey, advert.link);
+        list.add (entry);
+        addresses.add (advert.address);
+    }
+    if (addresses.isEmpty())
+        return;                                          // what there was may still serve
+    cache.keepOnly (addresses);
+    CustomMgr::getInstance()->setValue (archiveKey, list);
+}
+
+void CSellComponent::rebuild()
+{
+    animator.cancelAllAnimations (false);
+    pictures.clear();
+    dots.clear();
+    for (const auto& advert : adverts)
+        addAndMakeVisible (*pictures.emplace_back (std::make_unique<Picture> (*this, advert)));
+    for (int i = 0; pictures.size() > 1 && i < getNumPictures(); ++i)
+    {
+        auto& dot = *dots.emplace_back (std::make_unique<Dot>());
+        dot.onClick = [this, i] { showPicture (i); };
+        addAndMakeVisible (dot);
+    }
+    resized();
+    if (! pictures.empty() && onPictures)
+        onPictures();
+}
+
+void CSellComponent::resized()
+{
+    animator.cancelAllAnimations (false);
+    current = 0;
+    for (int i = 0; i < getNumPictures(); ++i)
+        pictures[static_cast<size_t> (i)]->setBounds (i * getWidth(), 0, getWidth(), getHeight());
+
+    const int numDots = static_cast<int> (dots.size());
+    const int left = (getWidth() - numDots * dotSize) / 2;
+    for (int i = 0; i < numDots; ++i)
+    {
+        dots[static_cast<size_t> (i)]->setBounds (left + i * dotSize, getHeight() - dotSize, dotSize, dotSize);
+        dots[static_cast<size_t> (i)]->setToggleState (i == 0, juce::dontSendNotification);
+    }
+    if (numDots > 0)
+        startTimer (slideInterval);
+    else
+        stopTimer();
+}
+
+void CSellComponent::showPicture (int index)
+{
+    if (! juce::isPositiveAndBelow (index, getNumPictures()))
+        return;
+    startTimer (slideInterval);
+    if (index == current)
+        return;
+
+    animator.cancelAllAnimations (true);
+    auto& former = *pictures[static_cast<size_t> (current)];
+    auto& next = *pictures[static_cast<size_t> (index)];
+    next.setTopLeftPosition (getWidth(), 0);
+    animator.animateComponent (&former, getLocalBounds().translated (-getWidth(), 0), 1.0f, slideDuration, false, 1.0, 1.0);
+    animator.animateComponent (&next, getLocalBounds(), 1.0f, slideDuration, false, 1.0, 1.0);
+    current = index;
+    for (int i = 0; i < static_cast<int> (dots.size()); ++i)
+        dots[static_cast<size_t> (i)]->setToggleState (i == index, juce::dontSendNotification);
+}
+
+void CSellComponent::timerCallback()
+{
+    if (! isMouseOver (true))                            // somebody looks at this one
+        showPicture ((current + 1) % juce::jmax (1, getNumPictures()));
+}
+
+void CSellComponent::open (const juce::String& link)
+{
+    const auto place = std::ranges::find (adverts, link, &Advert::link);
+    trackAdClick ({ .sourcePage = "轮播图"_s, .title = "轮播图"_s, .position = "首页弹窗"_s, .type = "轮播"_s, .number = static_cast<int> (place - adverts.begin()) + 1 });
+    if (onLink)
+        onLink (juce::String (link));                    // may destroy this component
+}
+
+void CSellComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colour (0xffdedede));
+    if (const auto images = Image_Mgr::getInstance()->getImages (backgroundPicture); ! images.empty())
+        g.drawImage (images.front(), getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit);
+}

@@ -1,0 +1,51 @@
+// Advertisements for the user's level, one picture after the other. New ones are fetched while the first one of last time
+// stands in for them.
+#pragma once
+
+#include "QZ_Common/MarketingData.h"
+#include "QZ_Common/WebImage.h"
+
+class CSellComponent final : public juce::Component, private CMarketingDataBase::Listener, private juce::Timer
+{
+public:
+    CSellComponent();
+    ~CSellComponent() override;
+
+    std::function<void()> onPictures;                    // there is something to show; also each time it changes
+    std::function<void (const juce::String& link)> onLink;
+
+    int getNumPictures() const { return static_cast<int> (pictures.size()); }
+    int getCurrentPicture() const { return current; }
+    void showPicture (int index);                        // slides in from the right
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    struct Advert
+    {
+        juce::String address {}, link {};
+        juce::Image image {};
+        juce::String awaited {};                         // the address of the picture it stands in for
+    };
+    class Picture;
+    class Dot;
+
+    void dataArrived() override;
+    void fetched (const Advert& advert);
+    void remember() const;
+    void rebuild();
+    void open (const juce::String& link);
+    void timerCallback() override;
+
+    CSellPageData data;
+    const WebImageCache cache;
+    Advert remembered;
+    std::vector<Advert> adverts;
+    int missing = 0;                                     // pictures on their way
+
+    std::vector<std::unique_ptr<Picture>> pictures;
+    std::vector<std::unique_ptr<Dot>> dots;
+    juce::ComponentAnimator animator;
+    int current = 0;
+};

@@ -1,0 +1,35 @@
+// "LimitUpBlockAnalysis": the sectors that today's limit-ups come from. The chosen one is told to the panels of its page.
+#pragma once
+
+#include "info/LimitUpData.h"
+#include "info/RowHover.h"
+#include "shell/framework/BaseComponent.h"
+
+class LimitUp_BlockAnalysis final : public BaseComponent, private LimitUp_InfoData::CListener, private juce::TableListBoxModel
+{
+public:
+    explicit LimitUp_BlockAnalysis (const PanelContext& context);
+    ~LimitUp_BlockAnalysis() override;
+
+    void reloadData() override { data.askAgain(); }
+    void resized() override;
+    void lookAndFeelChanged() override;
+
+private:
+    struct TableLook;
+
+    void limitUpDataChanged() override;
+
+    int  getNumRows() override { return static_cast<int> (data.getBlocks().size()); }
+    void paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected) override;
+    void paintCell (juce::Graphics& g, int row, int column, int width, int height, bool selected) override;
+    void cellDoubleClicked (int row, int column, const juce::MouseEvent& event) override;
+    void selectedRowsChanged (int row) override;
+
+    LimitUp_InfoData data;
+    juce::String chosenBlock;                            // its mark follows it
+    std::unique_ptr<TableLook> tableLook;
+    juce::TableListBox table { {}, this };
+    RowHover hover { table };
+    int hoveredColumn = 0;
+};

@@ -1,0 +1,128 @@
+#include "info/LimitUpData.h"
+
+#include <dvex/lookups.h>
+#include <dvex/ztzb.h>
+
+#include "QZ_Common/Json.h"
+
+namespace
+{
+JsonFeed& stockFeed()
+{
+    static JsonFeed feed { ztzb::subscribe, ztzb::unsubscribe };
+    return feed;
+}
+JsonFeed& blockFeed()
+{
+    static JsonFeed feed { ztzb::subscribeUpdate, ztzb::unsubscribeUpdate };
+    return feed;
+}
+
+juce::String nameOf (const juce::String& code)
+{
+    v1::Minimal found;
+    return v1::QZdata_GetCNName (found, code.toStdString()) ? juce::String::fromUTF8 (found.name.c_str()) : juce::String();
+}
+
+std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
+{
+    LimitUp_StockRecord stock { .tradeDateTime = readInt64 (row, "tradeDateTime"), .stockCode = readText (row, "stockCode"), .status = readText (row, "status"),
+                                .combat = readText (row, "combat"), .incRatio = readDouble (row, "incRatio"), .rowNum = readInt (row, "rowNum", -1) };
+    if (stock.rowNum < 0)
+        return {};
+    if (const int days = stock.combat.getIntValue(); days > 0)
+        stock.combat = juce::String (days) + "连板"_s;
+    stock.name = nameOf (stock.stockCode);
+    return stock;
+}
+
+// Incomplete rows are left out.
+std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
+{
+    LimitUp_BlockRecord block { .indexCode = readText (row, "indexCode"), .limitUpCounter = readInt (row, "limitUpCounter", -1),
+                                .naturalLimitUpCounter = readInt (row, "naturalLimitUpCounter", -1), .burstCounter = readInt (row, "burstCounter", -1),
+                                .leaderStock = readText (row, "leaderStock") };
+    if (block.indexCode.isEmpty() || block.leaderStock.isEmpty() || std::min ({ block.limitUpCounter, block.naturalLimitUpCounter, block.burstCounter }) < 0)
+        return {};
+    block.name = nameOf (block.indexCode);
+    block.leaderName = nameOf (block.leaderStock);
+    return block;
+}
+
+// Puts the rows among the present ones; a row with the same key is replaced.
+template <typename Record, typename Key> void merge (std::vector<Record>& records, const juce::var& rows, std::optional<Record> (*readRow) (const juce::var&), Key Record::*key)
+{
+    if (auto* members = rows.getDynamicObject())
+        for (const auto& member : members->getProperties())
+            if (auto record = readRow (member.value))
+            {
+                const auto known = std::ranges::find (records, (*record).*key, key);
+                if (known != records.end())
+                    *known = std::move (*record);
+                else
+                    records.push_back (std::move (*record));
+            }
+}
+}
+
+LimitUp_InfoData::LimitUp_InfoData() : market ("SH000001", [this] (const norvek::GluedQuote& quote) { clearForNewDay (quote); }) {}
+
+void LimitUp_InfoData::requestStockList() { follow (stockFeed(), ztzb::get); }
+
+void LimitUp_InfoData::requestBlockList()
+{
+    byBlock = true;
+    follow (blockFeed(), ztzb::getList);
+}
+
+void LimitUp_InfoData::follow (JsonFeed& feed, LibraryQuestion::Call call)
+{
+    pushes = feed.keepCallback ([this] (const std::string& json, const std::string&)
+    {
+        if (const auto push = parseNode (json); push.kind != NodePush::none && readBool (parseJson (json)["data"], "success"))
+            read (parseJson (push.content), false);
+    });
+    renewals = feed.renewed.keep ([this] { question.askAgain(); });
+    question.ask (std::move (call));
+}
+
+void LimitUp_InfoData::read (const juce::var& rows, bool isWhole)
+{
+    if (! rows.isObject())
+        return;
+    if (isWhole)
+    {
+        stocks.clear();
+        blocks.clear();
+    }
+    if (byBlock)
+    {
+        merge (blocks, rows, readBlock, &LimitUp_BlockRecord::indexCode);
+        std::ranges::sort (blocks, {}, [] (const auto& block) { return std::pair (-block.limitUpCounter, block.indexCode); });
+        for (size_t i = 0; i < blocks.size(); ++i)
+            blocks[i].serialNo = static_cast<int> (i) + 1;
+    }
+    else
+    {
+        merge (stocks, rows, readStock, &LimitUp_StockRecord::rowNum);
+        std::ranges::sort (stocks, std::greater(), &LimitUp_StockRecord::rowNum);
+    }
+    if (listener != nullptr)
+        listener->limitUpDataChanged();
+}
+
+// Every quote before the first trade says that it is time to clear.
+void LimitUp_InfoData::clearForNewDay (const norvek::GluedQuote& quote)
+{
+    constexpr int64_t day = 86400, beijing = 8 * 3600;
+    if (! IFullQuoteStock::is_time2clear (quote))
+        return;
+    const auto today = (IFullQuoteStock::to_dyna (quote).time + beijing) / day;
+    if (std::exchange (clearedDay, today) == today)
+        return;
+    stocks.clear();
+    blocks.clear();
+    if (listener != nullptr)
+        listener->limitUpDataChanged();
+    question.askAgain();
+}

@@ -1,0 +1,62 @@
+// The day's limit-ups, share by share or by sector, for one panel. What several panels subscribe to is shared.
+#pragma once
+
+#include "QZ_Common/DataFeeds.h"
+#include "QZ_Common/LibraryQuestion.h"
+#include "QZ_Common/LiveObject.h"
+
+struct LimitUp_StockRecord
+{
+    int64_t      tradeDateTime = 0;                      // seconds
+    juce::String stockCode {}, name {};
+    juce::String status {};                              // "涨停" or "炸板", perhaps with more behind it
+    juce::String combat {};                              // "3连板"
+    double       incRatio = 0;                           // percent
+    int          rowNum = -1;                            // the key
+};
+
+struct LimitUp_BlockRecord
+{
+    int          serialNo = 0;                           // its place, from 1
+    juce::String indexCode {}, name {};                  // the key
+    int          limitUpCounter = 0, naturalLimitUpCounter = 0, burstCounter = 0;
+    juce::String leaderStock {}, leaderName {};
+};
+
+class LimitUp_InfoData
+{
+public:
+    struct CListener
+    {
+        virtual ~CListener() = default;
+        virtual void limitUpDataChanged() = 0;
+    };
+
+    LimitUp_InfoData();
+
+    // One of the two, once.
+    void requestStockList();
+    void requestBlockList();
+    void askAgain() { question.askAgain(); }             // the connection is back
+
+    const std::vector<LimitUp_StockRecord>& getStocks() const { return stocks; }         // the latest first
+    const std::vector<LimitUp_BlockRecord>& getBlocks() const { return blocks; }         // most limit-ups first
+
+    CListener* listener = nullptr;
+
+private:
+    void follow (JsonFeed& feed, LibraryQuestion::Call call);
+    void read (const juce::var& rows, bool isWhole);     // whole: an answer, not a push
+    void clearForNewDay (const norvek::GluedQuote& quote);
+
+    bool byBlock = false;
+    std::vector<LimitUp_StockRecord> stocks;
+    std::vector<LimitUp_BlockRecord> blocks;
+    int64_t clearedDay = 0;
+
+    LibraryQuestion question { [this] (const juce::var& rows) { read (rows, true); } };
+    CallbackHandle pushes, renewals;
+    LiveObject<IFullQuoteStock> market;
+
+    JUCE_DECLARE_NON_COPYABLE (LimitUp_InfoData)
+};

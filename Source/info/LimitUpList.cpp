@@ -1,0 +1,89 @@
+#include "info/LimitUpList.h"
+
+#include "QZ_Common/UsageRecords.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int rowHeight = 35, scrollBar = 13, rightMargin = 25;
+}
+
+LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : BaseComponent (context)
+{
+    list.setRowHeight (rowHeight);
+    list.setOutlineThickness (1);
+    list.setWantsKeyboardFocus (false);
+    list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
+    list.getViewport()->setScrollBarThickness (scrollBar);
+    addAndMakeVisible (list);
+    lookAndFeelChanged();
+    data.listener = this;
+    data.requestStockList();
+}
+
+void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline)); }
+
+// New rows come in at the top. Whoever reads further down keeps his place, and the chosen row stays chosen.
+void LimitUp_InfoComponent::limitUpDataChanged()
+{
+    const auto& stocks = data.getStocks();
+    const auto fresh = std::ranges::count_if (stocks, [this] (const auto& stock) { return stock.rowNum > newestRow; });
+    const auto top = list.getViewport()->getViewPosition();
+    list.updateContent();
+    if (newestRow >= 0 && top.y > 0)
+        list.getViewport()->setViewPosition (top.translated (0, static_cast<int> (fresh) * rowHeight));
+    newestRow = stocks.empty() ? -1 : stocks.front().rowNum;
+
+    const auto chosen = std::ranges::find (stocks, selectedRow, &LimitUp_StockRecord::rowNum);
+    juce::SparseSet<int> rows;
+    if (selectedRow >= 0 && chosen != stocks.end())
+        rows.addRange (juce::Range<int>::withStartAndLength (static_cast<int> (chosen - stocks.begin()), 1));
+    list.setSelectedRows (rows, juce::dontSendNotification);
+    list.repaint();
+}
+
+void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
+{
+    if (! juce::isPositiveAndBelow (row, getNumRows()))
+        return;
+    const auto& stock = data.getStocks()[static_cast<size_t> (row)];
+    g.setColour (findColour (selected ? skin::list::selectedRow : skin::list::row));
+    g.fillRect (0, 0, width, height - 1);
+
+    g.setColour (findColour (stock.status.contains ("涨停"_s) ? skin::window::rise : skin::window::fall));
+    g.setFont (makeYaHeiFont (18.0f));
+    juce::Rectangle<int> rest (0, 0, width, height);
+    int parts = 5;
+    for (const auto& text : { juce::Time (stock.tradeDateTime * 1000).formatted ("%H:%M:%S"), stock.name, stock.status, stock.combat })
+        g.drawText (text, rest.removeFromLeft (rest.getWidth() / parts--), juce::Justification::centred, false);
+    g.drawText (juce::String (stock.incRatio, 2) + "%", rest.withTrimmedRight (rightMargin), juce::Justification::centredRight, false);
+
+    g.setColour (findColour (row == hover.getRow() ? skin::list::newsLineOver : skin::list::grid));
+    g.fillRect (0, height - 1, width, 1);
+}
+
+void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent&)
+{
+    if (juce::isPositiveAndBelow (row, getNumRows()))
+        selectedRow = data.getStocks()[static_cast<size_t> (row)].rowNum;
+    reportRowClick();
+}
+
+void LimitUp_InfoComponent::listBoxItemDoubleClicked (int row, const juce::MouseEvent&)
+{
+    if (! juce::isPositiveAndBelow (row, getNumRows()))
+        return;
+    openStockMinute ({ .sender = getComponentName(), .params = { .code = data.getStocks()[static_cast<size_t> (row)].stockCode } });
+    reportRowClick();
+}
+
+void LimitUp_InfoComponent::reportRowClick() const
+{
+    if (getGroupName() != "全景图"_s)
+        return;
+    reportElementClick ({ .page = "pc首页"_s, .element = getGroupName(), .firstModule = "功能点击"_s, .secondModule = "涨停炸板"_s });
+    reportPageView ("涨停炸板"_s);
+}

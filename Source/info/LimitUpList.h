@@ -1,0 +1,30 @@
+// "Limitup": who reached the price limit today and who broke away from it again, share by share.
+#pragma once
+
+#include "info/LimitUpData.h"
+#include "info/RowHover.h"
+#include "shell/framework/BaseComponent.h"
+
+class LimitUp_InfoComponent final : public BaseComponent, private LimitUp_InfoData::CListener, private juce::ListBoxModel
+{
+public:
+    explicit LimitUp_InfoComponent (const PanelContext& context);
+
+    void reloadData() override { data.askAgain(); }
+    void resized() override { list.setBounds (placeTabBar()); }
+    void lookAndFeelChanged() override;
+
+private:
+    void limitUpDataChanged() override;
+
+    int  getNumRows() override { return static_cast<int> (data.getStocks().size()); }
+    void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
+    void listBoxItemClicked (int row, const juce::MouseEvent& event) override;
+    void listBoxItemDoubleClicked (int row, const juce::MouseEvent& event) override;
+    void reportRowClick() const;
+
+    LimitUp_InfoData data;
+    int newestRow = -1, selectedRow = -1;                // numbers of rows, which keep while others come in above
+    juce::ListBox list { {}, this };
+    RowHover hover { list };
+};

@@ -1,0 +1,43 @@
+// The lesson of the user's live room: which one, when, and whether it can be watched.
+#pragma once
+
+#include "QZ_Common/DataFeeds.h"
+#include "QZ_Common/LibraryQuestion.h"
+
+struct LiveInfo
+{
+    enum Status { live = 1, notBegun = 2, over = 3, none = 4 };
+
+    juce::String title {}, nickname {}, start {}, end {};
+    int status = none;
+    int hasvod = 0;                                      // 1: there is a recording of it
+    int rid = -1;                                        // the recording's number
+};
+
+class LiveData
+{
+public:
+    struct CListener
+    {
+        virtual ~CListener() = default;
+        virtual void onCover (const juce::String& address) = 0;                  // of the cover picture; may be empty
+        virtual void onLiveInfo() = 0;
+        virtual void onVideoUrl() = 0;                                           // the recording can be watched
+    };
+
+    LiveData();
+
+    void request();                                      // of the present user's room; again when the user or his level changed
+    const LiveInfo& getInfo() const { return info; }
+
+    CListener* listener = nullptr;
+
+private:
+    void read (const juce::var& lesson);                 // void: nothing new
+    void readCover (const juce::var& answer);
+    void readRecording (const juce::var& answer);
+
+    LiveInfo info;
+    LibraryQuestion lesson, cover, recording;
+    CallbackHandle pushes, renewals;
+};

@@ -1,0 +1,137 @@
+#include "info/LiveStudio.h"
+
+#include "QZ_Common/Images.h"
+#include "QZ_Common/UsageRecords.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/Servers.h"
+#include "shell/framework/PageCommands.h"
+#include "web/WebWindows.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+#include "widgets/TabBars.h"
+
+namespace
+{
+constexpr int studioPicture = 79;
+
+void openRecordings() { CLiveWindow::getInstance()->openRoom (LiveVideoPageUrl, "回看历史"_s); }
+}
+
+LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (context)
+{
+    addChildComponent (overlay);
+    overlay.onStateClicked = [this] { reportUse ("观看"_s); };
+    overlay.onEnterRoom = [this] { openSelectorZbjPage (getComponentName()); };
+    overlay.onPlayback = openRecordings;
+    data.listener = this;
+    request();
+}
+
+void LiveComponent::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    historyButton = std::make_unique<CHvButtonEx> ("历史解盘课>>"_s);
+    for (const int id : { skin::button::fill, skin::button::fillOver, skin::button::fillOn })
+        historyButton->setColour (id, juce::Colours::transparentBlack);
+    for (const int id : { skin::button::textOver, skin::button::textOn })
+        historyButton->setColour (id, juce::Colour (0xff169dff));
+    historyButton->setFont (makeYaHeiFont (18.0f));
+    historyButton->setTriggeredOnMouseDown (true);
+    historyButton->onClick = [this]
+    {
+        reportUse ("回看"_s);
+        openRecordings();
+    };
+    addAndMakeVisible (*historyButton);
+    lookAndFeelChanged();
+    resized();
+}
+
+void LiveComponent::lookAndFeelChanged()
+{
+    if (historyButton != nullptr)                        // it stands in the tab bar
+        historyButton->setColour (skin::button::text, getSkinColour (skin::tabBar::text));
+}
+
+// The former user's lesson and cover go.
+void LiveComponent::request()
+{
+    const auto folder = userFolder().getChildFile ("zhibokecheng");
+    if (std::exchange (coverFolder, folder) != folder)
+    {
+        coverRequest.next();
+        cover = {};
+        overlay.setVisible (false);
+        repaint();
+    }
+    data.request();
+}
+
+void LiveComponent::resized()
+{
+    const auto content = placeTabBar();
+    overlay.setBounds (content);
+    if (historyButton == nullptr)
+        return;
+    const auto strip = tabBar != nullptr ? tabBar->getBounds() : juce::Rectangle<int>();
+    historyButton->setBounds (strip.withLeft (strip.getRight() - getTextWidth (historyButton->getFont(), historyButton->getButtonText()) - 10));
+    historyButton->setVisible (tabBar != nullptr);
+}
+
+void LiveComponent::paint (juce::Graphics& g)
+{
+    BaseComponent::paint (g);
+    const auto area = overlay.getBounds().toFloat();
+    if (cover.isValid())
+        g.drawImage (cover, area, juce::RectanglePlacement::stretchToFit);
+    else if (const auto pictures = Image_Mgr::getInstance()->getImages (studioPicture); ! pictures.empty())
+        g.drawImage (pictures.front(), area, juce::RectanglePlacement::stretchToFit);
+}
+
+void LiveComponent::onLiveInfo()
+{
+    const auto& info = data.getInfo();
+    overlay.setVisible (info.status != LiveInfo::none);
+    if (info.status != LiveInfo::none)
+        overlay.setLiveInfo (info);
+}
+
+void LiveComponent::onVideoUrl()
+{
+    if (overlay.stateButton.getState() == LiveStateButton::State::uploading)
+        overlay.stateButton.setState (LiveStateButton::State::recorded);
+}
+
+// The former cover stays until the new one is here.
+void LiveComponent::onCover (const juce::String& address)
+{
+    const int number = coverRequest.next();
+    const WebImageCache cache (coverFolder);
+    if (const auto kept = cache.find (address); kept.isValid())
+        return showCover (kept);
+    if (cover.isNull())
+        showCover (cache.findLatest());
+    if (address.isNotEmpty())
+        cache.fetch (address, [self = SafePointer (this), number, address, cache] (const juce::Image& picture)
+        {
+            if (self == nullptr || picture.isNull() || ! self->coverRequest.isLatest (number))
+                return;
+            cache.keepOnly ({ address });
+            self->showCover (picture);
+        });
+}
+
+void LiveComponent::showCover (const juce::Image& picture)
+{
+    cover = picture;
+    repaint();
+}
+
+void LiveComponent::reportUse (const juce::String& what) const
+{
+    if (getGroupName() != "全景图"_s)
+        return;
+    reportElementClick ({ .page = "pc首页"_s, .element = getGroupName(), .firstModule = "视频解盘"_s, .secondModule = what });
+    reportPageView (what);
+}

@@ -1,0 +1,35 @@
+// "LiveStudio": the lesson of the user's live room over its cover, and the way to the recordings of earlier ones.
+#pragma once
+
+#include "QZ_Common/WebImage.h"
+#include "info/LiveOverlay.h"
+#include "shell/framework/BaseComponent.h"
+#include "widgets/Buttons.h"
+
+class LiveComponent final : public BaseComponent, private LiveData::CListener
+{
+public:
+    explicit LiveComponent (const PanelContext& context);
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void onLoginChanged() override { request(); }
+    void reloadData() override { request(); }
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
+
+private:
+    void request();
+    void onCover (const juce::String& address) override;
+    void onLiveInfo() override;
+    void onVideoUrl() override;
+    void showCover (const juce::Image& picture);
+    void reportUse (const juce::String& what) const;
+
+    juce::File coverFolder;                              // of the user whose room it is
+    juce::Image cover;
+    RequestNumber coverRequest;
+    LiveData data;
+    MengcengComponent overlay;
+    std::unique_ptr<CHvButtonEx> historyButton;
+};

@@ -1,0 +1,58 @@
+#include "info/Marketing.h"
+
+#include "QZ_Common/MessageThread.h"
+#include "constants/Product.h"
+#include "info/Carousel.h"
+#include "widgets/Dialogs.h"
+
+namespace
+{
+// The handle: no more than the owner of the window, which its close button destroys earlier.
+class MarketingPopup final : public juce::Component
+{
+public:
+    MarketingPopup (juce::Component& owner, juce::Point<int> position, std::function<void (const juce::String& link)> onLink)
+        : window (std::make_unique<Window>())
+    {
+        window->dialog.onClose = [this] { destroyLater (std::move (window)); };
+        window->carousel.onLink = std::move (onLink);
+
+        // Part of the main window, so it goes where that one goes and never has the keyboard. It becomes visible before it
+        // gets there: a window that appears takes the focus.
+        window->carousel.onPictures = [this, place = juce::Component::SafePointer (&owner), position]
+        {
+            auto& dialog = window->dialog;
+            if (place == nullptr || dialog.getParentComponent() != nullptr)
+                return;
+            dialog.showNonModal();
+            dialog.setTopLeftPosition (position);
+            place->addChildComponent (dialog);
+        };
+    }
+
+private:
+    // The toolkit disables the buttons of a window that isn't the active one, which this one never is.
+    struct Dialog final : CQZCommonDialog
+    {
+        explicit Dialog (juce::Component& carousel) : CQZCommonDialog (ProductDisplayName, &carousel, { .addToDesktop = false })
+        {
+            setWantsKeyboardFocus (false);
+            setMouseClickGrabsKeyboardFocus (false);
+            getCloseButton()->setEnabled (true);
+        }
+        void activeWindowStatusChanged() override {}
+    };
+
+    struct Window
+    {
+        CSellComponent carousel;
+        Dialog dialog { carousel };
+    };
+    std::unique_ptr<Window> window;
+};
+}
+
+std::shared_ptr<juce::Component> showMarketingPopup (juce::Component& owner, juce::Point<int> position, std::function<void (const juce::String& link)> onLink)
+{
+    return std::make_shared<MarketingPopup> (owner, position, std::move (onLink));
+}

@@ -1,0 +1,110 @@
+#include "info/NewsList.h"
+
+#include "QZ_Common/Text.h"
+#include "constants/Servers.h"
+#include "web/WebWindows.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int rowHeight = 26, scrollBar = 13, refreshInterval = 300000, dateWidth = 100;
+}
+
+juce::String addressOfPaper (const NewsListRecord& paper)
+{
+    return WebPageBaseUrl.toString() + "/info_detail/2?url=" + urlEncode (paper.content) + "&title=" + urlEncode (paper.title)
+         + "&date=" + urlEncode (paper.date).replace ("+", "%20");
+}
+
+CNewsListView::CNewsListView (const PanelContext& context, CGongGaoData::Kind itsKind) : BaseComponent (context), kind (itsKind)
+{
+    list.setRowHeight (rowHeight);
+    list.setWantsKeyboardFocus (false);
+    list.setColour (juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
+    list.getViewport()->setScrollBarThickness (scrollBar);
+    addAndMakeVisible (list);
+    data.listener = this;
+    data.request (0);
+    startTimer (refreshInterval);
+}
+
+int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositionY() / rowHeight; }
+
+void CNewsListView::refresh()
+{
+    const int top = getTopRow();
+    const auto* record = data.getRecord (top);
+    readersPlace = { top > 0 && record != nullptr ? record->id : juce::String(), top };
+    data.refresh();
+    data.request (top);
+}
+
+// Whoever reads further down goes on reading where he was, although new rows came in above.
+void CNewsListView::listArrived (int firstRow, int end)
+{
+    hasFailed = false;
+    list.updateContent();
+    for (int row = firstRow; readersPlace.first.isNotEmpty() && row < end; ++row)
+        if (const auto* record = data.getRecord (row); record != nullptr && record->id == readersPlace.first)
+        {
+            readersPlace.first.clear();
+            auto& view = *list.getViewport();
+            view.setViewPosition (view.getViewPosition().translated (0, (row - readersPlace.second) * rowHeight));
+        }
+    list.repaint();
+    repaint();
+}
+
+void CNewsListView::listFailed()
+{
+    hasFailed = true;
+    repaint();
+}
+
+void CNewsListView::resized()
+{
+    list.setBounds (placeTabBar());
+    data.request (getTopRow());
+}
+
+void CNewsListView::paint (juce::Graphics& g)
+{
+    BaseComponent::paint (g);
+    if (data.getNumRows() > 0 || ! hasFailed)
+        return;
+    g.setColour (findColour (skin::list::text));
+    g.setFont (makeYaHeiFont (18.0f));
+    g.drawText ("数据获取失败，请稍后重试"_s, list.getBounds(), juce::Justification::centred, true);
+}
+
+void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool)
+{
+    g.fillAll (findColour (skin::window::background));
+    g.setColour (findColour (row == hover.getRow() ? skin::list::lineOver : skin::list::grid));
+    g.fillRect (0, height - 1, width, 1);
+
+    const auto* record = data.getRecord (row);
+    if (record == nullptr)
+        return;
+    g.setFont (makeYaHeiFont (18.0f));
+    juce::Rectangle<int> area (5, 0, width - 10, height);
+    const auto write = [&] (const juce::String& text)
+    {
+        g.drawText (text, area.removeFromLeft (getTextWidth (g.getCurrentFont(), text)), juce::Justification::centredLeft, false);
+    };
+    g.setColour (findColour (skin::list::newsTag));
+    write ("[" + data.getKindName() + "]");
+    g.setColour (findColour (skin::list::text));
+    if (kind == CGongGaoData::Kind::papers && record->secName.isNotEmpty())
+        write (record->secName + ":  ");
+    const auto date = area.removeFromRight (dateWidth);
+    g.drawText (record->title, area, juce::Justification::centredLeft, true);
+    g.drawText (record->date.upToFirstOccurrenceOf (" ", false, false), date, juce::Justification::centredRight, false);
+}
+
+void CNewsListView::listBoxItemClicked (int row, const juce::MouseEvent& event)
+{
+    if (const auto* record = data.getRecord (row); record != nullptr && event.mods.isLeftButtonDown())
+        WebDialog::getInstance()->showUrl (kind == CGongGaoData::Kind::papers ? addressOfPaper (*record) : record->link);
+}

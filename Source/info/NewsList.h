@@ -1,0 +1,38 @@
+// "GongGaoList" and "YanBaoList": the newest announcements and research papers. A click opens one.
+#pragma once
+
+#include "info/NewsListData.h"
+#include "info/RowHover.h"
+#include "shell/framework/BaseComponent.h"
+
+class CNewsListView final : public BaseComponent, private CGongGaoData::Listener, private juce::ListBoxModel, private juce::Timer
+{
+public:
+    CNewsListView (const PanelContext& context, CGongGaoData::Kind kind);
+
+    void reloadData() override { refresh(); }
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+
+private:
+    void listArrived (int firstRow, int end) override;
+    void listFailed() override;
+    void timerCallback() override { refresh(); }
+
+    int  getNumRows() override { return data.getNumRows(); }
+    void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
+    void listBoxItemClicked (int row, const juce::MouseEvent& event) override;
+    void listWasScrolled() override { data.request (getTopRow()); }
+
+    int  getTopRow() const;
+    void refresh();
+
+    const CGongGaoData::Kind kind;
+    CGongGaoData data { kind };
+    bool hasFailed = false;
+    std::pair<juce::String, int> readersPlace;           // id and number of the top row before a refresh; empty: the newest
+    juce::ListBox list { {}, this };
+    RowHover hover { list };
+};
+
+juce::String addressOfPaper (const NewsListRecord& paper);

@@ -1,0 +1,18 @@
+#include "info/Panels.h"
+
+#include "info/LimitUpBoard.h"
+#include "info/LimitUpList.h"
+#include "info/LiveStudio.h"
+#include "info/NewsList.h"
+#include "info/StarsView.h"
+#include "shell/framework/PanelFactory.h"
+
+void registerInfoPanels (PanelFactory& factory)
+{
+    factory.add<LimitUp_InfoComponent> ("Limitup");
+    factory.add<LimitUp_BlockAnalysis> ("LimitUpBlockAnalysis");
+    factory.add<CStarsView> ("StarsGraph", true);
+    factory.add<LiveComponent> ("LiveStudio");
+    factory.add ("GongGaoList", [] (const PanelContext& context) { return std::make_unique<CNewsListView> (context, CGongGaoData::Kind::announcements); });
+    factory.add ("YanBaoList", [] (const PanelContext& context) { return std::make_unique<CNewsListView> (context, CGongGaoData::Kind::papers); });
+}

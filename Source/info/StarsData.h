@@ -1,0 +1,53 @@
+// Force and strength of a list's sectors, now or on a past trading day.
+#pragma once
+
+#include <map>
+
+#include <dvex/objects.h>
+
+#include "QZ_Common/LibraryQuestion.h"
+
+class CStarsData final : private juce::Timer
+{
+public:
+    struct stValue { double force = 0, strength = 0; };
+    struct stRange { double strengthMax = 0, strengthMin = 0, forceMax = 0, forceMin = 0; };
+    using Values = std::map<juce::String, stValue>;      // by the sector's code
+
+    struct CListener
+    {
+        virtual ~CListener() = default;
+        virtual void onDataReady() = 0;
+        virtual void onDataFailed() = 0;                 // what there was stays
+    };
+
+    void setBlock (const juce::String& blockId, const juce::String& date);       // date: "2024-05-10"; empty: live. No block: changes nothing
+    void refresh();                                      // asks again, for a past day only while it has no answer
+    void clear();                                        // a new day: what comes is of that one
+
+    const juce::String& getBlock() const { return blockId; }
+    const juce::String& getDate() const { return date; }
+    const Values& getValues() const { return values; }   // complete, or empty
+    const stRange& getRange() const { return range; }
+
+    CListener* listener = nullptr;
+
+private:
+    using Rows = std::vector<IBlockSort::SortEntity>;
+
+    void timerCallback() override { refresh(); }
+    void askForList (size_t part, int number);
+    void showPastDay (const juce::var& answer);
+    void finish (Values newValues);
+    void fail();
+
+    juce::String blockId, date;
+    Values values;
+    stRange range;
+
+    RequestNumber request;                               // both live lists belong to one
+    std::array<std::optional<Rows>, 2> lists;
+    LibraryQuestion pastDay { [this] (const juce::var& answer) { showPastDay (answer); }, [this] { fail(); } };
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CStarsData)
+};

@@ -1,0 +1,88 @@
+// The hot-spot chart: a bubble for each sector, force to the right and strength upwards. Plot and axes share their
+// coordinates: the plot lies right of the strength axis and above the force axis, edge to edge.
+#pragma once
+
+#include "info/StarsData.h"
+
+struct StarsTick { double value = 0; int pixel = 0; };
+
+class CStarsXCoord final : public juce::Component
+{
+public:
+    CStarsXCoord();
+
+    void setRange (double highest, double lowest);
+    int  valueToX (double value) const;
+    int  getAxisWidth() const { return axisLine.getWidth(); }
+    const std::vector<StarsTick>& getTicks() const { return ticks; }
+
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
+
+private:
+    void computeTicks();
+
+    double maxValue = 0, minValue = 0;
+    juce::Rectangle<int> axisLine;
+    std::vector<StarsTick> ticks;
+    juce::Label titleLabel;
+};
+
+class CStarsYCoord final : public juce::Component        // symmetric about zero
+{
+public:
+    CStarsYCoord();
+
+    void setRange (double highest, double lowest);
+    int  valueToY (double value) const;
+    int  getZeroY() const;                               // -1: no tick there
+    const std::vector<StarsTick>& getTicks() const { return ticks; }
+    juce::String getTickText (const StarsTick& tick) const;
+
+    void resized() override;
+    void paint (juce::Graphics& g) override;
+    void lookAndFeelChanged() override;
+
+private:
+    void computeTicks();
+
+    double maxValue = 0, minValue = 0;
+    juce::Rectangle<int> axisLine;
+    std::vector<StarsTick> ticks;
+    juce::Label titleLabel;
+};
+
+// Draws all bubbles itself: some hundreds of buttons would cost far more than their circles.
+class CStarsMainBlock final : public juce::Component
+{
+public:
+    CStarsMainBlock (const CStarsXCoord& itsXAxis, const CStarsYCoord& itsYAxis) : xAxis (itsXAxis), yAxis (itsYAxis) {}
+
+    void setData (const juce::String& selectedCode, const CStarsData::Values& values);
+    void select (const juce::String& code);              // its bubble is larger and in front; empty: none
+    void layout();                                       // the axes have changed
+
+    std::function<void (const juce::String& code)> onBlockClicked;
+
+    struct Bubble { juce::String code {}, name {}; CStarsData::stValue value {}; juce::Point<int> centre {}; };
+    const Bubble* findBubble (const juce::String& code) const;                   // null: none
+    const Bubble* bubbleAt (juce::Point<int> position) const;                    // the one in front
+
+    void paint (juce::Graphics& g) override;
+    void resized() override { layout(); }
+    void mouseMove (const juce::MouseEvent& event) override { hover (bubbleAt (event.getPosition())); }
+    void mouseExit (const juce::MouseEvent&) override { hover (nullptr); }
+    void mouseUp (const juce::MouseEvent& event) override;
+
+private:
+    int  radiusOf (const Bubble& bubble) const;
+    void hover (const Bubble* bubble);
+    void drawBubble (juce::Graphics& g, const Bubble& bubble) const;
+    void drawName (juce::Graphics& g, const Bubble& bubble) const;
+
+    const CStarsXCoord& xAxis;
+    const CStarsYCoord& yAxis;
+    std::vector<Bubble> bubbles;                         // by code; later ones lie in front
+    juce::String selectedCode, hoveredCode;
+};

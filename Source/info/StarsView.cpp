@@ -1,0 +1,194 @@
+#include "info/StarsView.h"
+
+#include <boost/date_time/gregorian/formatters.hpp>
+#include <boost/date_time/gregorian/parsers.hpp>
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/TradeCalendar.h"
+#include "shell/framework/ComponentMgr.h"
+#include "widgets/Bubble.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr const char* allSectorsIndex = "QZ885520";
+constexpr int titleHeight = 26, strengthWidth = 70, forceHeight = 40, patience = 5000;
+
+Day dayOf (int64_t seconds)
+{
+    const juce::Time time (seconds * 1000);
+    return Day (static_cast<unsigned short> (time.getYear()), static_cast<unsigned short> (time.getMonth() + 1), static_cast<unsigned short> (time.getDayOfMonth()));
+}
+
+int64_t midnightOf (Day day) { return juce::Time (day.year(), day.month() - 1, day.day(), 0, 0).toMilliseconds() / 1000; }
+
+juce::String dateText (Day day) { return day.is_special() ? juce::String() : juce::String (boost::gregorian::to_iso_extended_string (day)); }
+}
+
+//======================================================================================================================
+CStarsTitle::CStarsTitle()
+{
+    addAndMakeVisible (dateBar);
+    lookAndFeelChanged();
+}
+
+void CStarsTitle::lookAndFeelChanged()
+{
+    dateBar.setColours (getSkinColour (skin::selection::outline), getSkinColour (skin::window::background), getSkinColour (skin::hotSpot::selectedBlock));
+}
+
+void CStarsTitle::setBlocks (const juce::String& block, const juce::String& selected)
+{
+    const auto nameOf = [] (const juce::String& code)
+    {
+        v1::stBlock found;
+        return code.isNotEmpty() && v1::QZdata_GetBlockInfo (code.toStdString(), found) ? juce::String::fromUTF8 (found.name.c_str()) : juce::String();
+    };
+    blockName = nameOf (block);
+    selectedName = nameOf (selected);
+    selectedCode = selected;
+    repaint();
+}
+
+void CStarsTitle::resized() { dateBar.setBounds (getWidth() - 145, getHeight() - 24, 140, 24); }
+
+void CStarsTitle::paint (juce::Graphics& g)
+{
+    auto area = getLocalBounds().withTrimmedLeft (20).withRight (dateBar.getX());
+    const auto write = [&] (const juce::String& text, int colour, int gap)
+    {
+        g.setColour (getSkinColour (colour));
+        g.drawText (text, area, juce::Justification::bottomLeft, true);
+        area.removeFromLeft (getTextWidth (g.getCurrentFont(), text) + gap);
+    };
+
+    g.setFont (makeYaHeiFont (21.0f));
+    write (blockName, skin::hotSpot::parentBlock, 10);
+    write (selectedName, skin::hotSpot::selectedBlock, 15);
+    g.setFont (makeYaHeiFont (16.0f));
+    area.removeFromBottom (2);                           // on one line with the larger text
+    write ("强度:"_s, skin::hotSpot::selectedBlock, 0);
+    write (value ? juce::String (value->strength, 2) : juce::String ("    "), value && value->strength < 0 ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
+    write ("  力度:"_s, skin::hotSpot::selectedBlock, 0);
+    write (value ? juce::String (value->force, 2) : juce::String(), skin::hotSpot::selectedBlock, 0);
+}
+
+//======================================================================================================================
+CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
+{
+    for (auto* part : std::initializer_list<juce::Component*> { &title, &xAxis, &yAxis, &plot })
+        addAndMakeVisible (part);
+    title.dateBar.onDateChanged = [this] { pickDay(); };
+    plot.onBlockClicked = [this] (const juce::String& code)
+    {
+        CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::selectSector).from (getComponentName()).to ("MAINCOMPONENT")
+                                                           .set ("Code", juce::String()).set ("BlockPath", code).set ("TypeLinkage", 0).set ("SourceLinkage", juce::String()));
+    };
+    data.listener = this;
+    indexQuote.listener = this;
+    indexQuote.setCode (allSectorsIndex, false);
+}
+
+void CStarsView::commandArrived (const ComponentCommand& command)
+{
+    if (command.getFunctionNo() != HubCommand::stockChosen)
+        return;
+    const auto time = command.getInt64 ("Time");
+    const auto date = time == 0 || dayOf (time) == currentDay ? juce::String() : dateText (dayOf (time));
+    const auto path = command.getText ("BlockPath"), block = path.isNotEmpty() ? path : data.getBlock();
+    const auto selected = command.getText ("Code");
+
+    title.setBlocks (block, selected);
+    plot.select (selected);
+    if (block != data.getBlock() || date != data.getDate())
+    {
+        stopTimer();                                     // the list has followed; the answer says which day is on show
+        title.dateBar.setDay (date.isEmpty() ? currentDay : dayOf (time));
+        data.setBlock (block, date);
+    }
+    else if (date == shownDate)
+        showDay();
+    const auto value = data.getValues().find (selected);
+    title.setValue (value != data.getValues().end() ? std::optional (value->second) : std::nullopt);
+}
+
+void CStarsView::showDay()
+{
+    stopTimer();
+    title.dateBar.setDay (shownDate.isEmpty() ? currentDay : boost::gregorian::from_simple_string (shownDate.toStdString()));
+}
+
+void CStarsView::onDataReady()
+{
+    shownDate = data.getDate();
+    if (! isTimerRunning())
+        showDay();
+    const auto& range = data.getRange();
+    const auto& values = data.getValues();
+    xAxis.setRange (range.forceMax, range.forceMin);
+    yAxis.setRange (range.strengthMax, range.strengthMin);
+    plot.setData (title.getSelectedCode(), values);
+    const auto value = values.find (title.getSelectedCode());
+    title.setValue (value != values.end() ? std::optional (value->second) : std::nullopt);
+}
+
+void CStarsView::onDataFailed()
+{
+    showDay();
+    if (isShowing())
+        showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
+}
+
+void CStarsView::quoteChanged()
+{
+    const auto time = indexQuote.getDyna().time;
+    if (time == 0)
+        return;
+    const bool isNew = std::exchange (currentDay, dayOf (time)) != dayOf (time);
+    if (isNew || ! isCalendarComplete)
+        updateCalendar();
+    const bool traded = std::exchange (waitsForTrade, indexQuote.isTimeToClear()) && ! waitsForTrade;
+    if (data.getDate().isNotEmpty())
+        return;
+    if (isNew && ! data.getValues().empty())
+        data.clear();
+    else if (traded)
+        data.refresh();
+    if (isNew && ! isTimerRunning())
+        showDay();
+}
+
+// The past month's trading days. Every day until the calendar is there.
+void CStarsView::updateCalendar()
+{
+    const auto earliest = currentDay - boost::gregorian::months (1);
+    std::set<Day> days;
+    for (const auto noon : TradeCalendar_Mgr::getInstance()->getTradingDays (midnightOf (earliest), midnightOf (currentDay)))
+        days.insert (dayOf (noon));
+    isCalendarComplete = ! days.empty();
+    title.dateBar.setDayLimits ({ .earliest = earliest, .latest = currentDay });
+    title.dateBar.setAllowedDays (days);
+}
+
+// The sector list goes to that day and brings the chart along.
+void CStarsView::pickDay()
+{
+    const auto day = title.dateBar.getDay();
+    if (day.is_special())
+        return;
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::changeDay).from (getComponentName()).to ("MAINCOMPONENT")
+                                                       .set ("Time", static_cast<juce::int64> (day == currentDay ? 0 : midnightOf (day)))
+                                                       .set ("TypeLinkage", 0).set ("SourceLinkage", juce::String()));
+    startTimer (patience);
+}
+
+void CStarsView::resized()
+{
+    auto area = getLocalBounds();
+    title.setBounds (area.removeFromTop (titleHeight));
+    yAxis.setBounds (area.removeFromLeft (strengthWidth).withTrimmedBottom (forceHeight));
+    xAxis.setBounds (area.removeFromBottom (forceHeight));
+    plot.setBounds (area);
+}

@@ -1,0 +1,57 @@
+// "StarsGraph": the hot-spot page's chart. It shows what the page's sector list shows, asks that list for the sector or day
+// that the user picks here, and follows when the list does.
+#pragma once
+
+#include "info/StarsPlot.h"
+#include "shell/framework/BaseComponent.h"
+#include "stock/StockInfoData.h"
+#include "widgets/Calendar.h"
+
+class CStarsTitle final : public juce::Component         // the list, the chosen sector with its values, and the day
+{
+public:
+    CStarsTitle();
+
+    void setBlocks (const juce::String& block, const juce::String& selected);
+    void setValue (std::optional<CStarsData::stValue> newValue) { value = newValue; repaint(); }
+    const juce::String& getSelectedCode() const { return selectedCode; }
+
+    CDateBar dateBar { juce::String() };
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void lookAndFeelChanged() override;
+
+private:
+    juce::String blockName, selectedCode, selectedName;
+    std::optional<CStarsData::stValue> value;            // of the chosen sector
+};
+
+class CStarsView final : public BaseComponent, private CStarsData::CListener, private CStockInfoData::Listener, private juce::Timer
+{
+public:
+    explicit CStarsView (const PanelContext& context);
+
+    void commandArrived (const ComponentCommand& command) override;
+    void reloadData() override { data.refresh(); }
+    void resized() override;
+
+private:
+    void onDataReady() override;
+    void onDataFailed() override;
+    void quoteChanged() override;
+    void timerCallback() override { showDay(); }         // the list did not follow to the picked day
+    void showDay();                                      // in the date field: the one that the bubbles are of
+    void pickDay();
+    void updateCalendar();
+
+    CStarsTitle title;
+    CStarsXCoord xAxis;
+    CStarsYCoord yAxis;
+    CStarsMainBlock plot { xAxis, yAxis };
+    CStarsData data;
+    CStockInfoData indexQuote;                           // its day is the present one
+    Day currentDay;
+    juce::String shownDate;                              // of the bubbles; empty: live
+    bool isCalendarComplete = false, waitsForTrade = false;
+};

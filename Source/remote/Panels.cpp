@@ -1,0 +1,133 @@
+#include "remote/Panels.h"
+
+#include <dvex/assistance.h>
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/Log.h"
+#include "QZ_Common/MessageThread.h"
+#include "platform/screen_link/ScreenLink.h"
+#include "remote/AssistClient.h"
+#include "remote/DemoWindow.h"
+#include "remote/RemoteDialogs.h"
+#include "remote/RemoteRoom.h"
+#include "shell/framework/MainContent.h"
+#include "widgets/Bubble.h"
+
+namespace
+{
+// The one help that may run, however it was asked for. It outlives the user who is signed in: signing in may be what he
+// needs help with.
+class RemoteHelp
+{
+public:
+    using Ready = std::function<void (const juce::String& address, const juce::String& session)>;
+
+    ~RemoteHelp() { end(); }
+
+    void begin (const RoomLogin& login, Ready onReady)
+    {
+        end();
+        if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
+        {
+            room = std::make_unique<URTCEngineImpl>();           // tells the adviser that the user is there; without it the help goes on
+            room->joinForAssistance (login);
+        }
+
+        auto& client = *CSunLoginClient::getInstance();
+        client.onSessionStarted = [this] { window = showRemoteAssistSuspension ([this] { end(); }); };
+        client.onSessionEnded = [this]
+        {
+            end();
+            say ("远程协助已结束！"_s);
+        };
+        client.onFailed = [this]
+        {
+            end();
+            say ("远程协助无法启动！"_s);
+        };
+        client.start (std::move (onReady));
+    }
+
+    void end()
+    {
+        if (auto* client = CSunLoginClient::getInstanceWithoutCreating())
+            client->endSession();
+        destroyLater (std::exchange (window, nullptr));          // its button may be asking for this
+        room = nullptr;
+    }
+
+    void leaveRoom() { room = nullptr; }
+
+private:
+    // Over the main window; before there is one, in the middle of the screen.
+    static void say (const juce::String& text)
+    {
+        auto& desktop = juce::Desktop::getInstance();
+        for (int i = 0; i < desktop.getNumComponents(); ++i)
+            if (const auto* window = dynamic_cast<juce::DocumentWindow*> (desktop.getComponent (i)); window != nullptr && window->isVisible())
+                if (auto* content = window->getContentComponent(); dynamic_cast<MainContent*> (content) != nullptr)
+                    return showBubbleOver (*content, text);
+        showBubble (text);
+    }
+
+    std::unique_ptr<URTCEngineImpl> room;
+    std::shared_ptr<juce::Component> window;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (RemoteHelp)
+};
+
+std::unique_ptr<RemoteHelp>& getHelp()
+{
+    static std::unique_ptr<RemoteHelp> help;
+    return help;
+}
+
+void reportReady (const juce::String& phone, const juce::String& address, const juce::String& session)
+{
+    constexpr int ready = 1;
+    dvex::QZdata_postControl (phone.toStdString(), ready, address.toStdString(), session.toStdString(), {});
+}
+
+// Somebody who can't sign in names his number; whether an adviser waits under it, the exchange knows.
+void applyForAssistance()
+{
+    const auto phone = askForPhoneNumber();
+    if (phone.isEmpty() || getHelp() == nullptr)
+        return;
+    yckz::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone] (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator)
+    {
+        const auto answer = parseJson (json);
+        const RoomLogin room { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
+        if (room.roomId.isEmpty())
+            showRemoteAssistMessage ("暂无远程协助，请联系您的专属客服"_s, "确 定"_s);
+        else if (! CSunLoginClient::getInstance()->inUse())
+            help.begin (room, [phone] (const juce::String& address, const juce::String& session) { reportReady (phone, address, session); });
+    }));
+}
+}
+
+void registerRemotePanels (PanelFactory&)
+{
+    platform::setScreenLinkLog ([] (const char* line) { getLogger().debug ("screen link: {}", line); });
+    getHelp() = std::make_unique<RemoteHelp>();
+
+    auto& sessions = getRemoteSessions();
+    sessions.askConsent = askRemoteOperationConsent;
+    sessions.isAssistanceRunning = [] { return CSunLoginClient::getInstance()->inUse(); };
+    sessions.startAssistance = [] (const RoomLogin& room, RemoteHelp::Ready onReady) { getHelp()->begin (room, std::move (onReady)); };
+    sessions.askInvitation = showRemoteDemoInvitation;
+    sessions.showDemonstration = [] (const RoomLogin& room)
+    {
+        getHelp()->leaveRoom();
+        showRemoteDemoWindow (room);
+    };
+    sessions.applyForAssistance = applyForAssistance;
+}
+
+void endRemoteSessions()
+{
+    getRemoteSessions() = {};
+    getHelp() = nullptr;
+    closeRemoteDemo();
+    CSunLoginClient::deleteInstance();
+}

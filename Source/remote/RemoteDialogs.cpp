@@ -1,0 +1,367 @@
+#include "remote/RemoteDialogs.h"
+
+#include "QZ_Common/Text.h"
+#include "constants/Product.h"
+#include "widgets/Callback.h"
+#include "widgets/Fonts.h"
+#include "widgets/MessagePanels.h"
+#include "widgets/Pictures.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr juce::uint32 greyText = 0xff999999;
+constexpr int closePicture = 4, logoPicture = 64;
+
+void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
+{
+    if (const auto pictures = findPictures (closePicture); pictures.size() >= 2)
+        button.setImages (false, true, true, pictures[0], 1.0f, {}, pictures[1], 1.0f, {}, pictures[1], 1.0f, {});
+    button.onClick = [&owner] { endDialog (owner, dialogClosed); };
+    button.setWantsKeyboardFocus (false);
+    owner.addAndMakeVisible (button);
+}
+
+int getCloseSize() { return findPicture (closePicture).getWidth(); }
+
+int runWhiteDialog (juce::Component& content, int width, int height)
+{
+    content.setSize (width, height);
+    ShadowDialogEx dialog (ProductDisplayName, &content);
+    dialog.setTitleBarHeight (0);
+    dialog.setContentComponentSize (width, height);
+    dialog.centreWithSize (dialog.getWidth(), dialog.getHeight());
+    dialog.dragFromContent = true;
+    return dialog.runModal();
+}
+
+void paintFramed (juce::Graphics& g, juce::Rectangle<int> area)
+{
+    g.setColour (juce::Colours::white);
+    g.fillRoundedRectangle (area.toFloat(), 3.0f);
+    g.setColour (juce::Colour (0xff808080));
+    g.drawRoundedRectangle (area.toFloat().reduced (0.5f), 3.0f, 1.0f);
+}
+
+// A warning mark over one line, with small buttons.
+class RemoteAssistMessageComponent final : public MsgComponent
+{
+public:
+    explicit RemoteAssistMessageComponent (const MessageText& text) : MsgComponent (text)
+    {
+        label.setFont (makeYaHeiFont (18.0f));
+        ok.setFont (makeYaHeiFont (18.0f));
+        showText (text.message);
+    }
+
+    bool keyPressed (const juce::KeyPress& key) override
+    {
+        if (key != juce::KeyPress (juce::KeyPress::escapeKey))
+            return MsgComponent::keyPressed (key);
+        endDialog (*this, dialogClosed);
+        return true;
+    }
+
+    void resized() override
+    {
+        const int y = getHeight() - 48, margin = (getWidth() - 180) / 2;
+        cancel.setBounds (margin, y, 80, 30);
+        ok.setBounds (cancel.isVisible() ? getWidth() - margin - 80 : (getWidth() - 80) / 2, y, 80, 30);
+        label.setBounds (0, getHeight() / 2 + 10, getWidth(), 25);
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        g.fillAll (juce::Colours::white);
+        if (icon.isValid())
+            g.drawImageWithin (icon, (getWidth() - 60) / 2, 33, 60, 60, juce::RectanglePlacement::centred);
+    }
+};
+}
+
+//======================================================================================================================
+RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
+    : centred (false), title (prompt.title), content (prompt.content), picture (findPicture (prompt.pictureId)), logo (findPicture (logoPicture)),
+      contentFont (makeYaHeiFont (18.0f)), titleFont (makeYaHeiFont (20.0f)), accept (prompt.buttons.isEmpty() ? "确定"_s : prompt.buttons[prompt.buttons.size() - 1]),
+      decline (prompt.buttons.size() == 2 ? prompt.buttons[0] : juce::String())
+{
+    accept.styleAsInvitation();
+    accept.onClick = [this] { endDialog (*this, dialogOk); };
+    addAndMakeVisible (accept);
+
+    decline.setFont (makeYaHeiFont (22.0f));
+    decline.setCornerSize (3.0f);
+    decline.setMouseCursor (juce::MouseCursor::PointingHandCursor);
+    decline.setColour (skin::button::text, juce::Colours::white);
+    decline.setColour (skin::button::fill, juce::Colour (greyText));
+    decline.setColour (skin::button::fillOver, juce::Colour (0xff898989));
+    decline.setColour (skin::button::fillOn, juce::Colour (0xff898989));
+    decline.onClick = [this] { endDialog (*this, dialogClosed); };
+    addChildComponent (decline);
+    decline.setVisible (decline.getButtonText().isNotEmpty());
+
+    setUpCloseButton (*this, close);
+    setSize (600, 480);
+}
+
+juce::Rectangle<int> RemoteAssist::getPictureSize (int defaultWidth, int defaultHeight) const
+{
+    return picture.isValid() ? picture.getBounds() : juce::Rectangle<int> (defaultWidth, defaultHeight);
+}
+
+void RemoteAssist::resized()
+{
+    const auto size = getPictureSize (384, 124);
+    centred = getTextWidth (contentFont, content) <= size.getWidth();
+    pictureArea = size;
+    layOut ({ size.getWidth(), 116, 277 });
+}
+
+void RemoteAssist::layOut (const Measures& measures)
+{
+    const int width = measures.contentWidth;
+    const int lines = getTextWidth (contentFont, content) / width + 1;
+    const int textHeight = static_cast<int> (static_cast<float> (lines) * contentFont.getHeight()) + 3 * lines;
+    const int titleBottom = 21 + static_cast<int> (titleFont.getHeight());
+    const int gap = (getHeight() - titleBottom - textHeight - pictureArea.getHeight() - 95) / 2;
+
+    pictureArea.setPosition ((getWidth() - pictureArea.getWidth()) / 2, titleBottom + gap);
+    contentArea = { (getWidth() - width) / 2, pictureArea.getBottom() + 20, width, textHeight };
+
+    const int y = contentArea.getBottom() + 30, margin = (getWidth() - measures.buttonGap) / 2;
+    decline.setBounds (margin, y, measures.buttonWidth, 45);
+    accept.setBounds (decline.isVisible() ? getWidth() - margin - measures.buttonWidth : (getWidth() - measures.buttonWidth) / 2, y, measures.buttonWidth, 45);
+    const int side = getCloseSize();
+    close.setBounds (getWidth() - side, 0, side, side);
+}
+
+void RemoteAssist::paint (juce::Graphics& g)
+{
+    g.setColour (juce::Colours::white);
+    g.fillRoundedRectangle (getLocalBounds().toFloat(), 3.0f);
+    g.drawImageWithin (logo, 20, 20, 19, 19, juce::RectanglePlacement::stretchToFit);
+    g.drawImageAt (picture, pictureArea.getX(), pictureArea.getY());
+
+    g.setColour (juce::Colours::black);
+    g.setFont (titleFont);
+    g.drawText (title, 46, 21, getWidth() - 92, static_cast<int> (titleFont.getHeight()), juce::Justification::centredLeft, false);
+    g.setColour (juce::Colour (greyText));
+    g.setFont (contentFont);
+    drawLines (g, wrapText (contentFont, content, static_cast<float> (contentArea.getWidth())), contentArea, centred ? juce::Justification::centredTop : juce::Justification::topLeft);
+}
+
+RemoteDisplayApply::RemoteDisplayApply (const RemotePrompt& prompt) : RemoteAssist (prompt) { centred = true; }
+
+void RemoteDisplayApply::resized()
+{
+    RemoteAssist::resized();
+    centred = true;
+    layOut ({ getWidth() - 42, 170, 366 });
+}
+
+//======================================================================================================================
+RemoteAssist_Apply::RemoteAssist_Apply()
+{
+    picture.setImage (findPicture (85), juce::RectanglePlacement::centred);
+    addAndMakeVisible (picture);
+    setUpCloseButton (*this, close);
+
+    phone.setFont (makeYaHeiFont (20.0f));
+    phone.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
+    phone.setColour (juce::TextEditor::textColourId, juce::Colours::black);
+    phone.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xffe1e1e1));
+    phone.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (0xff029df7));
+    phone.setColour (juce::CaretComponent::caretColourId, juce::Colours::black);
+    phone.setTextToShowWhenEmpty ("请输入手机号"_s, juce::Colour (0xff808080));
+    phone.setIndents (4, 7);
+    phone.setInputRestrictions (11);
+    phone.setPopupMenuEnabled (false);
+    phone.onReturnKey = [this] { confirm(); };
+    phone.onEscapeKey = [this] { endDialog (*this, dialogClosed); };
+    addAndMakeVisible (phone);
+
+    ok.styleAsInvitation();
+    ok.onClick = [this] { confirm(); };
+    addAndMakeVisible (ok);
+    setSize (600, 480);
+    setWantsKeyboardFocus (true);
+}
+
+void RemoteAssist_Apply::focusGained (FocusChangeType) { phone.grabKeyboardFocus(); }
+
+void RemoteAssist_Apply::confirm()
+{
+    const auto number = getPhoneNumber();
+    if (isPhoneNumber (number))
+        return endDialog (*this, dialogOk);
+
+    const SafePointer self (this);
+    if (number.isEmpty())
+    {
+        tip.showTip (&phone, "手机号为空"_s);
+        placeTip();
+    }
+    else
+        showInvalidPhoneNotice();
+    if (self != nullptr)
+        phone.grabKeyboardFocus();
+}
+
+void RemoteAssist_Apply::placeTip()
+{
+    if (tip.isVisible())
+        tip.setTopLeftPosition (phone.localPointToGlobal (juce::Point<int> (5, phone.getHeight() - 8)));
+}
+
+void RemoteAssist_Apply::paint (juce::Graphics& g)
+{
+    paintFramed (g, getLocalBounds());
+    const auto font = makeYaHeiFont (18.0f);
+    g.setFont (font);
+    g.setColour (juce::Colour (greyText));
+    drawLines (g, wrapText (font, "请确认输入手机号为您的注册手机号,专属客服收到该手机号将向您发起远程协助申请。"_s, 364.0f), { 120, 263, 364, 48 }, juce::Justification::topLeft);
+    g.drawText ("请与您的专属客服确认远程协助时间后再提交手机号哦~"_s, 120, 401, 440, 24, juce::Justification::centredLeft, false);
+}
+
+void RemoteAssist_Apply::resized()
+{
+    picture.setBounds (192, 30, 216, 136);
+    const int side = getCloseSize();
+    close.setBounds (getWidth() - side, 0, side, side);
+    phone.setBounds (120, 211, 360, 40);
+    ok.setBounds (120, 346, 360, 46);
+}
+
+//======================================================================================================================
+bool askRemoteOperationConsent()
+{
+    RemoteAssist panel ({ 83, "塔恩维克远程协助"_s, "在客服远程操作期间,请不要离开您的电脑！"_s, { "取消"_s, "同意"_s } });
+    return runWhiteDialog (panel, 600, 480) == dialogOk;
+}
+
+bool showRemoteDemoInvitation()
+{
+    RemoteDisplayApply panel ({ 87, "塔恩维克远程演示申请"_s, "远程演示开始咯,您的专属客服将为您远程演示软件操作。专属客服邀请您进入远程演示。"_s, { "取消"_s, "进入直播间"_s } });
+    return runWhiteDialog (panel, 406, 314) == dialogOk;
+}
+
+static juce::Component::SafePointer<juce::Component> openMessage;
+
+bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText)
+{
+    RemoteAssistMessageComponent panel ({ .message = content, .okText = okText, .cancelText = cancelText });
+    CQZCommonDialog dialog ("提示"_s, &panel, { .buttons = 0 });
+    dialog.centreWithSize (360, 236);
+    openMessage = &panel;
+    return dialog.runModal() == dialogOk;
+}
+
+void closeRemoteAssistMessage()
+{
+    if (openMessage != nullptr)
+        endDialog (*openMessage, dialogClosed);
+}
+
+bool confirmRemoteAssistDisconnect() { return showRemoteAssistMessage ("确定要断开远程协助吗？"_s, "确定"_s, "取消"_s); }
+bool confirmLeaveRemoteDemo() { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s); }
+void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
+
+juce::String askForPhoneNumber()
+{
+    RemoteAssist_Apply form;
+    // Once the window is there: the toolkit gives the keys to the window itself.
+    juce::MessageManager::callAsync ([self = juce::Component::SafePointer<juce::Component> (&form)]
+    {
+        if (self != nullptr)
+            self->grabKeyboardFocus();
+    });
+    return runWhiteDialog (form, 600, 480) == dialogOk ? form.getPhoneNumber() : juce::String();
+}
+
+//======================================================================================================================
+namespace
+{
+class RemoteAssist_Suspension final : public juce::Component
+{
+public:
+    RemoteAssist_Suspension()
+    {
+        end.styleAsInvitation();
+        addAndMakeVisible (end);
+        setSize (168, 172);
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        paintFramed (g, getLocalBounds());
+        g.drawImageWithin (icon, 64, 15, 40, 40, juce::RectanglePlacement::centred);
+        const auto font = makeYaHeiFont (18.0f);
+        g.setFont (font);
+        g.setColour (juce::Colour (greyText));
+        drawLines (g, wrapText (font, "塔恩维克专属客服远程协助中"_s, 130.0f), { 19, 60, 130, 46 }, juce::Justification::centred);
+    }
+
+    void resized() override { end.setBounds (26, 112, 116, 45); }
+
+    GradientHvButton end { "结束"_s };
+
+private:
+    const juce::Image icon = findPicture (86);
+};
+
+class SuspensionWindow final : public CQZCommonDialog, public WindowBesideDialogs
+{
+public:
+    explicit SuspensionWindow (std::function<void()> whenEnded)
+        : CQZCommonDialog (ProductDisplayName, nullptr, { .border = false }), onEnd (std::move (whenEnded))
+    {
+        setTitleBarHeight (0);
+        setContentNonOwned (&panel, true);
+        escapeCloses = false;
+        setAlwaysOnTop (true);
+        panel.addMouseListener (this, false);
+        panel.end.onClick = [this] { ask(); };
+        if (const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay())
+            setTopLeftPosition (display->userArea.getBottomRight().translated (-getWidth() - 30, -getHeight() - 30));
+        showNonModal();
+    }
+
+    ~SuspensionWindow() override
+    {
+        panel.removeMouseListener (this);
+        if (asking)
+            closeRemoteAssistMessage();                  // there is nothing left to end
+    }
+
+    // What the adviser types must not end up here.
+    int getDesktopWindowStyleFlags() const override { return CQZCommonDialog::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIgnoresKeyPresses; }
+
+    void mouseDown (const juce::MouseEvent& event) override { dragger.startDraggingComponent (this, event.getEventRelativeTo (this)); }
+    void mouseDrag (const juce::MouseEvent& event) override { dragger.dragComponent (this, event.getEventRelativeTo (this), nullptr); }
+
+private:
+    void ask()
+    {
+        if (asking)
+            return;
+        asking = true;
+        const SafePointer self (this);
+        const bool confirmed = confirmRemoteAssistDisconnect();
+        if (self == nullptr)
+            return;                                      // the adviser has left meanwhile
+        asking = false;
+        if (confirmed)
+        {
+            setVisible (false);
+            runCallback (onEnd);
+        }
+    }
+
+    const std::function<void()> onEnd;
+    RemoteAssist_Suspension panel;
+    juce::ComponentDragger dragger;
+    bool asking = false;
+};
+}
+
+std::shared_ptr<juce::Component> showRemoteAssistSuspension (std::function<void()> onEnd) { return std::make_shared<SuspensionWindow> (std::move (onEnd)); }

@@ -1,0 +1,76 @@
+// The questions and forms around remote help and demonstrations. All of them are white in both skins.
+#pragma once
+
+#include "widgets/Dialogs.h"
+#include "widgets/Placeholders.h"
+
+struct RemotePrompt { int pictureId = 0; juce::String title {}, content {}; juce::StringArray buttons {}; };   // the last button accepts
+
+// A large picture, a text and its buttons.
+class RemoteAssist : public juce::Component
+{
+public:
+    explicit RemoteAssist (const RemotePrompt& prompt);
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+protected:
+    struct Measures { int contentWidth, buttonWidth, buttonGap; };
+    void layOut (const Measures& measures);
+    juce::Rectangle<int> getPictureSize (int defaultWidth, int defaultHeight) const;
+
+    bool centred;                                        // the content
+
+private:
+    const juce::String title, content;
+    const juce::Image picture, logo;
+    const juce::Font contentFont, titleFont;
+    juce::Rectangle<int> pictureArea, contentArea;
+    GradientHvButton accept;
+    CHvButton decline;
+    juce::ImageButton close;
+};
+
+class RemoteDisplayApply final : public RemoteAssist
+{
+public:
+    explicit RemoteDisplayApply (const RemotePrompt& prompt);
+    void resized() override;
+};
+
+// The form of somebody who can't sign in.
+class RemoteAssist_Apply final : public juce::Component
+{
+public:
+    RemoteAssist_Apply();
+
+    juce::String getPhoneNumber() const { return phone.getText().trim(); }
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void moved() override { placeTip(); }
+    void focusGained (FocusChangeType cause) override;
+
+private:
+    void confirm();
+    void placeTip();
+
+    juce::ImageComponent picture;
+    juce::ImageButton close;
+    CCustomTextEditor phone;
+    GradientHvButton ok { "确 定"_s };
+    TipComponent tip;
+};
+
+bool askRemoteOperationConsent();
+bool showRemoteDemoInvitation();                         // true: enter
+bool confirmRemoteAssistDisconnect();
+bool confirmLeaveRemoteDemo();
+void showInvalidPhoneNotice();
+bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {});
+void closeRemoteAssistMessage();                         // whose question is void; answers no
+juce::String askForPhoneNumber();                        // with the form; empty: he changed his mind
+
+// The small window of a running help. It stays above all others and answers at any moment.
+std::shared_ptr<juce::Component> showRemoteAssistSuspension (std::function<void()> onEnd);

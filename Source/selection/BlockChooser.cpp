@@ -1,0 +1,139 @@
+#include "selection/BlockChooser.h"
+
+#include "QZ_Common/Images.h"
+#include "selection/conditions/BlockLookup.h"
+#include "selection/conditions/ChooserPages.h"
+#include "selection/conditions/ChosenBlocks.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+
+namespace block_chooser
+{
+class PageButton : public juce::TextButton
+{
+public:
+    using juce::TextButton::TextButton;
+
+    void paintButton (juce::Graphics& g, bool over, bool) override
+    {
+        if (getToggleState() || over)
+            g.fillAll (juce::Colour (getToggleState() ? 0xffe1e1e1 : 0xfff0f0f0));
+        g.setFont (makeYaHeiFont (19.0f));
+        g.setColour (juce::Colours::black);
+        g.drawText (getButtonText(), getLocalBounds().withTrimmedLeft (15), juce::Justification::centredLeft, false);
+    }
+};
+
+class pageSignComponent : public juce::Component
+{
+public:
+    explicit pageSignComponent (std::function<void (int page)> onPage)
+    {
+        const auto texts = { "常用"_s, "地区板块"_s, "概念板块"_s, "行业板块"_s, "自定义板块"_s };
+        for (const auto& text : texts)
+        {
+            auto& button = buttons.emplace_back (std::make_unique<PageButton> (text));
+            button->setRadioGroupId (1, juce::dontSendNotification);
+            button->setClickingTogglesState (true);
+            button->setToggleState (buttons.size() == 1, juce::dontSendNotification);
+            button->onClick = [onPage, page = static_cast<int> (buttons.size()) - 1] { onPage (page); };
+            addAndMakeVisible (*button);
+        }
+    }
+
+    void paint (juce::Graphics& g) override { g.fillAll (juce::Colour (0xfffafafa)); }
+    void resized() override
+    {
+        constexpr int buttonHeight = 30;
+        for (int y = 0; const auto& button : buttons)
+        {
+            button->setBounds (0, y, getWidth(), buttonHeight);
+            y += buttonHeight;
+        }
+    }
+
+private:
+    std::vector<std::unique_ptr<PageButton>> buttons;
+};
+}
+
+using namespace block_chooser;
+
+blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& preselected)
+    : data (std::make_shared<Data> (preselected)),
+      pageList (std::make_unique<pageSignComponent> ([this] (int chosen) { showPage (chosen); })),
+      chosenArea (std::make_unique<AlterNativeAreaComponent> (data)),
+      lookup (std::make_unique<CBlockLookComponent>()),
+      selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"), .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
+{
+    pageView.setScrollBarsShown (true, false);
+    pageView.setScrollBarThickness (13);
+    pageView.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
+    addAndMakeVisible (pageView);
+    addAndMakeVisible (*pageList);
+    addAndMakeVisible (*chosenArea);
+
+    selectAll.setFont (makeYaHeiFont (19.0f));
+    selectAll.setColour (juce::ToggleButton::textColourId, juce::Colour (0xff333333));
+    selectAll.onClick = [this]                           // switched off, it leaves what is chosen
+    {
+        if (selectAll.getToggleState())
+            page->selectAll();
+    };
+    addChildComponent (selectAll);
+
+    lookup->onChosen = [this] (const v1::stBlock& block) { data->addBlocks ({ block }); };
+    lookup->attachTo (*this);
+    showPage (common);
+    setSize (700, 510);
+}
+
+blockChooseComponent::~blockChooseComponent() = default;
+
+const std::vector<v1::stBlock>& blockChooseComponent::getChosenBlocks() const { return data->getSelection(); }
+
+void blockChooseComponent::showPage (int newPage)
+{
+    if (std::exchange (currentPage, newPage) == newPage)
+        return;
+    pageView.setViewedComponent (nullptr, false);
+    if (newPage == common)
+        page = std::make_unique<BX1> (data);
+    else if (newPage == groups)
+        page = std::make_unique<BX3> (data);
+    else
+        page = std::make_unique<Detail> (data, newPage);
+    changes = data->changed.keep ([this] { updateSelectAll(); });                // after the page
+    selectAll.setVisible (newPage != common);
+    updateSelectAll();
+    resized();
+    pageView.setViewedComponent (page.get(), false);
+    pageView.setViewPosition (0, 0);
+}
+
+void blockChooseComponent::updateSelectAll() { selectAll.setToggleState (page->isAllChosen(), juce::dontSendNotification); }
+
+void blockChooseComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); }
+
+void blockChooseComponent::resized()
+{
+    constexpr int margin = 20, listWidth = 200, rightX = 229;
+    lookup->setBounds (margin, margin, listWidth, 30);
+    pageList->setBounds (margin, 60, listWidth, getHeight() - 80);
+    chosenArea->setBounds (rightX, margin, getWidth() - rightX - margin, 80);
+    selectAll.setBounds (getWidth() - margin - selectAll.getSuitWidth(), 102, selectAll.getSuitWidth(), 18);
+    pageView.setBounds (rightX, 122, getWidth() - rightX - margin, getHeight() - 142);
+    if (page != nullptr)
+        page->place (pageView.getWidth() - pageView.getScrollBarThickness(), pageView.getHeight());
+}
+
+std::vector<v1::stBlock> chooseBlocks (const std::vector<v1::stBlock>& preselected)
+{
+    static bool isOpen = false;
+    if (isOpen)
+        return preselected;
+    const juce::ScopedValueSetter<bool> opened (isOpen, true);
+    blockChooseComponent chooser (preselected);
+    runComponentInDialog (chooser, "选股范围"_s);
+    return chooser.getChosenBlocks();
+}

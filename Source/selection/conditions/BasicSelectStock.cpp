@@ -1,0 +1,276 @@
+#include "selection/conditions/BasicSelectStock.h"
+
+#include "QZ_Common/Json.h"
+#include "selection/InfoTip.h"
+#include "selection/conditions/ChooserData.h"
+#include "selection/conditions/ParameterBox.h"
+#include "shell/framework/ComponentMgr.h"
+#include "widgets/Bubble.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+const auto resultPanel = "SelectStockResult"_s;
+const auto combinationGroup = "组合条件"_s;
+constexpr int footerHeight = 96;
+}
+
+CBasicSelectStock::CBasicSelectStock (const PanelContext& context) : CBasicSelectStock (context, combine_condition_mgr::getInstance()) {}
+
+CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condition_mgr& conditionStore) : BaseComponent (context), store (conditionStore), tree (conditionStore)
+{
+    for (auto* panel : std::initializer_list<juce::Component*> { &range, &tree, &selected, &saveButton, &clearButton, &executeButton })
+        addAndMakeVisible (panel);
+    tree.onConditionChosen = [this] (const st_condition& condition) { selected.addOrReplace (condition); };
+    tree.onCombinationChosen = [this] (const select_stock_combine_condition& combination) { selected.addList (combination.conditions); };
+
+    saveButton.onClick = [this] { onSaveCombinationClicked(); };
+    clearButton.onClick = [this] { onClearSelectedClicked(); };
+    executeButton.onClick = [this] { onExecuteClicked(); };
+    executeButton.setCornerSize (5.0f);
+    executeButton.setColour (skin::button::fill, juce::Colour (0xffff6600));
+    executeButton.setColour (skin::button::fillOver, juce::Colour (0xffff6600).withAlpha (0.8f));
+    for (const int id : { skin::button::text, skin::button::textOver, skin::button::textOn })
+        executeButton.setColour (id, juce::Colours::white);
+    CBasicSelectStock::lookAndFeelChanged();
+
+    data.onSelectResult = [this] { sendResult (false); };
+    data.onFailure = [this] { sendResult (true); };
+    if (callback)
+        restorePageState (callback()["Panels"][juce::Identifier (getComponentName())]);
+}
+
+CBasicSelectStock::~CBasicSelectStock() { closeNameBox(); }
+
+//======================================================================================================================
+// The page is found as it was left
+
+juce::var CBasicSelectStock::getPageState() const
+{
+    const auto set = [] (juce::var& object, const char* key, const juce::var& value) { object.getDynamicObject()->setProperty (key, value); };
+    juce::Array<juce::var> ranges, conditions;
+    for (const auto& block : range.getRanges())
+    {
+        juce::var item (new juce::DynamicObject);
+        set (item, "code", juce::String::fromUTF8 (block.id.c_str()));
+        set (item, "name", juce::String::fromUTF8 (block.name.c_str()));
+        ranges.add (item);
+    }
+    for (const auto& condition : selected.getConditions())
+        conditions.add (conditionToJson (condition));
+
+    const auto marked = tree.getSelection();
+    juce::var position (new juce::DynamicObject), state (new juce::DynamicObject);
+    set (position, "conditionName", marked.text);
+    set (position, "isOpen", marked.isOpen);
+    set (position, "conditionParentName", marked.parentText);
+    set (state, "range", ranges);
+    set (state, "condition", position);
+    set (state, "isAllSatisfy", selected.isAllSatisfy());
+    set (state, "isIncludeST", selected.isIncludeST());
+    set (state, "conditionSel", conditions);
+    return state;
+}
+
+void CBasicSelectStock::restorePageState (const juce::var& state)
+{
+    if (! state["condition"].isObject())                 // opened anew
+        return;
+
+    std::vector<v1::stBlock> ranges;
+    for (const auto& item : readElements (state, "range"))
+        ranges.push_back (findRange (readText (item, "code"), readText (item, "name")));
+    if (! ranges.empty())
+        range.setRanges (std::move (ranges));
+
+    const auto position = state["condition"];
+    tree.restoreSelection ({ readText (position, "conditionParentName"), readBool (position, "isOpen"), readText (position, "conditionName") });
+    selected.setOptions (readBool (state, "isIncludeST"), readBool (state, "isAllSatisfy", true));
+    for (const auto& item : readElements (state, "conditionSel"))
+        selected.addOrReplace (conditionFromJson (item));
+    if (! selected.getConditions().empty())
+        postToSelf (ComponentCommand (HubCommand::runSelection));                // once the result list is there, too
+}
+
+//======================================================================================================================
+// The run
+
+void CBasicSelectStock::commandArrived (const ComponentCommand& command)
+{
+    if (command.getFunctionNo() == HubCommand::runSelection)
+        executeSelection();
+}
+
+void CBasicSelectStock::onExecuteClicked()
+{
+    range.dropUnknown();
+    if (selected.getConditions().empty())
+        showNotice ("请添加选股条件"_s);
+    else if (range.getRanges().empty())
+        showNotice ("请添加选股范围"_s);
+    else
+        executeSelection();
+}
+
+void CBasicSelectStock::executeSelection()
+{
+    range.dropUnknown();
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::selectionStarted).from (getComponentName()).to (resultPanel));
+    data.runFilter (resolveRange (range.getRanges()), makeFilterText (selected.getConditions(), selected.isAllSatisfy()), selected.isIncludeST());
+}
+
+void CBasicSelectStock::sendResult (bool failed)
+{
+    auto command = ComponentCommand (HubCommand::selectionEnded).from (getComponentName()).to (resultPanel);
+    if (failed)
+    {
+        CComponentMgr::getInstance()->postToComponent (command.set ("failed", true));
+        return;
+    }
+    juce::Array<juce::var> codes;
+    for (const auto& code : data.getResult())
+        codes.add (juce::String::fromUTF8 (code.c_str()));
+    CComponentMgr::getInstance()->postToComponent (command.set ("codes", codes));
+}
+
+void CBasicSelectStock::onClearSelectedClicked()
+{
+    const SafePointer alive (this);
+    if (! selected.getConditions().empty() && showInfoTip ("清空所有选股条件？"_s, true) == dialogOk && alive != nullptr)
+        selected.clear();
+}
+
+void CBasicSelectStock::showNotice (const juce::String& text)
+{
+    const auto* page = getParentComponent() != nullptr ? getParentComponent()->getParentComponent() : nullptr;
+    showBubbleOver (page != nullptr ? *page : *this, text);
+}
+
+//======================================================================================================================
+// Saving the chosen conditions under a name
+
+void CBasicSelectStock::onSaveCombinationClicked()
+{
+    if (selected.getConditions().empty())
+        return showNotice ("请添加选股条件"_s);
+
+    auto box = std::make_unique<CCombinNameSetBox>();
+    box->onResult = [self = SafePointer (this)] (bool confirmed, const juce::String& name)
+    {
+        if (self == nullptr)
+            return;
+        if (confirmed)
+            self->onCombinationNameEntered (name);
+        else
+            self->closeNameBox();
+    };
+    nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = 6, .fill = findColour (skin::selection::dialog),
+                                                            .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
+}
+
+void CBasicSelectStock::closeNameBox()
+{
+    if (nameBox != nullptr)
+        nameBox->dismiss();
+}
+
+bool CBasicSelectStock::isSystemName (const juce::String& name) const
+{
+    const auto isNamed = [&] (const auto& entry) { return getKeyText (entry.first) == name; };
+    return name == combinationGroup || std::ranges::any_of (tree.getGroups(), [&] (const auto& group)
+    {
+        return ! CConditionStock::isCombinationGroup (group.first) && (isNamed (group) || std::ranges::any_of (group.second, isNamed));
+    });
+}
+
+void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
+{
+    const SafePointer alive (this);
+    if (isSystemName (name))
+    {
+        showInfoTip ("与系统组合重名！"_s);
+        return;
+    }
+
+    select_stock_combine_condition combination;
+    for (const auto& condition : selected.getConditions())
+        combination.addCondition (condition);
+
+    const select_stock_combine_condition* namesake = nullptr;
+    for (const auto& [groupKey, entries] : tree.getGroups())
+        if (CConditionStock::isCombinationGroup (groupKey))
+            for (const auto& [key, stored] : entries)
+            {
+                if (stored.hasSameConditions (combination))
+                {
+                    showNotice ("保持组合中已存在所选条件"_s);
+                    return closeNameBox();
+                }
+                if (getKeyText (key) == name)
+                    namesake = &stored;
+            }
+
+    if (namesake != nullptr)
+    {
+        combination.name = namesake->name;
+        if (showInfoTip ("名称已存在，需要替换吗？"_s, true) != dialogOk || alive == nullptr)
+            return;
+    }
+    if (storeCombination (std::move (combination), name))
+        closeNameBox();
+    else
+        showInfoTip ("保存失败"_s);
+}
+
+bool CBasicSelectStock::storeCombination (select_stock_combine_condition combination, const juce::String& name)
+{
+    int lastGroup = -1, lastEntry = -1;
+    for (const auto& [groupKey, entries] : tree.getGroups())
+    {
+        lastGroup = std::max (lastGroup, getKeyNumber (groupKey));
+        if (! CConditionStock::isCombinationGroup (groupKey))
+            continue;
+        combination.parentName = groupKey;
+        for (const auto& [key, stored] : entries)
+            lastEntry = std::max (lastEntry, getKeyNumber (key));
+    }
+    if (combination.parentName.isEmpty())
+        combination.parentName = juce::String (lastGroup + 1) + "#" + combinationGroup;
+    if (combination.name.isEmpty())                      // else it takes the place of its namesake
+        combination.name = juce::String (lastEntry + 1) + "#" + name;
+    if (! store.save (combination))
+        return false;
+    tree.showStored (combination.name);
+    return true;
+}
+
+//======================================================================================================================
+void CBasicSelectStock::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::window::background));
+    g.setColour (findColour (skin::window::separator));
+    g.fillRect (0, selected.getBottom(), getWidth(), 1);
+}
+
+void CBasicSelectStock::lookAndFeelChanged()
+{
+    for (auto* link : { &saveButton, &clearButton })
+        link->setColour (juce::HyperlinkButton::textColourId, findColour (skin::selection::text));
+}
+
+void CBasicSelectStock::resized()
+{
+    constexpr double rangeShare = 1.0 / 3.4, treeShare = 0.28;
+    auto area = getLocalBounds();
+    auto footer = area.removeFromBottom (footerHeight);
+    range.setBounds (area.removeFromTop (juce::roundToInt (area.getHeight() * rangeShare)));
+    tree.setBounds (area.removeFromLeft (juce::roundToInt (getWidth() * treeShare)));
+    selected.setBounds (area);
+
+    auto links = footer.removeFromTop (42).withTrimmedTop (12).withHeight (24);
+    links.removeFromRight (16);
+    clearButton.setBounds (links.removeFromRight (80));
+    links.removeFromRight (40);
+    saveButton.setBounds (links.removeFromRight (80));
+    executeButton.setBounds (footer.withSizeKeepingCentre (100, 40));
+}

@@ -1,0 +1,44 @@
+// The page 基本面选股: a range, conditions, and the run whose result the panel "SelectStockResult" shows beside it.
+#pragma once
+
+#include "selection/conditions/ConditionRange.h"
+#include "selection/conditions/ConditionSelected.h"
+#include "selection/conditions/ConditionTree.h"
+#include "selection/conditions/SelectionRequest.h"
+#include "shell/framework/BaseComponent.h"
+
+class CBasicSelectStock : public BaseComponent           // "BasicSelectStock"
+{
+public:
+    explicit CBasicSelectStock (const PanelContext& context);
+    CBasicSelectStock (const PanelContext& context, combine_condition_mgr& conditionStore);
+    ~CBasicSelectStock() override;
+
+    void commandArrived (const ComponentCommand& command) override;
+    juce::var getPageState() const override;
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void lookAndFeelChanged() override;
+
+private:
+    void restorePageState (const juce::var& state);
+    void onExecuteClicked();
+    void executeSelection();
+    void sendResult (bool failed);
+    void onClearSelectedClicked();
+    void onSaveCombinationClicked();
+    void onCombinationNameEntered (const juce::String& name);
+    bool isSystemName (const juce::String& name) const;
+    bool storeCombination (select_stock_combine_condition combination, const juce::String& name);
+    void closeNameBox();
+    void showNotice (const juce::String& text);
+
+    combine_condition_mgr& store;
+    CConditionRange range;
+    CConditionStock tree;
+    CConditionSelected selected;
+    CFormulaHyperlinkButton saveButton { "保存组合"_s }, clearButton { "清空已选"_s };
+    CHvButton executeButton { "执行选股"_s };
+    CBasicSelectStockData data;
+    SafePointer<CFixDockCallOutBox> nameBox;
+};

@@ -1,0 +1,143 @@
+#include "selection/conditions/BlockLookup.h"
+
+#include <dvex/lookups.h>
+
+#include "QZ_Common/Images.h"
+#include "selection/conditions/ChooserData.h"
+#include "widgets/Fonts.h"
+
+namespace block_chooser
+{
+namespace
+{
+constexpr int maxMatches = 50, blocksOnly = 8, listHeight = 170, noteHeight = 30, rowHeight = 24;
+const juce::Colour frameColour (0xffe1e1e1), textColour (0xff333333);
+}
+
+SrchEditor::SrchEditor()
+{
+    icon.setImage (loadImageFile ("keyspirit_search"));
+    icon.setImagePlacement (juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
+    icon.setInterceptsMouseClicks (false, false);
+    addAndMakeVisible (icon);
+}
+
+void SrchEditor::resized()
+{
+    icon.setBounds (getWidth() - 21, 3, 15, std::max (0, getHeight() - 6));
+    CSearchEditor::resized();
+}
+
+CBlockLookComponent::CBlockLookComponent()
+{
+    editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
+    editor.setColour (juce::TextEditor::outlineColourId, frameColour);
+    editor.setColour (juce::TextEditor::focusedOutlineColourId, frameColour);
+    editor.setColour (juce::TextEditor::textColourId, textColour);
+    editor.setColour (juce::CaretComponent::caretColourId, textColour);
+    editor.setFont (makeYaHeiFont (20.0f));
+    editor.setTextToShowWhenEmpty ("搜索板块"_s, juce::Colour (0xffcccccc));
+    editor.keepsHint = true;
+    editor.listener = this;
+    editor.onTextChange = [this] { search(); };
+    addAndMakeVisible (editor);
+
+    note.setColour (juce::Label::backgroundColourId, juce::Colours::white);
+    note.setColour (juce::Label::outlineColourId, textColour);
+    note.setColour (juce::Label::textColourId, textColour);
+
+    list.setModel (this);
+    list.setRowHeight (rowHeight);
+    list.setOutlineThickness (1);
+    list.setColour (juce::ListBox::backgroundColourId, juce::Colours::white);
+    list.setColour (juce::ListBox::outlineColourId, frameColour);
+    list.getViewport()->setScrollBarThickness (13);
+    list.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
+}
+
+void CBlockLookComponent::attachTo (juce::Component& chooser)
+{
+    chooser.addAndMakeVisible (*this);
+    chooser.addChildComponent (list);
+    chooser.addChildComponent (note);
+}
+
+void CBlockLookComponent::resized() { editor.setBounds (getLocalBounds()); }
+
+void CBlockLookComponent::search()
+{
+    matches.clear();
+    if (const auto text = editor.getText(); text.isNotEmpty())
+        v1::QZdata_SpiritChange (text.toStdString(), maxMatches, [this] (const std::vector<v1::ObjInfo>& found) { matches = found; }, blocksOnly);
+    showMatches();
+}
+
+void CBlockLookComponent::showMatches()
+{
+    const auto below = getBounds().translated (0, getHeight());
+    const auto text = editor.getText();
+    list.setVisible (! matches.empty());
+    note.setVisible (matches.empty() && text.isNotEmpty());
+    if (! matches.empty())
+    {
+        list.setBounds (below.withHeight (listHeight));
+        list.updateContent();
+        list.selectRow (0);
+        list.repaint();
+        list.toFront (false);
+    }
+    else if (text.isNotEmpty())
+    {
+        constexpr int longestLine = 8;
+        const bool isLong = text.length() > longestLine;
+        note.setText ("\"" + text + "\"" + (isLong ? "\n" : "") + " 未找到匹配项"_s, juce::dontSendNotification);
+        note.setBounds (below.withHeight (isLong ? noteHeight * 3 / 2 : noteHeight));
+        note.toFront (false);
+    }
+}
+
+void CBlockLookComponent::choose (int row)
+{
+    if (! juce::isPositiveAndBelow (row, getNumRows()))
+        return;
+    const auto& match = matches[static_cast<size_t> (row)];
+    v1::stBlock block;
+    v1::QZdata_GetBlockInfo (match.code, block);
+    const auto chosen = findRange (juce::String::fromUTF8 (block.id.c_str()), juce::String::fromUTF8 (match.name.c_str()));
+    editor.clear();
+    search();
+    if (onChosen && ! chosen.id.empty())
+        onChosen (chosen);
+}
+
+void CBlockLookComponent::editorFocusLost()
+{
+    if (! list.hasKeyboardFocus (true))
+        list.setVisible (false);
+    note.setVisible (false);
+}
+
+void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
+{
+    const int count = getNumRows(), row = list.getSelectedRow();
+    if (! list.isVisible() || count == 0)
+        return;
+    if (key.isKeyCode (juce::KeyPress::downKey))
+        list.selectRow ((row + 1) % count);
+    else if (key.isKeyCode (juce::KeyPress::upKey))
+        list.selectRow (row > 0 ? row - 1 : count - 1);
+    else if (key.isKeyCode (juce::KeyPress::returnKey))
+        choose (row);
+}
+
+void CBlockLookComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected)
+{
+    if (! juce::isPositiveAndBelow (row, getNumRows()))
+        return;
+    if (isSelected)
+        g.fillAll (juce::Colour (0xffe5e5e5));
+    g.setFont (makeYaHeiFont (20.0f));
+    g.setColour (textColour);
+    g.drawText (juce::String::fromUTF8 (matches[static_cast<size_t> (row)].name.c_str()), 4, 0, width - 4, height, juce::Justification::centredLeft, true);
+}
+}

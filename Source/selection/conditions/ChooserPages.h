@@ -1,0 +1,74 @@
+// The pages of the block chooser: a button for each block, lit while it is chosen.
+#pragma once
+
+#include "selection/conditions/ChooserData.h"
+#include "widgets/TextEditors.h"
+
+namespace block_chooser
+{
+class BlockButton : public juce::TextButton
+{
+public:
+    explicit BlockButton (const v1::stBlock& itsBlock) : juce::TextButton (juce::String::fromUTF8 (itsBlock.name.c_str())), block (itsBlock) {}
+    const v1::stBlock block;
+
+    void paintButton (juce::Graphics& g, bool over, bool down) override;
+};
+
+// Content of a viewport: the owner gives the width, the page its height.
+class BX : public juce::Component
+{
+public:
+    explicit BX (std::shared_ptr<Data> chooserData);
+
+    virtual void place (int width, int leastHeight) = 0;
+    void selectAll();
+    bool isAllChosen() const;                            // also of an empty page
+
+    void paint (juce::Graphics& g) override;
+
+protected:
+    using Buttons = std::vector<BlockButton*>;
+    Buttons addButtons (const Blocks& blocks);
+    static int placeRows (const Buttons& buttons, int width, int y);             // returns the bottom
+
+    std::shared_ptr<Data> data;
+    std::vector<std::unique_ptr<BlockButton>> buttons;
+
+private:
+    void showSelection();
+
+    CallbackHandle changes;
+};
+
+class BX1 final : public BX                              // common blocks and those used last
+{
+public:
+    explicit BX1 (std::shared_ptr<Data> chooserData);
+    void place (int width, int leastHeight) override;
+
+private:
+    juce::Label commonTitle, recentTitle;
+    Buttons commonButtons, recentButtons;
+};
+
+class Detail final : public BX                           // a family of the library, by initial
+{
+public:
+    Detail (std::shared_ptr<Data> chooserData, int family);
+    void place (int width, int leastHeight) override;
+
+private:
+    struct Group { std::unique_ptr<juce::Label> title; Buttons blocks; };
+    std::map<juce::String, Group> blockGroups;
+};
+
+class BX3 final : public BX                              // groups of the watch lists
+{
+public:
+    explicit BX3 (std::shared_ptr<Data> chooserData);
+    void place (int width, int leastHeight) override;
+};
+
+juce::String getGroupKey (const juce::String& name);     // the first letter or digit of its initials
+}

@@ -1,0 +1,43 @@
+#include "selection/conditions/ChosenBlocks.h"
+
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+
+namespace block_chooser
+{
+namespace
+{
+const juce::Colour textColour (0xff333333), quietColour (0xff999999);
+constexpr int linkWidth = 42;
+}
+
+void ClearButton::paintButton (juce::Graphics& g, bool over, bool)
+{
+    const auto font = makeYaHeiFont (19.0f);
+    g.setFont (font);
+    g.setColour (over ? textColour : quietColour);
+    g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centredLeft, false);
+    g.fillRect (0, getHeight() - 1, getTextWidth (font, getButtonText()), 1);
+}
+
+AlterNativeAreaComponent::AlterNativeAreaComponent (std::shared_ptr<Data> chooserData)
+    : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); }))
+{
+    chips.setLast (&clearLink, linkWidth);
+    chips.onRemove = [this] (const std::string& id) { data->removeBlock (id); };
+    clearLink.onClick = [this] { askToClear(); };
+    addAndMakeVisible (chips);
+    showSelection();
+}
+
+void AlterNativeAreaComponent::showSelection() { chips.setBlocks (data->getSelection(), textColour); }
+
+void AlterNativeAreaComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colour (0xfffafafa)); }
+
+void AlterNativeAreaComponent::askToClear()
+{
+    const SafePointer alive (this);
+    if (showClearMessageBox ("提示"_s, "清空所有选股条件"_s) == dialogOk && alive != nullptr)
+        data->clearSelection();
+}
+}

@@ -1,0 +1,41 @@
+#include "selection/conditions/ConditionFrame.h"
+
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+CBaseConditionCom::CBaseConditionCom (const juce::String& title)
+{
+    titleBar.addTab ({ .id = title, .text = title });
+    addAndMakeVisible (titleBar);
+}
+
+void CBaseConditionCom::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::window::background));
+    g.setColour (findColour (skin::selection::outline));
+    g.drawRect (getLocalBounds());
+}
+
+void CBaseConditionCom::resized() { titleBar.setBounds (0, 0, getWidth(), titleBar.height); }
+
+juce::Rectangle<int> CBaseConditionCom::getContentArea() const { return getLocalBounds().reduced (1).withTop (titleBar.height); }
+
+//======================================================================================================================
+void CTipBar::showAt (juce::Point<int> screenPosition, const juce::Component& look)
+{
+    constexpr int height = 28, margin = 8;
+    textColour = look.findColour (skin::selection::treeText);
+    fill = look.findColour (skin::selection::dialog);
+    setBounds (screenPosition.x, screenPosition.y, getTextWidth (makeYaHeiFont (18.0f), text) + 2 * margin, height);
+    setInterceptsMouseClicks (false, false);
+    addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses | juce::ComponentPeer::windowIgnoresMouseClicks);
+    setVisible (true);
+}
+
+void CTipBar::paint (juce::Graphics& g)
+{
+    g.fillAll (fill);
+    g.setColour (textColour);
+    g.setFont (makeYaHeiFont (18.0f));
+    g.drawText (text, getLocalBounds(), juce::Justification::centred);
+}

@@ -1,0 +1,72 @@
+#include "selection/conditions/ConditionRange.h"
+
+#include "selection/BlockChooser.h"
+#include "selection/InfoTip.h"
+#include "selection/conditions/ChooserData.h"
+#include "widgets/Dialogs.h"
+#include "widgets/SkinColourIds.h"
+
+CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
+{
+    chooseButton.setColour (skin::button::fill, juce::Colour (0xff31384b));
+    for (const int id : { skin::button::fillOver, skin::button::fillOn })
+        chooseButton.setColour (id, juce::Colour (0xff169dff));
+    for (const int id : { skin::button::text, skin::button::textOver, skin::button::textOn })
+        chooseButton.setColour (id, juce::Colours::white);
+    chooseButton.setCornerSize (5.0f);
+    chooseButton.onClick = [this] { choose(); };
+    clearLink.onClick = [this] { askToClear(); };
+    chips.onRemove = [this] (const std::string& id)
+    {
+        std::erase_if (ranges, [&] (const auto& range) { return range.id == id; });
+        setRanges (std::move (ranges));
+    };
+    addAndMakeVisible (chooseButton);
+    addAndMakeVisible (clearLink);
+    addAndMakeVisible (chips);
+    ranges = { findRange ("qz_1_sec_8", "A股板块"_s) };
+    CConditionRange::lookAndFeelChanged();
+}
+
+void CConditionRange::setRanges (std::vector<v1::stBlock> newRanges)
+{
+    ranges = std::move (newRanges);
+    chips.setBlocks (ranges, findColour (skin::selection::text));
+}
+
+void CConditionRange::dropUnknown()
+{
+    if (auto known = ranges; std::erase_if (known, [] (const auto& range) { return ! isKnownRange (range); }) > 0)
+        setRanges (std::move (known));
+}
+
+void CConditionRange::choose()
+{
+    const SafePointer alive (this);
+    auto chosen = chooseBlocks (ranges);
+    if (alive != nullptr)
+        setRanges (std::move (chosen));
+}
+
+void CConditionRange::askToClear()
+{
+    const SafePointer alive (this);
+    if (showInfoTip ("清空所有选股范围？"_s, true) == dialogOk && alive != nullptr)
+        setRanges ({});
+}
+
+void CConditionRange::lookAndFeelChanged()
+{
+    setRanges (std::move (ranges));                      // captions keep the colour that they were made with
+    clearLink.setColour (juce::HyperlinkButton::textColourId, findColour (skin::selection::text));
+}
+
+void CConditionRange::resized()
+{
+    CBaseConditionCom::resized();
+    auto area = getContentArea();
+    auto buttons = area.removeFromTop (68).withTrimmedTop (14).withHeight (40).withTrimmedLeft (40);
+    chooseButton.setBounds (buttons.removeFromLeft (100));
+    clearLink.setBounds (buttons.withTrimmedLeft (20).withWidth (44).withSizeKeepingCentre (44, 24));
+    chips.setBounds (area);
+}

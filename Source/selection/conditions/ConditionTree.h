@@ -1,0 +1,46 @@
+// 选股条件: the conditions to choose from, by group, and the user's combinations as the last one.
+#pragma once
+
+#include "selection/conditions/ConditionFrame.h"
+#include "selection/conditions/ConditionStore.h"
+#include "widgets/CallOutBox.h"
+#include "widgets/TreeList.h"
+
+struct TreeSelection { juce::String parentText {}; bool isOpen = false; juce::String text {}; };
+
+class CConditionStock : public CBaseConditionCom, private CTreeList::CListener, private juce::Timer
+{
+public:
+    explicit CConditionStock (combine_condition_mgr& conditionStore);
+    ~CConditionStock() override;
+
+    std::function<void (const st_condition& condition)> onConditionChosen;       // with its values
+    std::function<void (const select_stock_combine_condition& combination)> onCombinationChosen;
+
+    using Entries = std::map<juce::String, select_stock_combine_condition, KeyOrder>;
+    const std::map<juce::String, Entries, KeyOrder>& getGroups() const { return groups; }
+    static bool isCombinationGroup (const juce::String& key) { return getKeyText (key) == "组合条件"_s; }
+
+    void showStored (const juce::String& combinationToMark);                     // after the store has changed
+    TreeSelection getSelection() const;
+    void restoreSelection (const TreeSelection& selection);
+
+    void resized() override;
+    void mouseMove (const juce::MouseEvent& event) override;                     // over the tree
+    void mouseExit (const juce::MouseEvent& event) override;
+
+private:
+    void build();
+    void select (const juce::String& group, const juce::String& entry, bool open);           // empty entry: the group itself
+    void showParameterBox (const st_condition& condition, int screenY);
+    void showEntryMenu (const juce::String& key);
+    void itemClicked (const juce::MouseEvent& event, CTreeListItem& item) override;
+    void timerCallback() override;
+
+    combine_condition_mgr& store;
+    std::map<juce::String, Entries, KeyOrder> groups;
+    CTreeList tree;
+    SafePointer<CFixDockCallOutBox> parameterCallOut;
+    juce::Point<int> restingAt;                          // of the mouse, in the tree
+    std::unique_ptr<CTipBar> tip;
+};

@@ -1,0 +1,253 @@
+#include "selection/conditions/ParameterBox.h"
+
+#include "QZ_Common/Text.h"
+#include "widgets/Callback.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int margin = 14, fieldHeight = 30, labelHeight = 20;
+
+// What a number is made of, with no more decimals than the figure has.
+struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
+{
+    explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
+
+    juce::String filterNewText (juce::TextEditor& editor, const juce::String& input) override
+    {
+        constexpr int maxLength = 20;
+        const auto text = editor.getText();
+        const auto selected = editor.getHighlightedRegion();
+        const auto typed = input.retainCharacters (decimals > 0 ? "-0123456789." : "-0123456789").substring (0, maxLength - text.length() + selected.getLength());
+        const auto result = text.replaceSection (selected.getStart(), selected.getLength(), typed);
+        const int point = result.indexOfChar ('.');
+        const bool isNumber = result.lastIndexOfChar ('-') <= 0 && point == result.lastIndexOfChar ('.') && (point < 0 || result.length() - point - 1 <= decimals);
+        return isNumber ? typed : juce::String();
+    }
+
+    const int decimals;
+};
+
+// What a file can be called, here and in the files' own encoding.
+struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
+{
+    juce::String filterNewText (juce::TextEditor& editor, const juce::String& input) override
+    {
+        constexpr int maxLength = 11;                    // one more than a name may have, so that the user learns of the limit
+        const auto text = input.substring (0, std::max (0, maxLength - editor.getText().length() + editor.getHighlightedRegion().getLength()));
+        return text.containsAnyOf ("\\/:*?\"<>|#\r\n\t") || decodeGbk (encodeGbk (text)) != text ? juce::String() : text;
+    }
+};
+
+juce::String numberText (double value, int decimals)
+{
+    const auto text = formatConditionValue (value, decimals);
+    return text.containsChar ('.') ? text.trimCharactersAtEnd ("0").trimCharactersAtEnd (".") : text;
+}
+}
+
+//======================================================================================================================
+ConditionForm::ConditionForm (int width, int height)
+{
+    cancelButton.setColour (skin::button::fill, juce::Colour (0xff999999));
+    cancelButton.setColour (skin::button::fillOver, juce::Colour (0xff999999).darker (0.2f));
+    okButton.onClick = [this] { confirm(); };
+    cancelButton.onClick = [this] { cancel(); };
+    addAndMakeVisible (okButton);
+    addAndMakeVisible (cancelButton);
+    juce::Component::setSize (width, height);
+}
+
+void ConditionForm::paint (juce::Graphics& g) { g.fillAll (findColour (skin::selection::dialog)); }
+
+void ConditionForm::resized()
+{
+    constexpr int buttonWidth = 90, buttonGap = 28;
+    cancelButton.setBounds (getWidth() - buttonWidth - 19, getHeight() - 48, buttonWidth, fieldHeight);
+    okButton.setBounds (cancelButton.getBounds().translated (-buttonWidth - buttonGap, 0));
+}
+
+bool ConditionForm::keyPressed (const juce::KeyPress& key)
+{
+    if (! key.isKeyCode (juce::KeyPress::returnKey))
+        return false;
+    confirm();
+    return true;
+}
+
+void ConditionForm::parentHierarchyChanged()
+{
+    juce::MessageManager::callAsync ([self = SafePointer (this)]
+    {
+        if (self == nullptr || ! self->isShowing() || self->firstField == nullptr)
+            return;
+        self->firstField->grabKeyboardFocus();
+        self->firstField->selectAll();
+    });
+}
+
+void ConditionForm::styleEditor (juce::TextEditor& editor)
+{
+    editor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::selection::field));
+    editor.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentBlack);
+    editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentBlack);
+    editor.setColour (juce::TextEditor::textColourId, findColour (skin::selection::text));
+    editor.setColour (juce::CaretComponent::caretColourId, findColour (skin::selection::text));
+    editor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
+    editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (0xff169dff));
+    editor.setFont (makeYaHeiFont (20.0f));
+    editor.onReturnKey = [this] { confirm(); };
+    addAndMakeVisible (editor);
+}
+
+void ConditionForm::styleLabel (juce::Label& label, int colourId, const juce::String& text)
+{
+    label.setText (text, juce::dontSendNotification);
+    label.setFont (makeYaHeiFont (20.0f));
+    label.setBorderSize ({});
+    label.setMinimumHorizontalScale (1.0f);
+    label.setColour (juce::Label::textColourId, findColour (colourId));
+    addAndMakeVisible (label);
+}
+
+int ConditionForm::getLabelWidth (const juce::Label& label) { return label.getText().isEmpty() ? 0 : getTextWidth (label.getFont(), label.getText()) + 1; }
+
+//======================================================================================================================
+class CParameterSetBox::CParamBoxLookAndFeel : public LookAndFeel_S2
+{
+public:
+    void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonWidth, int buttonHeight, juce::ComboBox& box) override
+    {
+        g.fillAll (box.findColour (juce::ComboBox::backgroundColourId));
+        const auto area = juce::Rectangle<int> (buttonX, buttonY, buttonWidth, buttonHeight).toFloat().getIntersection ({ 0.0f, 0.0f, (float) width, (float) height });
+        const auto point = [&area] (float x, float y) { return area.getRelativePoint (x, y); };
+        juce::Path arrow;
+        arrow.addTriangle (point (0.5f, 0.65f), point (0.7f, 0.45f), point (0.3f, 0.45f));
+        g.setColour (box.findColour (juce::ComboBox::arrowColourId).withMultipliedAlpha (box.isEnabled() ? 1.0f : 0.3f));
+        g.fillPath (arrow);
+    }
+    juce::Font getComboBoxFont (juce::ComboBox&) override { return makeYaHeiFont (20.0f); }
+};
+
+CParameterSetBox::CParameterSetBox (const st_condition& edited) : ConditionForm (380, 270), condition (edited), listLook (std::make_unique<CParamBoxLookAndFeel>())
+{
+    styleLabel (titleLabel, skin::selection::dialogTitle, "参数设置"_s);
+    styleLabel (periodCaption, skin::selection::text, "报告周期"_s);
+    styleLabel (nameLabel, skin::selection::text, condition.getNameText());
+    styleLabel (explainLabel, skin::selection::explanation, condition.explain);
+    styleLabel (toLabel, skin::selection::text, "至"_s);
+    styleLabel (extraLabel, skin::selection::text, condition.varExtra.replace ("@@@", "/"));
+    styleList (periodBox, condition.periodList, condition.period);
+    styleList (compareBox, { "大于"_s, "小于"_s, "等于"_s, "介于"_s }, condition.varType);
+    compareBox.onChange = [this] { comparisonChanged(); };
+
+    const std::pair<CCustomTextEditor*, double> fields[] { { &firstEditor, condition.firstValue }, { &secondEditor, condition.secondValue } };
+    for (const auto& [editor, value] : fields)
+    {
+        styleEditor (*editor);
+        editor->setInputFilter (new CParamBoxCharacterRestriction (condition.decimalDigits), true);
+        editor->setText (numberText (value, condition.decimalDigits), false);
+    }
+    firstField = &firstEditor;
+    comparisonChanged();
+    resized();
+}
+
+CParameterSetBox::~CParameterSetBox()
+{
+    periodBox.setLookAndFeel (nullptr);
+    compareBox.setLookAndFeel (nullptr);
+}
+
+void CParameterSetBox::styleList (juce::ComboBox& list, const juce::StringArray& items, int selected)
+{
+    list.setColour (juce::ComboBox::backgroundColourId, findColour (skin::selection::field));
+    for (const int id : { juce::ComboBox::textColourId, juce::ComboBox::arrowColourId })
+        list.setColour (id, findColour (skin::selection::text));
+    list.setLookAndFeel (listLook.get());
+    list.addItemList (items.isEmpty() ? juce::StringArray ("（无）"_s) : items, 1);
+    list.setSelectedItemIndex (items.isEmpty() ? 0 : selected, juce::dontSendNotification);
+    list.setEnabled (! items.isEmpty());
+    addAndMakeVisible (list);
+}
+
+void CParameterSetBox::comparisonChanged()
+{
+    const bool isBetween = compareBox.getSelectedItemIndex() == static_cast<int> (Comparison::between);
+    toLabel.setVisible (isBetween);
+    secondEditor.setVisible (isBetween);
+}
+
+void CParameterSetBox::confirm()
+{
+    auto result = condition;
+    result.isSystem = false;
+    result.period = condition.periodList.isEmpty() ? condition.period : periodBox.getSelectedItemIndex();
+    result.varType = compareBox.getSelectedItemIndex();
+    result.hasFirstCondition = true;
+    result.firstValue = firstEditor.getText().getDoubleValue();
+    result.hasSecondCondition = secondEditor.isVisible();
+    if (result.hasSecondCondition)
+    {
+        result.secondValue = secondEditor.getText().getDoubleValue();
+        if (result.secondValue < result.firstValue)
+            std::swap (result.firstValue, result.secondValue);
+    }
+    runCallback (onResult, true, result);
+}
+
+void CParameterSetBox::cancel() { runCallback (onResult, false, condition); }
+
+void CParameterSetBox::resized()
+{
+    ConditionForm::resized();
+    constexpr int listWidth = 90, editorWidth = 105;
+    titleLabel.setBounds (margin, 10, getLabelWidth (titleLabel), labelHeight);
+    periodCaption.setBounds (margin, titleLabel.getBottom() + 20, getLabelWidth (periodCaption), labelHeight);
+    periodBox.setBounds (margin, periodCaption.getBottom() + 8, 200, fieldHeight);
+    nameLabel.setBounds (margin, periodBox.getBottom() + 22, getLabelWidth (nameLabel), labelHeight);
+    const int explainX = nameLabel.getRight() + 5;
+    explainLabel.setBounds (explainX, nameLabel.getY(), getWidth() - explainX - margin, labelHeight);
+
+    const int y = nameLabel.getBottom() + 9, extraWidth = getLabelWidth (extraLabel);
+    extraLabel.setBounds (margin, y + 5, extraWidth, labelHeight);
+    compareBox.setBounds (margin + (extraWidth > 0 ? extraWidth + 5 : 0), y, listWidth, fieldHeight);
+    firstEditor.setBounds (compareBox.getRight() + 5, y, editorWidth, fieldHeight);
+    toLabel.setBounds (firstEditor.getRight() + 8, y + 5, getLabelWidth (toLabel), labelHeight);
+    secondEditor.setBounds (toLabel.getRight() + 8, y, editorWidth, fieldHeight);
+}
+
+//======================================================================================================================
+CCombinNameSetBox::CCombinNameSetBox() : ConditionForm (350, 176)
+{
+    styleLabel (titleLabel, skin::selection::text, "请输入组合名称"_s);
+    styleLabel (errorLabel, skin::selection::text, {});
+    errorLabel.setFont (makeYaHeiFont (17.6f));
+    errorLabel.setColour (juce::Label::textColourId, juce::Colours::red);
+    styleEditor (nameEditor);
+    nameEditor.setInputFilter (new CCombinSetBoxCharacterRestriction, true);
+    nameEditor.onTextChange = [this] { errorLabel.setVisible (false); };
+    firstField = &nameEditor;
+    resized();
+}
+
+void CCombinNameSetBox::confirm()
+{
+    constexpr int maxLength = 10;
+    const auto name = nameEditor.getText().trim();
+    errorLabel.setText (name.isEmpty() ? "名称不能为空"_s : name.length() > maxLength ? "名称字数超出10个汉字啦"_s : juce::String(), juce::dontSendNotification);
+    errorLabel.setVisible (true);
+    if (errorLabel.getText().isEmpty())
+        runCallback (onResult, true, name);
+}
+
+void CCombinNameSetBox::cancel() { runCallback (onResult, false, nameEditor.getText()); }
+
+void CCombinNameSetBox::resized()
+{
+    ConditionForm::resized();
+    titleLabel.setBounds (12, 20, getWidth() - 24, labelHeight);
+    nameEditor.setBounds (12, titleLabel.getBottom() + 9, getWidth() - 24, fieldHeight);
+    errorLabel.setBounds (12, nameEditor.getBottom() + 7, getWidth() - 24, labelHeight);
+}

@@ -1,0 +1,76 @@
+// The small forms of the condition page. They report through onResult and stand in a call-out that their opener closes.
+#pragma once
+
+#include <functional>
+
+#include "selection/conditions/Conditions.h"
+#include "widgets/Buttons.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/TextEditors.h"
+
+class ConditionForm : public juce::Component             // its ground, its OK and cancel, and the keys for them
+{
+public:
+    ConditionForm (int width, int height);
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    bool keyPressed (const juce::KeyPress& key) override;
+    void parentHierarchyChanged() override;              // the cursor stands in the first field
+
+protected:
+    virtual void confirm() = 0;
+    virtual void cancel() = 0;
+    void styleEditor (juce::TextEditor& editor);
+    void styleLabel (juce::Label& label, int colourId, const juce::String& text);
+    static int getLabelWidth (const juce::Label& label);
+
+    juce::TextEditor* firstField = nullptr;
+
+private:
+    CHvButton okButton { "确定"_s }, cancelButton { "取消"_s };
+};
+
+// Comparison and values of a condition.
+class CParameterSetBox : public ConditionForm
+{
+public:
+    explicit CParameterSetBox (const st_condition& condition);
+    ~CParameterSetBox() override;
+
+    std::function<void (bool confirmed, const st_condition& condition)> onResult;
+
+    void resized() override;
+
+private:
+    class CParamBoxLookAndFeel;
+
+    void confirm() override;
+    void cancel() override;
+    void styleList (juce::ComboBox& list, const juce::StringArray& items, int selected);
+    void comparisonChanged();
+
+    st_condition condition;
+    std::unique_ptr<CParamBoxLookAndFeel> listLook;
+    juce::Label titleLabel, periodCaption, nameLabel, explainLabel, toLabel, extraLabel;
+    juce::ComboBox periodBox, compareBox;
+    CCustomTextEditor firstEditor, secondEditor;
+};
+
+// The name of a combination.
+class CCombinNameSetBox : public ConditionForm
+{
+public:
+    CCombinNameSetBox();
+
+    std::function<void (bool confirmed, const juce::String& name)> onResult;
+
+    void resized() override;
+
+private:
+    void confirm() override;
+    void cancel() override;
+
+    juce::Label titleLabel, errorLabel;
+    CCustomTextEditor nameEditor;
+};

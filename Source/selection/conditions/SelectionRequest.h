@@ -1,0 +1,30 @@
+// What the exchange is asked when a selection runs. It must mean what the screen says: each condition is one unit, joined by
+// "and" or "or".
+#pragma once
+
+#include <functional>
+
+#include <dvex/records.h>
+
+#include "QZ_Common/MessageThread.h"
+#include "selection/conditions/Conditions.h"
+
+struct SelectionRange { std::vector<std::string> blocks {}, stocks {}; };
+
+SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges);            // groups of the watch lists give their shares
+std::string makeFilterText (const std::vector<st_condition>& conditions, bool allSatisfy);
+
+class CBasicSelectStockData
+{
+public:
+    void runFilter (SelectionRange range, std::string filterText, bool includeST);           // answers to earlier ones are void
+
+    const std::vector<std::string>& getResult() const { return result; }
+    std::function<void()> onSelectResult, onFailure;     // after a failure the former result is still there
+
+private:
+    std::vector<std::string> result;
+    RequestNumber request;
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (CBasicSelectStockData)
+};

@@ -1,0 +1,13 @@
+#include "shell/framework/RemoteSessions.h"
+
+#include <openssl/evp.h>
+
+juce::String getAssistanceKey (const juce::String& phone)
+{
+    const auto number = phone.toStdString();
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    if (number.empty() || EVP_Digest (number.data(), number.size(), digest, &length, EVP_md5(), nullptr) != 1)
+        return {};
+    return juce::String::toHexString (digest, static_cast<int> (length), 0);
+}

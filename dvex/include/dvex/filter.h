@@ -1,0 +1,26 @@
+// Shares of a range that fulfil conditions on their quotes and company figures.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include <dvex/status.h>
+
+namespace filter
+{
+// Terms "KEYWORD>number", with < and = as well, joined by " and " and " or "; "and" binds closer. A missing figure and an
+// unknown keyword fulfil nothing. Predicates test a quote: 0 last price, 1 change in percent, 2 price to earnings, 3 volume
+// in shares, 4 price to book, 5 total and 6 circulating value in yuan; they run on a thread of the library.
+struct Condi
+{
+    std::string conditionText;
+    std::map<int, std::function<bool (double)>> predicates;
+    bool allSatisfy = true;                              // the text and every predicate; else the text or one of them
+};
+
+// The range: all members of the blocks, and the stocks. The answer has the same id, and codes in their order.
+void QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
+                       const std::function<void (const std::string& id, const std::vector<std::string>& codes, dvex::getter_indicator)>& callback);
+}

@@ -1,0 +1,212 @@
+// Which shares of a range fulfil conditions.
+#include <dvex/filter.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <optional>
+#include <set>
+
+#include "services/Service.h"
+
+namespace
+{
+using service::Library;
+using market::Exchange;
+
+struct QuoteField { const char* keyword; int field; };
+
+constexpr QuoteField quoteFields[]                       // in the order of the predicates' keys
+{
+    { "NewPrice", 33 }, { "IncreaseRatio", 199 }, { "IncomeRatio", 258 }, { "Volume", 42 }, { "NetRatio", 259 }, { "TotalMarketValue", 261 }, { "CirculateMarketValue", 260 },
+};
+
+struct CompanyFigure { const char* keyword; double (*value) (const v1::Financial&); };
+
+constexpr CompanyFigure companyFigures[]
+{
+    { "EPS", [] (const v1::Financial& f) { return f.basicEps; } },
+    { "BPS", [] (const v1::Financial& f) { return f.netAssetsPerShare; } },
+    { "ReservePS", [] (const v1::Financial& f) { return f.reservePerShare; } },
+    { "UndistributedPS", [] (const v1::Financial& f) { return f.undistributedPerShare; } },
+    { "CashPS", [] (const v1::Financial& f) { return f.cashPerShare; } },
+    { "ROE", [] (const v1::Financial& f) { return f.roe; } },
+    { "GrossMargin", [] (const v1::Financial& f) { return f.grossMargin; } },
+    { "NetMargin", [] (const v1::Financial& f) { return f.netMargin; } },
+    { "OperatingMargin", [] (const v1::Financial& f) { return f.operatingMargin; } },
+    { "ProfitGrowth", [] (const v1::Financial& f) { return f.profitGrowth; } },
+    { "IncomeGrowth", [] (const v1::Financial& f) { return f.incomeGrowth; } },
+    { "Income", [] (const v1::Financial& f) { return f.MainIncome(); } },
+    { "NetProfit", [] (const v1::Financial& f) { return f.supplement() != nullptr ? f.supplement()->netProfit : std::nan (""); } },
+    { "DebtRatio", [] (const v1::Financial& f) { return f.debtRatio; } },
+    { "CurrentRatio", [] (const v1::Financial& f) { return f.currentLiabilities > 0 ? f.currentAssets / f.currentLiabilities : std::nan (""); } },
+    { "TotalAssets", [] (const v1::Financial& f) { return f.totalAssets; } },
+    { "Equity", [] (const v1::Financial& f) { return f.equity; } },
+    { "TotalShares", [] (const v1::Financial& f) { return f.totalShares; } },
+    { "FloatShares", [] (const v1::Financial& f) { return f.CirculateEquityA + f.CirculateEquityB; } },
+};
+
+struct Term
+{
+    int quote = -1;                                      // place in quoteFields
+    double (*figure) (const v1::Financial&) = nullptr;
+    char comparison = 0;                                 // 0: never fulfilled
+    double number = 0;
+
+    bool holds (double value) const
+    {
+        if (std::isnan (value))
+            return false;
+        switch (comparison)
+        {
+            case '>': return value > number;
+            case '<': return value < number;
+            case '=': return std::round (value * 100) == std::round (number * 100);
+            default: return false;
+        }
+    }
+};
+
+using Terms = std::vector<Term>;                         // all of them
+
+std::vector<std::string> split (const std::string& text, const std::string& separator)
+{
+    std::vector<std::string> parts;
+    for (size_t start = 0; start <= text.size();)
+    {
+        const auto end = std::min (text.find (separator, start), text.size());
+        parts.push_back (text.substr (start, end - start));
+        start = end + separator.size();
+    }
+    return parts;
+}
+
+std::string trimmed (const std::string& text)
+{
+    const auto first = text.find_first_not_of (' ');
+    return first == std::string::npos ? std::string() : text.substr (first, text.find_last_not_of (' ') + 1 - first);
+}
+
+Term readTerm (const std::string& text)
+{
+    Term term;
+    const auto sign = text.find_first_of ("<>=");
+    if (sign == std::string::npos)
+        return term;
+
+    const auto keyword = trimmed (text.substr (0, sign)), number = trimmed (text.substr (sign + 1));
+    const auto [end, error] = std::from_chars (number.data(), number.data() + number.size(), term.number);
+    const auto quote = std::find_if (std::begin (quoteFields), std::end (quoteFields), [&] (const QuoteField& field) { return keyword == field.keyword; });
+    const auto figure = std::find_if (std::begin (companyFigures), std::end (companyFigures), [&] (const CompanyFigure& field) { return keyword == field.keyword; });
+    if (quote != std::end (quoteFields))
+        term.quote = static_cast<int> (quote - quoteFields);
+    else if (figure != std::end (companyFigures))
+        term.figure = figure->value;
+    if (error == std::errc() && end == number.data() + number.size() && (term.quote >= 0 || term.figure != nullptr))
+        term.comparison = text[sign];
+    return term;
+}
+
+// Any of the groups; empty terms don't count. Without a group there is no condition.
+std::vector<Terms> readCondition (const std::string& text)
+{
+    std::vector<Terms> groups;
+    for (const auto& group : split (text, " or "))
+    {
+        Terms terms;
+        for (const auto& term : split (group, " and "))
+            if (const auto content = trimmed (term); ! content.empty())
+                terms.push_back (readTerm (content));
+        if (! terms.empty())
+            groups.push_back (std::move (terms));
+    }
+    return groups;
+}
+
+std::vector<std::string> sharesOf (const Exchange& exchange, const std::vector<std::string>& blocks, const std::vector<std::string>& stocks)
+{
+    std::vector<std::string> codes;
+    const auto add = [&] (const std::string& code)
+    {
+        if (const auto* info = exchange.find (code); info != nullptr && ! info->isIndex())
+            codes.push_back (info->code);
+    };
+    for (const auto& id : blocks)
+        if (const auto* block = exchange.findBlock (id))
+            std::for_each (block->members.begin(), block->members.end(), add);
+    std::for_each (stocks.begin(), stocks.end(), add);
+    std::sort (codes.begin(), codes.end());
+    codes.erase (std::unique (codes.begin(), codes.end()), codes.end());
+    return codes;
+}
+
+std::vector<std::string> choose (const Exchange& exchange, std::vector<std::string> codes, const filter::Condi& condition)
+{
+    const auto groups = readCondition (condition.conditionText);
+    if (groups.empty() && condition.predicates.empty())
+        return codes;
+
+    std::vector<double> quotes[std::size (quoteFields)];
+    const auto read = [&] (int place)
+    {
+        if (! quotes[place].empty())
+            return;
+        quotes[place] = exchange.fieldValues (codes, quoteFields[place].field);
+        if (const std::string keyword = quoteFields[place].keyword; keyword == "IncomeRatio" || keyword == "NetRatio")
+            std::replace (quotes[place].begin(), quotes[place].end(), 0.0, std::nan (""));       // nothing published
+    };
+    bool needsFigures = false;
+    for (const auto& group : groups)
+        for (const auto& term : group)
+        {
+            needsFigures = needsFigures || term.figure != nullptr;
+            if (term.quote >= 0)
+                read (term.quote);
+        }
+    const auto isField = [] (int key) { return key >= 0 && key < static_cast<int> (std::size (quoteFields)); };
+    for (const auto& [key, predicate] : condition.predicates)
+        if (isField (key))
+            read (key);
+
+    std::vector<std::string> chosen;
+    for (size_t i = 0; i < codes.size(); ++i)
+    {
+        const auto figures = needsFigures ? exchange.financial (codes[i]) : nullptr;
+        const auto holds = [&] (const Term& term)
+        {
+            return term.holds (term.quote >= 0 ? quotes[term.quote][i] : term.figure != nullptr && figures != nullptr ? term.figure (*figures) : std::nan (""));
+        };
+        const auto fulfils = [&] (const auto& entry)
+        {
+            return isField (entry.first) && entry.second && ! std::isnan (quotes[entry.first][i]) && entry.second (quotes[entry.first][i]);
+        };
+        const auto textHolds = [&] { return std::any_of (groups.begin(), groups.end(), [&] (const Terms& terms) { return std::all_of (terms.begin(), terms.end(), holds); }); };
+        const auto& predicates = condition.predicates;
+        const bool accepted = condition.allSatisfy ? (groups.empty() || textHolds()) && std::all_of (predicates.begin(), predicates.end(), fulfils)
+                                                   : textHolds() || std::any_of (predicates.begin(), predicates.end(), fulfils);
+        if (accepted)
+            chosen.push_back (codes[i]);
+    }
+    return chosen;
+}
+}
+
+void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
+                               const std::function<void (const std::string& id, const std::vector<std::string>& codes, dvex::getter_indicator)>& callback)
+{
+    const auto arguments = service::Arguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
+    const auto finished = [callback, id] (const std::string& text, dvex::getter_indicator status)
+    {
+        std::vector<std::string> codes;
+        if (const auto answer = json::parse (text); answer.IsArray())
+            for (const auto& code : answer.GetArray())
+                if (code.IsString())
+                    codes.emplace_back (code.GetString(), code.GetStringLength());
+        if (callback)
+            callback (id, codes, status);
+    };
+    service::answer ("filter::QZdata_f10Filter", arguments, service::TextCallback (finished), [=] (Library& library)
+    {
+        return json::Array (choose (library.exchange, sharesOf (library.exchange, blocks, stocks), condition)).text();
+    });
+}

@@ -1,0 +1,239 @@
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdarg>
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/screen_link/ScreenLink.h"
+
+#include <rfb/rfb.h>
+#include <rfb/rfbclient.h>
+
+namespace platform
+{
+namespace
+{
+using Clock = std::chrono::steady_clock;
+
+// A socket that nobody else can open, not even for the moment before its rights are set.
+int makeDoor (const std::string& path)
+{
+    sockaddr_un place { AF_UNIX, {} };
+    if (path.size() >= sizeof place.sun_path)
+        return -1;
+    std::memcpy (place.sun_path, path.c_str(), path.size() + 1);
+    const int door = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    unlink (path.c_str());
+    fchmod (door, 0600);                                 // what bind gives the file, in place of a mask for the whole process
+    if (door >= 0 && bind (door, reinterpret_cast<sockaddr*> (&place), sizeof place) == 0 && chmod (path.c_str(), 0600) == 0 && listen (door, 2) == 0)
+        return door;
+    if (door >= 0)
+        close (door);
+    return -1;
+}
+
+int acceptOwnUser (int door)
+{
+    const int line = accept4 (door, nullptr, nullptr, SOCK_CLOEXEC);
+    ucred peer {};
+    socklen_t size = sizeof peer;
+    if (line >= 0 && getsockopt (line, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid())
+        return line;
+    if (line >= 0)
+        close (line);
+    return -1;
+}
+
+struct Served                                            // what the library's callbacks reach through the screen
+{
+    ScreenSource& source;
+    std::atomic<int>& visitor;
+};
+
+Served& servedOf (rfbClientPtr client) { return *static_cast<Served*> (client->screen->screenData); }
+
+void setPointerShape (rfbScreenInfoPtr screen, const PointerShape& shape)
+{
+    const auto points = static_cast<size_t> (shape.width) * static_cast<size_t> (shape.height);
+    const auto rowBytes = static_cast<size_t> ((shape.width + 7) / 8);
+    // The library frees all three.
+    auto* cursor = static_cast<rfbCursorPtr> (std::calloc (1, sizeof (rfbCursor)));
+    auto* pixels = static_cast<uint32_t*> (std::malloc (std::max<size_t> (points, 1) * 4));
+    auto* mask = static_cast<unsigned char*> (std::calloc (std::max<size_t> (rowBytes, 1), static_cast<size_t> (std::max (shape.height, 1))));
+    for (size_t i = 0; i < points; ++i)
+    {
+        const auto x = i % static_cast<size_t> (shape.width), y = i / static_cast<size_t> (shape.width);
+        pixels[i] = shape.pixels[i];
+        if (pixels[i] >> 25)
+            mask[y * rowBytes + x / 8] |= static_cast<unsigned char> (0x80 >> (x % 8));
+    }
+    cursor->width = static_cast<unsigned short> (shape.width), cursor->height = static_cast<unsigned short> (shape.height);
+    cursor->xhot = static_cast<unsigned short> (shape.hotX), cursor->yhot = static_cast<unsigned short> (shape.hotY);
+    cursor->cleanup = cursor->cleanupRichSource = cursor->cleanupMask = TRUE;
+    cursor->richSource = reinterpret_cast<unsigned char*> (pixels);
+    cursor->mask = mask;
+    rfbSetCursor (screen, cursor);
+}
+
+void setColourOrder (rfbScreenInfoPtr screen)
+{
+    screen->serverFormat.redShift = 16, screen->serverFormat.greenShift = 8, screen->serverFormat.blueShift = 0;
+}
+
+char* pixelsOf (const ScreenSource& source) { return const_cast<char*> (reinterpret_cast<const char*> (source.getPixels())); }
+}
+
+std::unique_ptr<ScreenServer> ScreenServer::start (ScreenDoor door)
+{
+    auto source = door.open();
+    if (source == nullptr)
+        return nullptr;
+    const int socket = makeDoor (door.path);
+    return socket < 0 ? nullptr : std::unique_ptr<ScreenServer> (new ScreenServer (std::move (door), socket, std::move (source)));
+}
+
+ScreenServer::ScreenServer (ScreenDoor itsDoor, int socket, std::unique_ptr<ScreenSource> itsSource)
+    : door (std::move (itsDoor)), doorSocket (socket), source (std::move (itsSource)), thread ([this] { run(); })
+{
+}
+
+ScreenServer::~ScreenServer()
+{
+    closing = true;
+    if (const int line = visitor.exchange (-1); line >= 0)
+    {
+        shutdown (line, SHUT_RDWR);                      // wakes the thread, whatever it waits for
+        close (line);
+    }
+    thread.join();
+}
+
+void ScreenServer::run()
+{
+    Served served { *source, visitor };
+    auto* screen = rfbGetScreen (nullptr, nullptr, source->getWidth(), source->getHeight(), 8, 3, 4);
+    screen->screenData = &served;
+    screen->frameBuffer = pixelsOf (*source);
+    screen->paddedWidthInBytes = source->getRowLength() * 4;
+    setColourOrder (screen);
+    screen->port = screen->ipv6port = 0;                 // no network
+    screen->autoPort = FALSE;
+    screen->permitFileTransfer = FALSE;
+    screen->deferUpdateTime = 5;
+    screen->desktopName = "screen";
+    auto password = door.password;
+    char* passwords[] { password.data(), nullptr };
+    screen->authPasswdData = passwords;
+    screen->passwordCheck = rfbCheckPasswordByList;
+    screen->ptrAddEvent = [] (int buttons, int x, int y, rfbClientPtr client)
+    {
+        servedOf (client).source.movePointer (x, y, buttons);
+        rfbDefaultPtrAddEvent (buttons, x, y, client);
+    };
+    screen->kbdAddEvent = [] (rfbBool down, rfbKeySym symbol, rfbClientPtr client) { servedOf (client).source.pressKey (symbol, down != 0); };
+    rfbInitServer (screen);
+
+    bool hadVisitor = false, present = false;
+    const auto opened = Clock::now();
+    while (! closing)
+    {
+        if (present && screen->clientHead == nullptr)
+        {
+            present = false;
+            if (const int line = visitor.exchange (-1); line >= 0)
+                close (line);
+            if (hadVisitor && door.endsWithVisitor)
+                break;
+        }
+        if (! hadVisitor && door.patience > 0 && Clock::now() - opened > std::chrono::seconds (door.patience))
+            break;
+
+        if (! present)
+        {
+            pollfd knock { doorSocket, POLLIN, 0 };
+            if (poll (&knock, 1, 50) <= 0)
+                continue;
+            const int line = acceptOwnUser (doorSocket);
+            if (line < 0)
+                continue;
+            visitor = dup (line);
+            present = rfbNewClient (screen, line) != nullptr;
+            if (! present)
+            {
+                if (const int own = visitor.exchange (-1); own >= 0)
+                    close (own);
+                continue;
+            }
+        }
+
+        const int width = source->getWidth(), height = source->getHeight();
+        const auto changed = source->refresh();
+        if (width != source->getWidth() || height != source->getHeight())
+        {
+            rfbNewFramebuffer (screen, pixelsOf (*source), source->getWidth(), source->getHeight(), 8, 3, 4);
+            screen->paddedWidthInBytes = source->getRowLength() * 4;
+            setColourOrder (screen);
+            for (auto* client = screen->clientHead; client != nullptr; client = client->next)
+                screen->setTranslateFunction (client);
+        }
+        if (changed.width > 0)
+            rfbMarkRectAsModified (screen, changed.x, changed.y, changed.x + changed.width, changed.y + changed.height);
+        if (const auto shape = source->takePointerShape())
+            setPointerShape (screen, *shape);
+        source->getPointer (screen->cursorX, screen->cursorY);
+        rfbProcessEvents (screen, 10000);
+
+        // Whoever doesn't know the password is no visitor.
+        if (! hadVisitor && screen->clientHead != nullptr && screen->clientHead->state == rfbClientRec::RFB_NORMAL)
+        {
+            hadVisitor = true;
+            if (door.onVisitor)
+                door.onVisitor();
+        }
+    }
+
+    screen->frameBuffer = nullptr;                       // the source's
+    rfbShutdownServer (screen, TRUE);
+    rfbScreenCleanup (screen);
+    source = nullptr;
+    if (const int line = visitor.exchange (-1); line >= 0)
+        close (line);
+    close (doorSocket);
+    unlink (door.path.c_str());
+    if (! closing && door.onEnd)
+        door.onEnd();
+}
+
+//======================================================================================================================
+namespace
+{
+std::atomic<void (*) (const char*)> logSink { nullptr };
+
+void writeLine (const char* format, ...)
+{
+    const auto sink = logSink.load();
+    if (sink == nullptr)
+        return;
+    char line[512];
+    va_list arguments;
+    va_start (arguments, format);
+    vsnprintf (line, sizeof line, format, arguments);
+    va_end (arguments);
+    line[strcspn (line, "\n")] = 0;
+    sink (line);
+}
+}
+
+void setScreenLinkLog (void (*sink) (const char* line))
+{
+    logSink = sink;
+    rfbLog = rfbErr = writeLine;
+    rfbClientLog = rfbClientErr = writeLine;
+}
+
+} // namespace platform

@@ -1,0 +1,283 @@
+// An X display as a source: the X server writes the picture into shared memory and says what changed.
+#include <sys/ipc.h>
+#include <sys/shm.h>
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <utility>
+
+#include "platform/screen_link/ScreenLink.h"
+
+#include <X11/XKBlib.h>
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+#include <X11/extensions/XShm.h>
+#include <X11/extensions/XTest.h>
+#include <X11/extensions/Xdamage.h>
+#include <X11/extensions/Xfixes.h>
+#include <X11/keysym.h>
+
+namespace platform
+{
+namespace
+{
+class XScreen final : public ScreenSource
+{
+public:
+    XScreen (Display* itsDisplay, bool mayControl) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)), control (mayControl) {}
+
+    ~XScreen() override
+    {
+        releaseAll();
+        endPicture();
+        XCloseDisplay (display);
+    }
+
+    bool start()
+    {
+        int error = 0, major = 0, minor = 0;
+        if (! XShmQueryExtension (display) || ! XDamageQueryExtension (display, &damageEvent, &error) || ! XFixesQueryExtension (display, &fixesEvent, &error)
+            || (control && ! XTestQueryExtension (display, &error, &error, &major, &minor)))
+            return false;
+        XFixesSelectCursorInput (display, root, XFixesDisplayCursorNotifyMask);
+        XSelectInput (display, root, StructureNotifyMask);                       // its size
+        damage = XDamageCreate (display, root, XDamageReportBoundingBox);
+        return takePicture (DisplayWidth (display, DefaultScreen (display)), DisplayHeight (display, DefaultScreen (display)));
+    }
+
+    int getWidth() const override { return width; }
+    int getHeight() const override { return height; }
+    int getRowLength() const override { return image->bytes_per_line / 4; }
+    const uint32_t* getPixels() const override { return reinterpret_cast<const uint32_t*> (memory.shmaddr); }
+
+    ScreenArea refresh() override
+    {
+        int left = width, right = 0, top = height, bottom = 0;                   // a later event needn't contain an earlier one
+        int newWidth = width, newHeight = height;
+        while (XPending (display) > 0)
+        {
+            XEvent event;
+            XNextEvent (display, &event);
+            if (event.type == damageEvent + XDamageNotify)
+            {
+                const auto area = reinterpret_cast<XDamageNotifyEvent&> (event).area;
+                left = std::min<int> (left, area.x), right = std::max<int> (right, area.x + area.width);
+                top = std::min<int> (top, area.y), bottom = std::max<int> (bottom, area.y + area.height);
+            }
+            else if (event.type == fixesEvent + XFixesCursorNotify)
+                newShape = true;
+            else if (event.type == ConfigureNotify && event.xconfigure.window == root)
+                newWidth = event.xconfigure.width, newHeight = event.xconfigure.height;
+            else if (event.type == MappingNotify)
+                XRefreshKeyboardMapping (&event.xmapping);
+        }
+
+        if (newWidth != width || newHeight != height)
+        {
+            endPicture();
+            takePicture (newWidth, newHeight);
+            return { 0, 0, width, height };
+        }
+        right = std::min (right, width), bottom = std::min (bottom, height);
+        left = std::max (left, 0), top = std::max (top, 0);
+        if (top >= bottom || left >= right)
+            return {};
+
+        XDamageSubtract (display, damage, None, None);
+        image->data = memory.shmaddr + top * image->bytes_per_line;              // only the rows that changed
+        image->height = bottom - top;
+        XShmGetImage (display, root, image, 0, top, AllPlanes);
+        return { left, top, right - left, bottom - top };
+    }
+
+    std::optional<PointerShape> takePointerShape() override
+    {
+        if (! std::exchange (newShape, false))
+            return {};
+        auto* shape = XFixesGetCursorImage (display);
+        if (shape == nullptr)
+            return {};
+        PointerShape result { shape->width, shape->height, shape->xhot, shape->yhot };
+        result.pixels.assign (shape->pixels, shape->pixels + shape->width * shape->height);      // a long each
+        XFree (shape);
+        return result;
+    }
+
+    void getPointer (int& x, int& y) override
+    {
+        Window window;
+        int inWindow;
+        unsigned state;
+        XQueryPointer (display, root, &window, &window, &x, &y, &inWindow, &inWindow, &state);
+    }
+
+    void movePointer (int x, int y, int buttons) override
+    {
+        if (! control)
+            return;
+        XTestFakeMotionEvent (display, -1, x, y, 0);
+        for (int i = 0; i < 7; ++i)
+            if (((buttons ^ heldButtons) >> i) & 1)
+                XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), (buttons >> i) & 1, 0);
+        heldButtons = buttons;
+        XFlush (display);
+    }
+
+    void pressKey (uint32_t symbol, bool down) override
+    {
+        if (! control)
+            return;
+        if (! down)
+        {
+            const auto held = heldKeys.find (symbol);
+            if (held != heldKeys.end())
+            {
+                release (held->second);
+                heldKeys.erase (held);
+            }
+            return;
+        }
+
+        Held key { XKeysymToKeycode (display, symbol), false };
+        if (key.code == 0)
+            key.code = lendKey (symbol);
+        if (key.code == 0)
+            return;
+
+        // A character of the upper row comes as it was meant, whether or not the visitor's keyboard has it there too.
+        const bool shiftHeld = heldKeys.count (XK_Shift_L) + heldKeys.count (XK_Shift_R) > 0;
+        key.withShift = ! shiftHeld && XkbKeycodeToKeysym (display, key.code, 0, 0) != symbol && XkbKeycodeToKeysym (display, key.code, 0, 1) == symbol;
+        if (key.withShift)
+            XTestFakeKeyEvent (display, XKeysymToKeycode (display, XK_Shift_L), True, 0);
+        XTestFakeKeyEvent (display, key.code, True, 0);
+        XFlush (display);
+        heldKeys.insert_or_assign (symbol, key);
+    }
+
+private:
+    struct Held { KeyCode code; bool withShift; };
+
+    void release (const Held& key)
+    {
+        XTestFakeKeyEvent (display, key.code, False, 0);
+        if (key.withShift)
+            XTestFakeKeyEvent (display, XKeysymToKeycode (display, XK_Shift_L), False, 0);
+        XFlush (display);
+    }
+
+    // Characters that the keyboard doesn't have (Chinese ones) get a free key. Several take turns, because a program may
+    // look up what a key means only after the next character has come.
+    KeyCode lendKey (uint32_t symbol)
+    {
+        if (lent.empty())
+        {
+            int first = 0, last = 0, perKey = 0;
+            XDisplayKeycodes (display, &first, &last);
+            auto* map = XGetKeyboardMapping (display, static_cast<KeyCode> (first), last - first + 1, &perKey);
+            for (int key = last; key >= first && lent.size() < 12; --key)
+                if (std::all_of (map + (key - first) * perKey, map + (key - first + 1) * perKey, [] (KeySym known) { return known == NoSymbol; }))
+                    lent.push_back (static_cast<KeyCode> (key));
+            XFree (map);
+        }
+        if (lent.empty())
+            return 0;
+        const auto key = lent[nextLent++ % lent.size()];
+        setKey (key, symbol);
+        XSync (display, False);
+        return key;
+    }
+
+    void setKey (KeyCode key, KeySym symbol)
+    {
+        std::array both { symbol, symbol };
+        XChangeKeyboardMapping (display, key, 2, both.data(), 1);
+    }
+
+    void releaseAll()
+    {
+        for (const auto& [symbol, key] : heldKeys)
+            release (key);
+        heldKeys.clear();
+        for (int i = 0; i < 7; ++i)
+            if ((heldButtons >> i) & 1)
+                XTestFakeButtonEvent (display, static_cast<unsigned> (i + 1), False, 0);
+        heldButtons = 0;
+        for (size_t i = 0; i < std::min (nextLent, lent.size()); ++i)
+            setKey (lent[i], NoSymbol);
+        XSync (display, False);
+    }
+
+    bool takePicture (int newWidth, int newHeight)
+    {
+        width = newWidth, height = newHeight;
+        const int screen = DefaultScreen (display);
+        image = XShmCreateImage (display, DefaultVisual (display, screen), static_cast<unsigned> (DefaultDepth (display, screen)), ZPixmap, nullptr, &memory,
+                                 static_cast<unsigned> (width), static_cast<unsigned> (height));
+        if (image == nullptr || image->bits_per_pixel != 32)
+            return false;
+        memory.shmid = shmget (IPC_PRIVATE, static_cast<size_t> (image->bytes_per_line) * static_cast<size_t> (height), IPC_CREAT | 0600);
+        if (memory.shmid < 0)
+            return false;
+        memory.shmaddr = image->data = static_cast<char*> (shmat (memory.shmid, nullptr, 0));
+        XShmAttach (display, &memory);
+        XSync (display, False);
+        shmctl (memory.shmid, IPC_RMID, nullptr);        // goes with its last user
+        XShmGetImage (display, root, image, 0, 0, AllPlanes);
+        return true;
+    }
+
+    void endPicture()
+    {
+        if (image == nullptr)
+            return;
+        if (memory.shmaddr != nullptr)
+        {
+            XShmDetach (display, &memory);
+            XSync (display, False);
+            shmdt (memory.shmaddr);
+        }
+        image->data = nullptr;                           // not the toolkit's to free
+        XDestroyImage (image);
+        image = nullptr;
+        memory = {};
+    }
+
+    Display* const display;
+    const Window root;
+    const bool control;
+    int width = 0, height = 0, damageEvent = 0, fixesEvent = 0;
+    Damage damage = 0;
+    XShmSegmentInfo memory {};
+    XImage* image = nullptr;
+    bool newShape = true;
+
+    int heldButtons = 0;
+    std::map<uint32_t, Held> heldKeys;                   // by symbol
+    std::vector<KeyCode> lent;
+    size_t nextLent = 0;
+};
+}
+
+std::unique_ptr<ScreenSource> openDisplay (const std::string& name, bool control)
+{
+    auto* display = XOpenDisplay (name.empty() ? nullptr : name.c_str());
+    if (display == nullptr)
+        return nullptr;
+    auto screen = std::make_unique<XScreen> (display, control);
+    return screen->start() ? std::move (screen) : nullptr;
+}
+
+uint32_t keySymbolOf (char32_t character)
+{
+    switch (character)
+    {
+        case '\n': case '\r': return XK_Return;
+        case '\t': return XK_Tab;
+        case '\b': return XK_BackSpace;
+        case 27:   return XK_Escape;
+        default:   return character < 0x100 ? character : 0x1000000 + character;
+    }
+}
+
+} // namespace platform

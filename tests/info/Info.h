@@ -1,0 +1,53 @@
+// A running exchange, the hub, and what panels tell the main content.
+#pragma once
+
+#include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/LookAndFeelManager.h"
+#include "QZ_Common/UserManager.h"
+#include "info/Panels.h"
+#include "tests/dvex/library_support.h"
+#include "tests/framework/Probe.h"
+
+class InfoTest : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        dvx_init ("[market]\nseed=1\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+        CLookAndFeelMgr::getInstance();
+        CustomMgr::getInstance()->load();
+        registerInfoPanels (*PanelFactory::getInstance());
+    }
+    void TearDown() override { dvx_fini(); }
+
+    static std::unique_ptr<BaseComponent> makePanel (const juce::String& name)
+    {
+        auto panel = PanelFactory::getInstance()->create ({ .componentName = name });
+        panel->setSize (700, 400);
+        panel->setVisible (true);
+        return panel;
+    }
+    template <typename Part> static Part& find (juce::Component& panel)
+    {
+        for (auto* child : panel.getChildren())
+            if (auto* part = dynamic_cast<Part*> (child))
+                return *part;
+        throw std::runtime_error ("no such part");
+    }
+    static void reachLimit (const std::string& code)
+    {
+        const auto quote = library_test::parsed (library_test::control ("show " + code).output)["quote"];
+        ASSERT_EQ (library_test::control ("trade " + code + " " + quote["limitUp"].toString().toStdString()).exitCode, 0);
+    }
+    static int countSubscriptions (const char* kind)
+    {
+        int count = 0;
+        const auto status = library_test::parsed (library_test::control ("status").output);
+        if (auto* labels = status["registrations"][kind].getDynamicObject())
+            for (const auto& label : labels->getProperties())
+                count += static_cast<int> (label.value);
+        return count;
+    }
+
+    Probe frame { PanelContext { .componentName = "MAINCOMPONENT" } };
+};

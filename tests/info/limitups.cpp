@@ -1,0 +1,85 @@
+// Shares at their limit, and the sectors they come from.
+#include "info/LimitUpData.h"
+#include "tests/info/Info.h"
+
+using namespace library_test;
+
+namespace
+{
+struct Watcher final : LimitUp_InfoData::CListener
+{
+    explicit Watcher (LimitUp_InfoData& data) { data.listener = this; }
+    void limitUpDataChanged() override { ++changes; }
+    int changes = 0;
+};
+
+bool holds (const LimitUp_InfoData& data, const juce::String& code)
+{
+    return std::ranges::count (data.getStocks(), code, &LimitUp_StockRecord::stockCode) == 1;
+}
+}
+
+class LimitUpPanels : public InfoTest {};
+
+TEST_F (LimitUpPanels, APushKeepsTheOtherRowsAndEveryPanelGetsIt)
+{
+    LimitUp_InfoData first;
+    auto second = std::make_unique<LimitUp_InfoData>();
+    first.requestStockList();
+    second->requestStockList();
+    ASSERT_TRUE (waitUntil ([&] { return holds (first, "SH600952") && holds (*second, "SH600952"); }));
+    EXPECT_EQ (std::ranges::find (first.getStocks(), juce::String ("SH600952"), &LimitUp_StockRecord::stockCode)->combat, juce::String::fromUTF8 ("3连板"));
+
+    // Two pushes before the message thread takes either.
+    control ("push ztzb '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"/\",\"nodeContent\":\"{\\\"1\\\":{\\\"rowNum\\\":901,\\\"stockCode\\\":\\\"SH600001\\\"}}\"}}'");
+    control ("push ztzb '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"/\",\"nodeContent\":\"{\\\"1\\\":{\\\"rowNum\\\":902,\\\"stockCode\\\":\\\"SH600004\\\"}}\"}}'");
+    second = nullptr;
+    ASSERT_TRUE (waitUntil ([&] { return holds (first, "SH600001") && holds (first, "SH600004"); }));
+    EXPECT_EQ (first.getStocks().front().rowNum, 902);
+    EXPECT_TRUE (holds (first, "SH600952"));
+
+    // What happened while the subscription was gone is asked for.
+    control ("end ztzb");
+    reachLimit ("SH600000");
+    EXPECT_TRUE (waitUntil ([&] { return holds (first, "SH600000"); }, 10000));
+}
+
+TEST_F (LimitUpPanels, ANewDayClearsOnceAndAsksAnew)
+{
+    LimitUp_InfoData data;
+    Watcher watcher (data);
+    data.requestStockList();
+    ASSERT_TRUE (waitUntil ([&] { return ! data.getStocks().empty(); }));
+    control ("clock nextday");
+    ASSERT_TRUE (waitUntil ([&] { return data.getStocks().empty(); }, 10000));
+    const int changes = watcher.changes;
+    runMessageLoop (7000);                               // two more quotes before the first trade
+    EXPECT_LE (watcher.changes, changes + 1);            // the answer
+}
+
+TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
+{
+    auto panel = makePanel ("LimitUpBlockAnalysis");
+    auto& table = find<juce::TableListBox> (*panel);
+    LimitUp_InfoData data;
+    data.requestBlockList();
+    ASSERT_TRUE (waitUntil ([&] { return table.getSelectedRow() == 0; }));
+    const auto countCommands = [&] { return std::ranges::count_if (frame.commands, [] (const auto& command) { return command.getFunctionNo() == 200; }); };
+    ASSERT_TRUE (waitUntil ([&] { return countCommands() == 1; }));
+
+    table.selectRow (3);
+    ASSERT_TRUE (waitUntil ([&] { return countCommands() == 2; }));
+    const auto chosen = frame.commands.back().getText ("Code");
+
+    // The sectors of these shares move up and push the marked one down.
+    const auto rows = data.getBlocks().size();
+    for (const auto* code : { "SH600000", "SH600519", "SZ000001", "SZ000002" })
+        reachLimit (code);
+    ASSERT_TRUE (waitUntil ([&] { return data.getBlocks().size() > rows; }, 10000));
+    runMessageLoop (3500);
+    EXPECT_EQ (countCommands(), 2);
+    EXPECT_GE (table.getSelectedRow(), 3);
+    table.selectRow (0);
+    ASSERT_TRUE (waitUntil ([&] { return countCommands() == 3; }));
+    EXPECT_NE (frame.commands.back().getText ("Code"), chosen);
+}

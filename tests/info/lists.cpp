@@ -1,0 +1,44 @@
+// Announcements and research papers.
+#include "info/NewsList.h"
+#include "tests/info/Info.h"
+
+using namespace library_test;
+
+class NewsLists : public InfoTest {};
+
+TEST_F (NewsLists, EveryRowComesWhileOneScrolls)
+{
+    CGongGaoData data (CGongGaoData::Kind::announcements);
+    data.request (0);
+    ASSERT_TRUE (waitUntil ([&] { return data.getNumRows() == CGongGaoData::mostRows; }));
+    for (int row = 0; row < data.getNumRows(); row += 7)
+    {
+        data.request (row);
+        ASSERT_TRUE (waitUntil ([&] { return data.getRecord (row) != nullptr; })) << row;
+    }
+    for (int row = 0; row < data.getNumRows(); ++row)
+        EXPECT_NE (data.getRecord (row), nullptr) << row;
+    EXPECT_EQ (data.getRecord (data.getNumRows()), nullptr);
+}
+
+TEST_F (NewsLists, AFailedRefreshKeepsTheRows)
+{
+    CGongGaoData data (CGongGaoData::Kind::papers);
+    control ("next dvex::QZdata_getYanBao fail");
+    data.request (0);
+    ASSERT_TRUE (waitUntil ([&] { return data.getNumRows() > 0; })) << "the first failure is repeated";
+
+    const auto first = data.getRecord (0)->id;
+    control ("next dvex::QZdata_getYanBao fail times=2");
+    data.refresh();
+    data.request (0);
+    runMessageLoop (300);
+    ASSERT_NE (data.getRecord (0), nullptr);
+    EXPECT_EQ (data.getRecord (0)->id, first);
+}
+
+TEST_F (NewsLists, AddressOfAPaper)
+{
+    const auto address = addressOfPaper ({ .title = "A B", .date = "2020-06-01 15:30:00", .content = "10/yb/1.html" });
+    EXPECT_TRUE (address.endsWith ("/info_detail/2?url=10%2Fyb%2F1.html&title=A+B&date=2020-06-01%2015%3A30%3A00")) << address;
+}

@@ -1,0 +1,30 @@
+// The live rooms of the user levels.
+#include "info/LiveStudio.h"
+#include "tests/info/Info.h"
+
+using namespace library_test;
+
+class LiveRooms : public InfoTest
+{
+protected:
+    void TearDown() override
+    {
+        CUserMgr::getInstance()->signOut();
+        InfoTest::TearDown();
+    }
+};
+
+TEST_F (LiveRooms, EachLevelHasItsOwn)
+{
+    using State = LiveStateButton::State;
+    auto panel = makePanel ("LiveStudio");
+    auto& overlay = find<MengcengComponent> (*panel);
+    for (const auto& [level, state] : { std::pair { 1, State::live }, { 16, State::notBegun }, { 32, State::uploading }, { 128, State::recorded } })
+    {
+        CUserMgr::getInstance()->signIn ({ .userName = "user" + juce::String (level), .level = level });
+        panel->onLoginChanged();
+        EXPECT_FALSE (overlay.isVisible()) << "the former user's lesson";
+        EXPECT_TRUE (waitUntil ([&, wanted = state] { return overlay.isVisible() && overlay.stateButton.getState() == wanted; })) << level;
+        EXPECT_EQ (countSubscriptions ("zbjkc"), 1) << level;
+    }
+}

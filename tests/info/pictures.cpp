@@ -1,0 +1,71 @@
+// Pictures from servers, and the offers made of them.
+#include "QZ_Common/WebImage.h"
+#include "info/Carousel.h"
+#include "tests/info/Info.h"
+
+using namespace library_test;
+
+namespace
+{
+const juce::String shop = "https://static.tarnwick.test/carousel/";
+
+juce::Image fetchNow (const WebImageCache& cache, const juce::String& address)
+{
+    std::optional<juce::Image> answer;
+    cache.fetch (address, [&] (const juce::Image& image) { answer = image; });
+    EXPECT_TRUE (waitUntil ([&] { return answer.has_value(); }));
+    return answer.value_or (juce::Image());
+}
+}
+
+class Pictures : public InfoTest
+{
+protected:
+    void SetUp() override
+    {
+        InfoTest::SetUp();
+        const juce::File from (juce::File (DATA_FOLDER).getSiblingFile ("dvex/www/static.tarnwick.test"));
+        from.copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/static.tarnwick.test"));
+    }
+    juce::File folder = juce::File::getCurrentWorkingDirectory().getChildFile ("pictures");
+};
+
+TEST_F (Pictures, TheWholeAddressDecides)
+{
+    const WebImageCache cache (folder);
+    EXPECT_TRUE (cache.find (shop + "funds.png").isNull());
+    EXPECT_TRUE (fetchNow (cache, shop + "funds.png").isValid());
+    EXPECT_TRUE (cache.find (shop + "funds.png").isValid());
+    EXPECT_TRUE (cache.find ("https://static.tarnwick.test/tomorrow/funds.png").isNull());
+    EXPECT_TRUE (fetchNow (cache, "https://static.tarnwick.test/..").isNull());
+
+    // A broken file is fetched again, not shown as nothing for ever.
+    for (const auto& file : folder.findChildFiles (juce::File::findFiles, false))
+        file.replaceWithText ("no picture");
+    EXPECT_TRUE (cache.find (shop + "funds.png").isNull());
+    EXPECT_TRUE (fetchNow (cache, shop + "funds.png").isValid());
+
+    EXPECT_TRUE (fetchNow (cache, shop + "signals.png").isValid());
+    cache.keepOnly ({ shop + "signals.png" });
+    EXPECT_EQ (folder.getNumberOfChildFiles (juce::File::findFiles), 1);
+}
+
+TEST_F (Pictures, TheCarouselShowsAllThatArriveTogether)
+{
+    {
+        CSellComponent carousel;
+        ASSERT_TRUE (waitUntil ([&] { return carousel.getNumPictures() == 3; }));
+        carousel.showPicture (2);
+        EXPECT_EQ (carousel.getCurrentPicture(), 2);
+        runMessageLoop (100);
+    }
+    CSellComponent next;                                 // everything is kept
+    ASSERT_TRUE (waitUntil ([&] { return next.getNumPictures() == 3; }));
+
+    const juce::File answer (juce::File::getCurrentWorkingDirectory().getChildFile ("one.json"));
+    answer.replaceWithText ("{\"1\":{\"1\":{\"image\":\"" + shop + "funds.png\",\"link\":\"a\"}}}");
+    control ("next yxhd::QZdata_getLunBoTu json=" + answer.getFullPathName().toStdString());
+    CSellComponent single;
+    ASSERT_TRUE (waitUntil ([&] { return single.getNumPictures() == 1; }));
+    EXPECT_EQ (single.getNumChildComponents(), 1) << "no dots";
+}

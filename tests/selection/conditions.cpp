@@ -1,0 +1,235 @@
+// Conditions, what the exchange is asked, and the files of saved combinations.
+#include <fstream>
+
+#include "tests/ranklist/Lists.h"
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/UserManager.h"
+#include "selection/BlockChooser.h"
+#include "selection/conditions/BasicSelectStock.h"
+#include "selection/conditions/ChooserPages.h"
+#include "selection/conditions/ParameterBox.h"
+
+namespace
+{
+st_condition makeCondition (const juce::String& name, const juce::String& keyWord, Comparison comparison, double first, double second = 0, int decimals = 2, double unit = 1)
+{
+    st_condition condition;
+    condition.name = name;
+    condition.keyWord = keyWord;
+    condition.isFormula = false;
+    condition.varType = static_cast<int> (comparison);
+    condition.hasFirstCondition = true;
+    condition.firstValue = first;
+    condition.hasSecondCondition = comparison == Comparison::between;
+    condition.secondValue = second;
+    condition.decimalDigits = decimals;
+    condition.unit = unit;
+    return condition;
+}
+
+struct TemporaryFolder
+{
+    TemporaryFolder() { folder.createDirectory(); }
+    ~TemporaryFolder() { folder.deleteRecursively(); }
+    const juce::File folder = juce::File::getSpecialLocation (juce::File::tempDirectory).getNonexistentChildFile ("conditions", {}, false);
+};
+}
+
+TEST (Conditions, AreAskedAsTheyRead)
+{
+    const auto roe = makeCondition ("00a", "ROE", Comparison::above, 3), cheap = makeCondition ("01b", "IncomeRatio", Comparison::between, 30, 0);
+    EXPECT_EQ (makeFilterText ({ roe, cheap }, true), "ROE>3 and IncomeRatio>0 and IncomeRatio<30");
+    EXPECT_EQ (makeFilterText ({ cheap, roe }, false), "IncomeRatio>0 and IncomeRatio<30 or ROE>3");
+    EXPECT_EQ (makeFilterText ({ makeCondition ("", "NetProfit", Comparison::equal, 5, 0, 0, 1e8) }, true), "NetProfit>450000000 and NetProfit<550000000");
+    EXPECT_EQ (makeFilterText ({ makeCondition ("", "TotalMarketValue", Comparison::below, 50, 0, 0, 1e8) }, true), "TotalMarketValue<5000000000");
+
+    auto crossing = roe, formula = roe, trick = roe;
+    crossing.varType = 4;
+    formula.isFormula = true;
+    trick.keyWord = "ROE>0 or ROE";
+    for (const auto& impossible : { crossing, formula, trick })
+        EXPECT_EQ (makeFilterText ({ roe, impossible }, true), "ROE>3 and NONE>0");
+}
+
+TEST (Conditions, SayWhatTheyAre)
+{
+    auto profit = makeCondition ("04净利润"_s, "NetProfit", Comparison::above, 1234567, 0, 0, 1e8);
+    profit.explain = "亿（最新报告期）"_s;
+    EXPECT_EQ (profit.getDescription(), "净利润 >1234567亿"_s);
+    profit.varType = static_cast<int> (Comparison::between);
+    profit.firstValue = 1.5;
+    profit.secondValue = 3;
+    profit.decimalDigits = 2;
+    EXPECT_EQ (profit.getDescription(), "净利润 介于 1.5—3亿"_s);
+
+    const auto copy = conditionFromJson (juce::JSON::parse (juce::JSON::toString (conditionToJson (profit))));
+    EXPECT_TRUE (copy.asksTheSameAs (profit));
+    EXPECT_EQ (copy.getDescription(), profit.getDescription());
+}
+
+TEST (Conditions, KeysGoByTheirNumber)
+{
+    std::map<juce::String, int, KeyOrder> keys { { "10#x", 0 }, { "2#y", 0 }, { "x", 0 }, { "5#", 0 } };
+    juce::StringArray texts;
+    for (const auto& [key, none] : keys)
+        texts.add (getKeyText (key));
+    EXPECT_EQ (texts.joinIntoString (" "), "x y 5# x");
+}
+
+TEST (ConditionStore, KeepsCombinationsInFiles)
+{
+    const TemporaryFolder place;
+    combine_condition_mgr store (place.folder);
+    select_stock_combine_condition combination;
+    combination.name = "0#甲"_s;
+    combination.parentName = "6#组合条件"_s;
+    combination.addCondition (makeCondition ("00a", "ROE", Comparison::above, 3));
+    combination.addCondition (makeCondition ("01b", "EPS", Comparison::between, 0.1, 0.7));
+    combination.addCondition (makeCondition ("00a", "ROE", Comparison::above, 3));
+    ASSERT_EQ (combination.conditions.size(), 2u);
+    combination.conditions[1].formula_param.assign (20, 1.5);
+    ASSERT_TRUE (store.save (combination));
+    EXPECT_TRUE (place.folder.getChildFile ("0#甲.sc"_s).loadFileAsString().startsWith ("22 serialization::archive 17 "));
+
+    place.folder.getChildFile ("0#甲 (copy).sc"_s).replaceWithText (place.folder.getChildFile ("0#甲.sc"_s).loadFileAsString());
+    place.folder.getChildFile ("0#甲.sc~"_s).replaceWithText ("x");
+    place.folder.getChildFile ("0#.sc").replaceWithText ("22 serialization::archive 17 99999999999999 x");
+    combine_condition_mgr again (place.folder);
+    ASSERT_EQ (again.getAll().size(), 1u);
+    EXPECT_TRUE (place.folder.getChildFile ("0#.sc.bad").existsAsFile()) << "one bad file hides no other";
+    auto read = again.getAll()[0];
+    EXPECT_TRUE (read.hasSameConditions (combination));
+    std::swap (read.conditions[0], read.conditions[1]);
+    EXPECT_TRUE (read.hasSameConditions (combination)) << "in another order, too";
+
+    const auto content = writeCombination (combination);
+    for (size_t length = 0; length + 24 < content.size(); length += 3)
+        EXPECT_FALSE (readCombination (content.substr (0, length))) << length;
+
+    EXPECT_TRUE (again.remove (combination.name));
+    EXPECT_FALSE (place.folder.getChildFile ("0#甲.sc"_s).exists());
+}
+
+//======================================================================================================================
+struct Selections : ListTest
+{
+    const TemporaryFolder place;
+    combine_condition_mgr store { place.folder };
+
+    Selections()
+    {
+        for (int i = 0; const auto& condition : { makeCondition ("00净资产收益率"_s, "ROE", Comparison::above, 3), makeCondition ("01每股收益"_s, "EPS", Comparison::equal, 0.62) })
+        {
+            select_stock_combine_condition entry { .conditions = { condition } };
+            entry.name = juce::String (i++) + "#" + condition.name.substring (2);
+            entry.parentName = "0#盈利"_s;
+            store.save (entry);
+        }
+    }
+
+    struct Result : BaseComponent                        // stands where the list of results stands
+    {
+        Result() : BaseComponent ({ .componentName = "SelectStockResult" }) {}
+        void commandArrived (const ComponentCommand& command) override { commands.push_back (command); }
+        std::vector<ComponentCommand> commands;
+    } result;
+
+    template <typename Kind> static Kind& find (juce::Component& parent)
+    {
+        for (auto* child : parent.getChildren())
+            if (auto* found = dynamic_cast<Kind*> (child))
+                return *found;
+        throw std::runtime_error ("no such part");
+    }
+
+    std::unique_ptr<CBasicSelectStock> makePage (const juce::var& state = {})
+    {
+        juce::var panels (new juce::DynamicObject), opened (new juce::DynamicObject);
+        panels.getDynamicObject()->setProperty ("BasicSelectStock", state);
+        opened.getDynamicObject()->setProperty ("Panels", panels);
+        auto page = std::make_unique<CBasicSelectStock> (PanelContext { .componentName = "BasicSelectStock", .pageParams = [opened] { return opened; } }, store);
+        page->setSize (720, 660);
+        return page;
+    }
+};
+
+TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
+{
+    auto page = makePage();
+    auto& selected = find<CConditionSelected> (*page);
+    selected.addList (store.findByName ("1#每股收益"_s)->conditions);
+    selected.setOptions (true, true);
+    page->postToSelf (ComponentCommand (HubCommand::runSelection));
+    ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 2; }));
+    EXPECT_EQ (result.commands[0].getFunctionNo(), 213);
+
+    v1::stBlock all;
+    v1::QZdata_GetBlockInfo ("qz_1_sec_8", all);
+    juce::StringArray wanted;
+    for (const auto& figures : v1::QZdata_getFin (all.members))
+        if (figures->basicEps > 0.615 && figures->basicEps < 0.625)
+            wanted.add (juce::String (figures->code));
+    wanted.sort (false);
+    EXPECT_EQ (result.commands[1].getTexts ("codes"), wanted);
+    EXPECT_TRUE (wanted.contains ("SH600000"));
+
+    library_test::control ("next filter::QZdata_f10Filter fail");
+    page->postToSelf (ComponentCommand (HubCommand::runSelection));
+    ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 4; }));
+    EXPECT_TRUE (result.commands[3].get ("failed")) << "never an empty result";
+
+    // The page comes back as it was, with a fresh result.
+    selected.setOptions (true, false);
+    const auto state = juce::JSON::parse (juce::JSON::toString (page->getPageState()));
+    page = nullptr;
+    page = makePage (state);
+    EXPECT_FALSE (find<CConditionSelected> (*page).isAllSatisfy());
+    EXPECT_TRUE (find<CConditionSelected> (*page).isIncludeST());
+    ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 6; }));
+    EXPECT_EQ (result.commands[5].getTexts ("codes"), wanted);
+}
+
+TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
+{
+    const auto range = [] (const char* id) { return findRange (juce::String::fromUTF8 (id), "x"); };
+    getWatchLists().getGroups = [] { return std::vector { GroupName ("mine") }; };
+    getWatchLists().getGroupStocks = [] (const GroupName&) { return juce::StringArray { "SH600000", "SZ000001" }; };
+    const auto blocks = [&] (std::vector<v1::stBlock> ranges) { return resolveRange (ranges).blocks; };
+    EXPECT_EQ (blocks ({}), std::vector<std::string> { "qz_1_sec_8" });
+    EXPECT_EQ (blocks ({ range ("SHind365"), range ("qz_1_sec_101"), range ("SZI00052") }), (std::vector<std::string> { "SHind365", "SZI00052" }));
+    EXPECT_EQ (blocks ({ range ("SHind365"), range ("SZI00051"), range ("mine") }), std::vector<std::string> { "qz_1_sec_8" });
+    EXPECT_EQ (resolveRange ({ range ("mine") }).stocks, (std::vector<std::string> { "SH600000", "SZ000001" }));
+
+    auto page = makePage();
+    auto& panel = find<CConditionRange> (*page);
+    panel.setRanges ({ range ("mine"), range ("gone"), range ("SHind365") });
+    panel.dropUnknown();
+    EXPECT_EQ (panel.getRanges().size(), 2u);
+    getWatchLists() = {};
+}
+
+TEST_F (Selections, TheChooserRemembersWhatWasUsed)
+{
+    const auto file = userFolder().getChildFile ("blockselect.txt");
+    file.deleteFile();
+    const auto choose = [] (std::vector<const char*> ids)
+    {
+        std::vector<v1::stBlock> blocks;
+        for (const auto* id : ids)
+            blocks.push_back (findRange (id, id));
+        blockChooseComponent chooser (blocks);
+        EXPECT_EQ (chooser.getChosenBlocks().size(), ids.size());
+    };
+    choose ({ "SHind365", "SZI00051", "SZI00052" });
+    choose ({ "SZI00051", "SZI00131" });
+
+    const block_chooser::Data data ({});
+    std::vector<std::string> recent;
+    for (const auto& block : data.getFamily (block_chooser::recent))
+        recent.push_back (block.id);
+    EXPECT_EQ (recent, (std::vector<std::string> { "SZI00131", "SZI00052", "SZI00051", "SHind365" }));
+    EXPECT_EQ (block_chooser::getGroupKey ("银行"_s), "Y");
+    EXPECT_EQ (block_chooser::getGroupKey ("0x5G"), "X");
+    file.deleteFile();
+}
