@@ -4,7 +4,7 @@
 
 #include <benchmark/benchmark.h>
 #include <dvex/dvex.h>
-#include <dvex/market/Exchange.h>
+#include <dvex/market/LimitUps.h>
 
 namespace {
 
@@ -137,6 +137,22 @@ void exchangeRanking (benchmark::State& state)
     }
 }
 BENCHMARK (exchangeRanking)->Unit (benchmark::kMillisecond)->Iterations (1000);
+
+// All shares, as every three seconds while somebody follows the limit-ups.
+void exchangeLimitUps (benchmark::State& state)
+{
+    market::Exchange exchange (standing());
+    market::LimitUps limitUps (exchange);
+    benchmark::DoNotOptimize (limitUps.today());
+    for (auto _ : state)
+    {
+        state.PauseTiming();
+        exchange.moveClock (exchange.now() + 3);
+        state.ResumeTiming();
+        benchmark::DoNotOptimize (limitUps.today());
+    }
+}
+BENCHMARK (exchangeLimitUps)->Unit (benchmark::kMillisecond)->Iterations (500);
 
 void exchangeQuote (benchmark::State& state, const char* code)
 {

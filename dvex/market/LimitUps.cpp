@@ -62,7 +62,11 @@ std::vector<LimitShare> LimitUps::findNew (const std::vector<double>& highs)
     std::vector<LimitShare> fresh;
     for (size_t i = 0; i < codes.size(); ++i)
     {
-        if (known[i] || ! (limits[i] > 0 && highs[i] >= limits[i] - halfStep))
+        if (known[i] || ! (highs[i] > 0))
+            continue;
+        if (! (limits[i] > 0))                                   // it had not opened yet when the day began
+            limits[i] = exchange.moment (codes[i]).quote.limitUp;
+        if (! (limits[i] > 0 && highs[i] >= limits[i] - halfStep))
             continue;
         auto& seenUntil = waiting[codes[i]];
         const auto ticks = exchange.ticks (codes[i], seenUntil);

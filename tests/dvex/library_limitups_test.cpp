@@ -1,4 +1,6 @@
 // Shares at their limit, and the lessons of the live rooms.
+#include <thread>
+
 #include "library_support.h"
 
 using namespace library_test;
@@ -68,6 +70,23 @@ TEST_F (LimitUpTest, pushesWhatIsNewAndItsSectors)
     EXPECT_EQ (countOf (membersOf (contentOf (sectors.items()[0]))), countOf (sectorsBefore) + 1);
     ztzb::unsubscribe();
     ztzb::unsubscribeUpdate();
+}
+
+TEST_F (LimitUpTest, beginsAnewWithTheDay)
+{
+    answerOf (ztzb::get);
+    control ("clock nextday");
+    EXPECT_TRUE (membersOf (parsed (answerOf (ztzb::get).text)).empty());
+    control ("clock 2024-05-13 10:30:00");
+    const auto quote = parsed (control ("show SH600519").output)["quote"];
+    ASSERT_EQ (control ("trade SH600519 " + quote["limitUp"].toString().toStdString()).exitCode, 0);
+    size_t found = 0;
+    for (int i = 0; i < 50 && found == 0; ++i)           // it is part of the next three seconds
+    {
+        std::this_thread::sleep_for (milliseconds (100));
+        found = eventsOf (membersOf (parsed (answerOf (ztzb::get).text)), "SH600519").size();
+    }
+    EXPECT_EQ (found, 1u);
 }
 
 TEST_F (LimitUpTest, eachLiveRoomIsAtAnotherPointOfItsLesson)
