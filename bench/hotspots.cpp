@@ -22,18 +22,20 @@ int main (int argc, char** argv)
         const auto panel = PanelFactory::getInstance()->create ({ .componentName = "StarsGraph" });
         panel->setSize (1180, 560);
         panel->setVisible (true);
-        panel->addToDesktop (0);
         CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::stockChosen).to ("StarsGraph").set ("BlockPath", juce::String (ConceptsBlock)));
         juce::MessageManager::getInstance()->runDispatchLoopUntil (3000);        // names and the first ranking
 
         Screen screen (*panel);
+        panel->repaint();
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (300);         // fonts
+        screen.figures = {};
         for (int i = 0; i < rounds; ++i)
         {
             panel->reloadData();
             juce::MessageManager::getInstance()->runDispatchLoopUntil (300);
         }
-        std::printf ("work between two frames and the frame: at most %.2f ms; a frame on average %.2f ms, %d frames\n",
-                     (screen.figures.longestWork + screen.figures.longestFrame) * 1000, screen.figures.paintTime / screen.figures.numFrames * 1000, screen.figures.numFrames);
+        std::printf ("an answer and its picture: at most %.2f ms; the picture alone on average %.2f ms, %d pictures\n",
+                     screen.figures.longestWork * 1000, screen.figures.paintTime / screen.figures.numFrames * 1000, screen.figures.numFrames);
     }
     CLookAndFeelMgr::deleteInstance();
     dvx_fini();
