@@ -29,8 +29,6 @@ public:
     void waitForConnection();                            // after the computer has slept
     void minimisationStateChanged (bool isNowMinimised) override;
 
-    std::function<void()> onFormulasChanged;             // set by the window
-
     void goBack() override;
     void openUserCenter (const juce::String& path) override;
     void openUrlWithToken (const juce::String& path) override;

@@ -71,7 +71,6 @@ MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce
 
     trayIcon = std::make_unique<TaskbarComponent> (static_cast<TaskbarComponent::Listener&> (*this));
     content = std::make_unique<MainContentComponent>();
-    content->onFormulasChanged = giveFormulasToSearch;
     setContentNonOwned (content.get(), false);
     border.setBorderThickness (juce::BorderSize<int> (4));
     border.setAlwaysOnTop (true);
@@ -81,6 +80,7 @@ MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce
     setFocusContainerType (FocusContainerType::none);
     setVisible (true);
     giveFormulasToSearch();
+    CFormulaMgr::getInstance()->onFormulasChanged = giveFormulasToSearch;
     addMouseListener (this, true);
 }
 

@@ -34,12 +34,25 @@ bool CFormulaMgr::loadFormulas()
     if (isLoaded)
         return true;
     const bool systemLoaded = loadFile (pathOf (systemFile));
+    for (const auto& formula : formulas)
+        shippedNames.insert (formula->getName());
+    for (auto& entry : groupTree)
+        entry.second.items.clear();                   // shipped groups that the user emptied and renamed or deleted stay away
     const bool customLoaded = loadUserFile (customFile, &CFormulaMgr::readFormulas);
     loadUserFile (commonFile, &CFormulaMgr::readCommonFormulas);
     loadUserFile (paramFile, &CFormulaMgr::readCustomParams);
     savedCommonNames = getCommonNames();
     isLoaded = true;
     return systemLoaded && customLoaded;
+}
+
+std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& name) const
+{
+    if (! isShippedFormula (name))
+        return nullptr;
+    CFormulaMgr shipped (folder);
+    shipped.loadFile (pathOf (systemFile));
+    return shipped.getFormula (name);
 }
 
 bool CFormulaMgr::loadFile (const std::string& path)

@@ -248,7 +248,13 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
 std::vector<std::string> CFormulaMgr::getTreeItems (int groupId) const
 {
     const auto group = groupTree.find (groupId);
-    return group == groupTree.end() ? std::vector<std::string>() : group->second.items;
+    if (group == groupTree.end())
+        return {};
+    auto items = group->second.items;
+    for (const auto& formula : collect ([groupId] (auto& candidate) { return candidate.categoryId == groupId && ! candidate.isHouseIndicator(); }))
+        if (auto item = formula->getGroupText(); ! item.empty() && std::find (items.begin(), items.end(), item) == items.end())
+            items.push_back (std::move (item));
+    return items;
 }
 
 bool CFormulaMgr::addTreeItem (const std::string& item, int groupId)
@@ -262,26 +268,14 @@ bool CFormulaMgr::addTreeItem (const std::string& item, int groupId)
 
 bool CFormulaMgr::removeTreeItem (const std::string& item, int groupId)
 {
-    const auto group = groupTree.find (groupId);
-    if (group == groupTree.end())
+    const auto known = getTreeItems (groupId);
+    if (std::find (known.begin(), known.end(), item) == known.end())
         return false;
-    auto& items = group->second.items;
-    const auto found = std::find (items.begin(), items.end(), item);
-    if (found == items.end())
-        return false;
-    items.erase (found);
+    std::erase (groupTree[groupId].items, item);
     return true;
 }
 
 bool CFormulaMgr::renameTreeItem (const std::string& oldItem, const std::string& newItem, int groupId)
 {
-    const auto group = groupTree.find (groupId);
-    if (group == groupTree.end())
-        return false;
-    auto& items = group->second.items;
-    const auto found = std::find (items.begin(), items.end(), oldItem);
-    if (found == items.end())
-        return false;
-    *found = newItem;
-    return true;
+    return removeTreeItem (oldItem, groupId) && addTreeItem (newItem, groupId);
 }

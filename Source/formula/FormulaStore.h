@@ -68,17 +68,25 @@ public:
     void setFormulaIdRecords (std::vector<FormulaIdRecord> records);
     void setGroupCatalogue (std::map<std::string, std::vector<std::string>> catalogue);    // an empty one changes nothing
 
+    // The formula as it was shipped, whatever the user made of it; null when it never was.
+    std::shared_ptr<CFormula> readShippedFormula (const std::string& name) const;
+    bool isShippedFormula (const std::string& name) const { return shippedNames.contains (name); }
+
+    // What the user does goes through a FormulaChange.
     bool addFormula (std::shared_ptr<CFormula> formula);                              // replaces one of that name
     bool removeFormula (const std::string& name);
     bool renameFormula (const std::string& oldName, const std::string& newName);      // false when the name is in use
 
-    // The groups of the formula manager.
+    // The groups of the formula manager: the user's, and all that have a formula.
     std::vector<std::string> getTreeItems (int groupId) const;
     bool addTreeItem (const std::string& item, int groupId);
     bool removeTreeItem (const std::string& item, int groupId);
     bool renameTreeItem (const std::string& oldItem, const std::string& newItem, int groupId);
 
+    std::function<void()> onFormulasChanged;          // after a change by the user
+
 private:
+    friend class FormulaChange;
     using Formulas = std::vector<std::shared_ptr<CFormula>>;
 
     std::string pathOf (const char* file) const { return folder + "/" + file; }
@@ -99,6 +107,7 @@ private:
     std::vector<FormulaIdRecord> formulaIdRecords;
     std::map<std::string, std::vector<std::string>> groupCatalogue;
     std::vector<std::string> savedCommonNames;        // as the file has them
+    std::set<std::string> shippedNames;
     mutable std::set<std::string> damagedFiles;       // not replaced yet
     bool isLoaded = false;
 };

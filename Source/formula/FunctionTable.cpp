@@ -22,7 +22,7 @@ constexpr FormulaFunction functions[] = {
       "取得该周期成交量。\r\n用法:\r\nVOL", 0, 1 },
     { 7, "AMOUNT", "", "成交额",
       "取得该周期成交额。\r\n用法:\r\nAMOUNT", 0, 1 },
-    { 52865, "OPENINT", "", "持仓ASKPRICE量",
+    { 52865, "OPENINT", "", "持仓量",
       "取得该周期持仓量。股票没有持仓量，结果为无效数据。\r\n用法:\r\nOPENINT", 0, 1 },
     { 52864, "QT", "", "分笔数量",
       "取得该周期分笔数量。没有该项数据，结果为无效数据。\r\n用法:\r\nQT", 0, 1 },

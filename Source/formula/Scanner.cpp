@@ -61,6 +61,7 @@ Token Scanner::next()
     Token token;
     token.line = line;
     token.column = column;
+    token.position = position;
 
     if (position >= source.size())
         return token;

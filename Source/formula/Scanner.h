@@ -21,6 +21,7 @@ struct Token
     std::string word;                                 // name in capitals, literal as written
     float value = 0;
     int line = 0, column = 0;
+    size_t position = 0;                              // of its first byte
 };
 
 // Cheap to copy: looking ahead is reading on with a copy.
@@ -33,6 +34,7 @@ public:
     std::string readReferenceName();                  // up to one of . # $ @ ' ; or a double quote
     int getLine() const { return line; }
     int getColumn() const { return column; }
+    size_t getPosition() const { return position; }   // behind the last token
 
 private:
     char peek (size_t ahead = 0) const { return position + ahead < source.size() ? source[position + ahead] : '\0'; }

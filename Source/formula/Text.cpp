@@ -90,7 +90,7 @@ std::string toGbk (std::string_view text)
     return output;
 }
 
-std::string toPinyinInitials (std::string_view text)
+std::string toPinyinInitials (std::string_view text, size_t most)
 {
     // Names that are read differently from their single characters.
     constexpr std::array<std::pair<std::string_view, std::string_view>, 2> beginnings { { { "重庆", "CQ" }, { "西藏", "XZ" } } };
@@ -106,7 +106,7 @@ std::string toPinyinInitials (std::string_view text)
         }
 
     const std::string gbk = toGbk (text);
-    for (size_t i = 0; i < gbk.size() && result.size() < 7; ++i)
+    for (size_t i = 0; i < gbk.size() && result.size() < most; ++i)
     {
         const auto byte = static_cast<uint8_t> (gbk[i]);
         if (byte < 0x80)
@@ -122,7 +122,7 @@ std::string toPinyinInitials (std::string_view text)
             result += letter;
         if (gbk.compare (i, 4, bank) == 0)
         {
-            if (result.size() < 7)
+            if (result.size() < most)
                 result += 'H';
             i += 2;
         }

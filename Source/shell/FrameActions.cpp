@@ -207,6 +207,8 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
         { "客服服务", [this] { serviceWindow = showServiceDialog(); } },
         { "检查更新", [] { CUpgrade::getInstance()->checkForUpdate (true); } },
         { "网络检测", [] { showNetCheck(); } },
+        { "公式管理器", [this] { formulas.openFormulaManager(); } },
+        { "历史涨跌统计", [this] { showRiseFallHistory(); } },
         { "网络切换", [&] { switchNetwork (pages, true); } },
         { "退出系统", [&] { owner.confirmExit ("系统菜单"_s); } },
         { "退出登录", [] { confirmLogout(); } },
@@ -289,14 +291,14 @@ void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& 
         return;
     }
 
-    const auto& formulas = *CFormulaMgr::getInstance();
+    const auto& store = *CFormulaMgr::getInstance();
     if (title == "成长"_s)
         owner.openUserCenter ({});
     else if (title == "每日特刊"_s)
         openWindow (DailySpecialPageTemplate, title);
     else if (title == "分时冲关"_s)
         showMinuteIndicator ("STZF", names);
-    else if (formulas.isListedFormula (title.toStdString()) || formulas.hasGroup (title.toStdString()))
+    else if (store.isListedFormula (title.toStdString()) || store.hasGroup (title.toStdString()))
         showIndicator (title, names);
     else
         tellMissing (title);
@@ -356,4 +358,11 @@ void FrameActions::showSkinMenu()
         if (choice > 0)
             CLookAndFeelMgr::getInstance()->setStyle (choice == 1 ? Skin::black : Skin::white);
     });
+}
+
+// Of the security on show, once the menu is closed.
+void FrameActions::showRiseFallHistory()
+{
+    if (const auto show = getWatchLists().showHistoryRiseFallDialog)
+        juce::MessageManager::callAsync ([show, code = pages.getShownParams().code] { show (code); });
 }

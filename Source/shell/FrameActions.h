@@ -1,6 +1,7 @@
 // What the entries of the menus, the title buttons, the function keys and the typed shortcuts do.
 #pragma once
 
+#include "shell/FormulaWindows.h"
 #include "shell/MainMenu.h"
 #include "shell/NavigationData.h"
 #include "shell/PageHost.h"
@@ -16,7 +17,7 @@ public:
         virtual bool searchTakesKey (const juce::KeyPress& key) = 0;
     };
 
-    FrameActions (Owner& mainContent, PageHost& pageHost) : owner (mainContent), pages (pageHost) {}
+    FrameActions (Owner& mainContent, PageHost& pageHost) : owner (mainContent), pages (pageHost), formulas (pageHost) {}
 
     using MenuPath = std::vector<stMenuItem>;            // the entry, then what is above it
 
@@ -39,10 +40,12 @@ private:
     void openWatchedStocks (const stMenuItem& entry, const juce::StringArray& names);
     void switchMinuteAndKLine();
     void showCompanyData();
+    void showRiseFallHistory();
     void showSkinMenu();
     void toggleMaximised();
 
     Owner& owner;
     PageHost& pages;
+    FormulaWindows formulas;
     std::shared_ptr<juce::Component> serviceWindow;
 };

@@ -5,7 +5,6 @@
 #include "constants/Tables.h"
 #include "shell/FrameActions.h"
 #include "shell/framework/ComponentMgr.h"
-#include "widgets/Bubble.h"
 
 namespace
 {
@@ -96,7 +95,7 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
         return pages.goBack();
     if (modifiers.isCtrlDown() && (code == 'F' || code == 'f'))
     {
-        showBubble ("公式管理器：当前版本暂未提供"_s);
+        formulas.openFormulaManager();
         return true;
     }
 

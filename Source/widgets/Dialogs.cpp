@@ -39,10 +39,11 @@ void CQZCommonDialog::joinDesktop()
 
 int CQZCommonDialog::runModal()
 {
-    joinDesktop();
     modal = true;
-    // A dialog that another one asks with must not get below it, where nobody could answer it.
+    // A dialog that another one asks with must not get below it, where nobody could answer it. Said before the desktop has
+    // the window: to change it there takes a new one, which loses its place.
     setAlwaysOnTop (isAnyWindowOnTop() || getCurrentlyModalComponent() != nullptr);
+    joinDesktop();
     enterModalState (true);
     return runModalLoop();
 }

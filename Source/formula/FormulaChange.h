@@ -1,0 +1,33 @@
+// A change of the store that the user makes: it is in memory and in the files, or it never happened.
+#pragma once
+
+#include "formula/FormulaStore.h"
+
+class FormulaChange
+{
+public:
+    explicit FormulaChange (CFormulaMgr& store);
+    ~FormulaChange();                                 // takes back what wasn't saved
+
+    bool save();                                      // every file of the user; false: all is as before
+    bool saveCommonList();                            // after changes of marks alone
+
+private:
+    using Writer = bool (CFormulaMgr::*)();
+    struct Former                                     // what a change may write into a stored formula
+    {
+        std::shared_ptr<CFormula> formula;
+        std::string name, groupText;
+        int categoryId;
+        bool isSystem, isCommon, changed;
+        int64_t modifiedTime;
+    };
+
+    bool write (std::initializer_list<Writer> writers);
+    void takeBack();
+
+    CFormulaMgr& store;
+    std::vector<Former> former;
+    std::map<int, FormulaGroup> groupTree;
+    bool isOpen = true;
+};

@@ -1,0 +1,469 @@
+#include "formula/editor/CodeEditor.h"
+
+#include "formula/editor/KeywordTip.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr float fontHeight = 14.0f;
+constexpr int completionHeight = 18, mostCompletions = 7, scrollBarThickness = 13, cursorWidth = 2;
+constexpr uint32_t completionGround = 0xffadd8e6;
+
+bool isWordCharacter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
+
+class SourceCaret final : public juce::CaretComponent
+{
+public:
+    explicit SourceCaret (CCodeEditorCtrl& newOwner) : juce::CaretComponent (&newOwner), owner (newOwner) {}
+
+    void setCaretPosition (const juce::Rectangle<int>&) override
+    {
+        juce::CaretComponent::setCaretPosition (owner.getCharacterArea (owner.getCaretPos()).withWidth (cursorWidth));
+    }
+
+private:
+    CCodeEditorCtrl& owner;
+};
+}
+
+class CCodeEditorCtrl::Look final : public FormulaLook
+{
+public:
+    juce::CaretComponent* createCaretComponent (juce::Component* focusOwner) override
+    {
+        if (auto* editor = dynamic_cast<CCodeEditorCtrl*> (focusOwner))
+            return new SourceCaret (*editor);
+        return FormulaLook::createCaretComponent (focusOwner);
+    }
+};
+
+class CCodeEditorCtrl::Completions final : public juce::ListBoxModel
+{
+public:
+    explicit Completions (CCodeEditorCtrl& newOwner) : owner (newOwner) {}
+
+    std::vector<const FormulaWord*> words;
+    const juce::Font font = makeYaHeiFont (16.0f);
+
+    int getNumRows() override { return (int) words.size(); }
+    void listBoxItemDoubleClicked (int, const juce::MouseEvent&) override { owner.acceptCompletion(); }
+    void returnKeyPressed (int) override { owner.acceptCompletion(); }
+
+    int getWidth() const
+    {
+        int width = 0;
+        for (const auto* word : words)
+            width = std::max (width, ::getTextWidth (font, word->word + "  " + word->brief));
+        return width;
+    }
+
+    void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
+    {
+        if (row >= getNumRows())
+            return;
+        if (selected)
+            g.fillAll (juce::Colour (formulaColours::focusedFrame));
+        const auto area = juce::Rectangle<int> (width, height).reduced (3, 0);
+        g.setFont (font);
+        g.setColour (selected ? juce::Colours::white : juce::Colours::black);
+        g.drawText (words[(size_t) row]->word, area, juce::Justification::centredLeft, true);
+        g.setColour (juce::Colour (selected ? 0xffe3e3e3 : 0xff444444));
+        g.drawText (words[(size_t) row]->brief, area, juce::Justification::centredRight, true);
+    }
+
+private:
+    CCodeEditorCtrl& owner;
+};
+
+//======================================================================================================================
+CCodeEditorCtrl::CCodeEditorCtrl (juce::CodeDocument& source, CCodeEditorTokeniser& newTokeniser)
+    : juce::CodeEditorComponent (source, &newTokeniser), tokeniser (newTokeniser), look (std::make_unique<Look>()),
+      completions (std::make_unique<Completions> (*this)), completionList (std::make_unique<juce::ListBox>())
+{
+    setLookAndFeel (look.get());
+    setColour (backgroundColourId, juce::Colours::white);
+    setColour (highlightColourId, look->findColour (juce::TextEditor::highlightColourId));
+    setColour (defaultTextColourId, juce::Colours::black);
+    setColour (lineNumberBackgroundId, juce::Colour (formulaColours::listGround));
+    setColour (lineNumberTextId, juce::Colours::black);
+    setFont (juce::Font ("SimSun", fontHeight, juce::Font::plain));
+    setScrollbarThickness (scrollBarThickness);
+    gutterWidth = getCharacterBounds ({ getDocument(), 0, 0 }).getX();
+    getDocument().addListener (this);
+
+    completionList->setModel (completions.get());
+    completionList->setRowHeight (completionHeight);
+    completionList->setOutlineThickness (1);
+    completionList->setColour (juce::ListBox::backgroundColourId, juce::Colour (completionGround));
+    completionList->setWantsKeyboardFocus (false);
+}
+
+CCodeEditorCtrl::~CCodeEditorCtrl()
+{
+    getDocument().removeListener (this);
+    setLookAndFeel (nullptr);
+}
+
+void CCodeEditorCtrl::parentHierarchyChanged()
+{
+    if (auto* parent = getParentComponent(); parent != nullptr && completionList->getParentComponent() != parent)
+        parent->addChildComponent (*completionList);
+}
+
+void CCodeEditorCtrl::highlightLine (int line)
+{
+    if (line < 0 || line >= getDocument().getNumLines())
+        return;
+    const juce::CodeDocument::Position start (getDocument(), line, 0);
+    selectRegion (start, { getDocument(), line, getDocument().getLine (line).trimCharactersAtEnd ("\r\n").length() });
+}
+
+//======================================================================================================================
+// Places
+
+float CCodeEditorCtrl::getCharacterWidth (juce::juce_wchar character) const
+{
+    if (character < 128)
+        return getCharWidth();
+    const auto [known, isNew] = widths.try_emplace (character);
+    if (isNew)
+        known->second = getFont().getStringWidthFloat (juce::String::charToString (character));
+    return known->second;
+}
+
+float CCodeEditorCtrl::getTextWidth (const juce::String& text, int end) const
+{
+    const float tab = getCharWidth() * (float) getTabSize();
+    float width = 0;
+    auto character = text.getCharPointer();
+    for (int i = 0; i < end && ! character.isEmpty(); ++i)
+    {
+        const auto c = character.getAndAdvance();
+        width = c == '\t' ? (std::floor (width / tab + 0.01f) + 1) * tab : width + getCharacterWidth (c);
+    }
+    return width;
+}
+
+juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument::Position& position) const
+{
+    const int line = position.getLineNumber();
+    const auto start = getCharacterBounds ({ getDocument(), line, 0 });          // moves with the scroll bars
+    return start.translated (juce::roundToInt (getTextWidth (getDocument().getLine (line), position.getIndexInLine())), 0);
+}
+
+juce::CodeDocument::Position CCodeEditorCtrl::findPosition (juce::Point<int> place) const
+{
+    const int number = juce::jlimit (0, std::max (0, getDocument().getNumLines() - 1), getFirstLineOnScreen() + place.y / getLineHeight());
+    const auto line = getDocument().getLine (number).trimCharactersAtEnd ("\r\n");
+    const float x = (float) (place.x - getCharacterBounds ({ getDocument(), number, 0 }).getX());
+    int index = 0;
+    for (float left = 0; index < line.length(); ++index)
+    {
+        const float right = getTextWidth (line, index + 1);
+        if (x < (left + right) / 2)
+            break;
+        left = right;
+    }
+    return { getDocument(), number, index };
+}
+
+juce::Rectangle<int> CCodeEditorCtrl::getCaretRectangleForCharIndex (int index) const { return getCharacterArea ({ getDocument(), index }); }
+
+// The same character, where the toolkit takes it to be.
+juce::MouseEvent CCodeEditorCtrl::toToolkit (const juce::MouseEvent& event) const
+{
+    return event.withNewPosition (juce::Point<int> (getCharacterBounds (findPosition (event.getPosition())).getX() + 1, event.y));
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Text
+
+// A change may also colour the word before it, which waits for its colon.
+void CCodeEditorCtrl::textChanged (int index)
+{
+    int line = juce::CodeDocument::Position (getDocument(), index).getLineNumber();
+    while (--line > 0 && getDocument().getLine (line).trim().isEmpty()) {}
+    lines.resize (std::min (lines.size(), (size_t) std::max (0, line)));
+    lastIsStale = true;
+    hideKeywordTip();
+    if (getDocument().getNumCharacters() == 0 || index == 0)
+        repaint();                                       // the hint
+}
+
+const CCodeEditorCtrl::Line& CCodeEditorCtrl::getLine (int number) const
+{
+    while ((int) lines.size() <= number)
+    {
+        const int current = (int) lines.size(), start = juce::CodeDocument::Position (getDocument(), current, 0).getPosition();
+        const int end = start + getDocument().getLine (current).length();
+        Line line;
+        int position = start;
+        const auto add = [&] (const Token& token)
+        {
+            line.last = token;
+            line.tokens.push_back ({ std::max (token.start, start) - start, std::min (token.end, end) - start, token.type });
+            position = token.end;
+        };
+        if (! lines.empty() && lines.back().last.end > start)
+        {
+            if (lastIsStale)
+                position = lines.back().last.start;
+            else
+                add (lines.back().last);
+        }
+        lastIsStale = false;
+
+        juce::CodeDocument::Iterator source (juce::CodeDocument::Position (getDocument(), position));
+        while (position < end)
+        {
+            const int type = tokeniser.readNextToken (source), next = source.getPosition();
+            if (next <= position)
+                break;
+            if (next > start)
+                add ({ position, next, type });
+            position = next;
+        }
+        lines.push_back (std::move (line));
+    }
+    return lines[(size_t) number];
+}
+
+// Blanks belong to the token behind them.
+void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, int start, int end, juce::Point<int> lineStart) const
+{
+    while (start < end && juce::CharacterFunctions::isWhitespace (line[start]))
+        ++start;
+    if (start == end)
+        return;
+    const auto text = line.substring (start, end).upToFirstOccurrenceOf ("\t", false, false);
+    g.drawSingleLineText (text.trimEnd(), lineStart.x + juce::roundToInt (getTextWidth (line, start)), lineStart.y);
+    drawToken (g, line, start + text.length(), end, lineStart);
+}
+
+void CCodeEditorCtrl::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (backgroundColourId));
+    const auto clip = g.getClipBounds();
+    const int first = std::max (0, clip.getY() / getLineHeight()), last = std::min (clip.getBottom() / getLineHeight(), getDocument().getNumLines() - 1 - getFirstLineOnScreen());
+    const auto marked = getHighlightedRegion();
+    const int baseline = juce::roundToInt (getFont().getAscent());
+    g.setFont (getFont());
+
+    for (int row = first; row <= last; ++row)
+    {
+        const int number = getFirstLineOnScreen() + row;
+        const juce::CodeDocument::Position start (getDocument(), number, 0);
+        const auto text = getDocument().getLine (number);
+        const int left = getCharacterBounds (start).getX(), y = row * getLineHeight();
+
+        if (const auto part = marked.getIntersectionWith ({ start.getPosition(), start.getPosition() + text.length() }); ! part.isEmpty())
+        {
+            const auto from = getTextWidth (text, part.getStart() - start.getPosition()), to = getTextWidth (text, part.getEnd() - start.getPosition());
+            g.setColour (findColour (highlightColourId));
+            g.fillRect ((float) left + from, (float) y, to - from, (float) getLineHeight());
+        }
+        for (const auto& token : getLine (number).tokens)
+        {
+            g.setColour (getColourForTokenType (token.type));
+            drawToken (g, text, token.start, token.end, { left, y + baseline });
+        }
+    }
+}
+
+void CCodeEditorCtrl::paintOverChildren (juce::Graphics& g)
+{
+    if (getDocument().getNumCharacters() > 0 || hasKeyboardFocus (true))
+        return;
+    g.setColour (juce::Colour (formulaColours::hint));
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText ("请在此输入公式算法"_s, getLocalBounds().withTrimmedLeft (getCharacterBounds ({ getDocument(), 0, 0 }).getX() + 2).withHeight (18), juce::Justification::centredLeft, true);
+}
+
+void CCodeEditorCtrl::resized()
+{
+    CodeEditorComponent::resized();
+    hideKeywordTip();
+}
+
+// The toolkit scrolls by its own idea of the width; here the rest follows.
+void CCodeEditorCtrl::caretPositionMoved()
+{
+    const int right = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
+    if (const int hidden = getCharacterArea (getCaretPos()).getX() - right; getWidth() > 0 && hidden > 0)
+    {
+        const int scrolled = gutterWidth - getCharacterBounds ({ getDocument(), 0, 0 }).getX();
+        scrollToColumn ((int) std::ceil ((float) (scrolled + hidden) / getCharWidth()));
+    }
+}
+
+void CCodeEditorCtrl::editorViewportPositionChanged()
+{
+    hideKeywordTip();
+    completionList->setVisible (false);
+}
+
+//======================================================================================================================
+// Mouse
+
+void CCodeEditorCtrl::mouseDown (const juce::MouseEvent& event)
+{
+    completionList->setVisible (false);
+    hideKeywordTip();
+    CodeEditorComponent::mouseDown (toToolkit (event));
+}
+
+void CCodeEditorCtrl::mouseDrag (const juce::MouseEvent& event) { CodeEditorComponent::mouseDrag (toToolkit (event)); }
+void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEditorComponent::mouseDoubleClick (toToolkit (event)); }
+
+void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
+{
+    CodeEditorComponent::mouseWheelMove (event, wheel);
+    hideKeywordTip();
+}
+
+void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
+{
+    auto* parent = getParentComponent();
+    if (parent == nullptr || event.mods.isAnyMouseButtonDown())
+        return;
+    const int row = event.y / getLineHeight(), number = getFirstLineOnScreen() + row;
+    if (number >= getDocument().getNumLines() || event.x < gutterWidth)
+        return hideKeywordTip();
+
+    auto position = findPosition (event.getPosition());
+    if (getCharacterArea (position).getX() > event.x)                            // the gap right of the character under the mouse
+        position = position.movedBy (-1);
+    juce::Range<int> place;
+    const auto* word = position.getLineNumber() == number ? findWordAt (getDocument().getLine (number).trimCharactersAtEnd ("\r\n"), position.getIndexInLine(), place) : nullptr;
+    if (word == nullptr || event.x > getCharacterArea ({ getDocument(), number, place.getEnd() }).getX())
+        return hideKeywordTip();
+
+    const juce::CodeDocument::Position start (getDocument(), number, place.getStart());
+    place += start.getPosition() - place.getStart();
+    if (tip != nullptr && place == tipWord)
+        return;
+    tipWord = place;
+    tip = std::make_unique<CKeyWordTip> (*word);
+    parent->addAndMakeVisible (*tip);
+    tip->placeAt (getCharacterArea (start) + getPosition(), parent->getLocalBounds());
+}
+
+void CCodeEditorCtrl::mouseExit (const juce::MouseEvent&) { hideKeywordTip(); }
+void CCodeEditorCtrl::hideKeywordTip() { tip = nullptr; }
+
+void CCodeEditorCtrl::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent*)
+{
+    namespace ids = juce::StandardApplicationCommandIDs;
+    auto& history = getDocument().getUndoManager();
+    menu.addItem (ids::cut, "剪切"_s, isHighlightActive() && ! isReadOnly());
+    menu.addItem (ids::copy, "复制"_s, isHighlightActive());
+    menu.addItem (ids::paste, "粘贴"_s, ! isReadOnly());
+    menu.addItem (ids::del, "删除"_s, ! isReadOnly());
+    menu.addSeparator();
+    menu.addItem (ids::selectAll, "全选"_s);
+    menu.addSeparator();
+    menu.addItem (ids::undo, "撤销"_s, history.canUndo());
+    menu.addItem (ids::redo, "重做"_s, history.canRedo());
+}
+
+//======================================================================================================================
+// Keys and completion
+
+void CCodeEditorCtrl::focusGained (FocusChangeType cause)
+{
+    CodeEditorComponent::focusGained (cause);
+    completionList->setVisible (false);
+    repaint();
+}
+
+void CCodeEditorCtrl::focusLost (FocusChangeType cause)
+{
+    CodeEditorComponent::focusLost (cause);
+    completionList->setVisible (false);
+    repaint();
+}
+
+bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
+{
+    hideKeywordTip();
+    if (completionList->isVisible())
+    {
+        const int count = completions->getNumRows(), row = completionList->getSelectedRow();
+        if (key == juce::KeyPress::downKey || key == juce::KeyPress::upKey)
+            completionList->selectRow ((row + (key == juce::KeyPress::downKey ? 1 : count - 1)) % count);
+        else if (key == juce::KeyPress::returnKey)
+            acceptCompletion();
+        else if (key == juce::KeyPress::escapeKey)
+            completionList->setVisible (false);
+        else
+        {
+            const bool used = CodeEditorComponent::keyPressed (key);
+            updateCompletions();
+            return used;
+        }
+        return true;
+    }
+
+    const bool used = CodeEditorComponent::keyPressed (key);
+    if ((isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown()) || key == juce::KeyPress::backspaceKey)
+        updateCompletions();
+    return used;
+}
+
+int CCodeEditorCtrl::findWordStart (const juce::String& line, int end) const
+{
+    int start = std::min (end, line.length());
+    while (start > 0 && isWordCharacter (line[start - 1]))
+        --start;
+    return start;
+}
+
+juce::StringArray CCodeEditorCtrl::getShownCompletions() const
+{
+    juce::StringArray words;
+    if (completionList->isVisible())
+        for (const auto* word : completions->words)
+            words.add (word->word);
+    return words;
+}
+
+void CCodeEditorCtrl::updateCompletions()
+{
+    completionList->setVisible (false);
+    const auto place = getCaretPos();
+    const auto line = place.getLineText();
+    const int end = place.getIndexInLine(), start = findWordStart (line, end);
+    auto* parent = getParentComponent();
+    if (parent == nullptr || start == end || isWordCharacter (line[end]))
+        return;
+    completions->words = findCompletions (line.substring (start, end));
+    if (completions->words.empty())
+        return;
+
+    const int rows = std::min (completions->getNumRows(), mostCompletions), height = rows * completionHeight + 2;
+    const int width = completions->getWidth() + 10 + (completions->getNumRows() > mostCompletions ? scrollBarThickness : 0);
+    const auto caretArea = getCharacterArea (place) + getPosition();
+    int x = getCharacterArea ({ getDocument(), place.getLineNumber(), start }).getX() + getX();
+    if (x + width > parent->getWidth())
+        x = std::max (0, caretArea.getX() - width);
+    const int y = caretArea.getBottom() + 3;
+    completionList->setBounds (x, y + height > parent->getHeight() ? caretArea.getY() - height - 1 : y, width, height);
+    completionList->updateContent();
+    completionList->selectRow (0);
+    completionList->repaint();
+    completionList->setVisible (true);
+    completionList->toFront (false);
+}
+
+void CCodeEditorCtrl::acceptCompletion()
+{
+    completionList->setVisible (false);
+    grabKeyboardFocus();
+    const int row = completionList->getSelectedRow();
+    if (row < 0 || row >= completions->getNumRows())
+        return;
+    const auto place = getCaretPos();
+    const int start = findWordStart (place.getLineText(), place.getIndexInLine());
+    selectRegion ({ getDocument(), place.getLineNumber(), start }, place);
+    insertTextAtCaret (completions->words[(size_t) row]->word);
+}

@@ -1,0 +1,24 @@
+// Colours of a formula's text, and what the editor knows of the language's words.
+#pragma once
+
+#include <juce_gui_extra/juce_gui_extra.h>
+
+struct FormulaWord
+{
+    juce::String word;                                   // in capitals; a name or an alias
+    juce::String name, brief, help;                      // of what it stands for; statement words have no texts
+};
+
+const FormulaWord* findFormulaWord (const juce::String& word);       // in any case. LINETHICK3: its LINETHICK
+std::vector<const FormulaWord*> findCompletions (const juce::String& beginning);     // the short ones first
+
+bool isChinesePunctuation (juce::juce_wchar character);
+
+class CCodeEditorTokeniser final : public juce::CodeTokeniser
+{
+public:
+    enum TokenType { error, comment, keyword, op, identifier, integer, floatingPoint, text, bracket, punctuation, preprocessor, colonVariable };
+
+    int readNextToken (juce::CodeDocument::Iterator& source) override;
+    juce::CodeEditorComponent::ColourScheme getDefaultColourScheme() override;
+};

@@ -1,0 +1,118 @@
+// The editor of one formula: name, note, place on the chart, parameters and text, tested and tried on the chart before it is
+// kept. It works on a copy: charts hold what is in the store.
+#pragma once
+
+#include <array>
+
+#include "formula/editor/CodeEditor.h"
+#include "formula/editor/FormulaWidgets.h"
+#include "formula/editor/ParamTable.h"
+
+struct FormulaEditRequest                                // without a formula: a new one of that type in that group
+{
+    std::shared_ptr<CFormula> formula {};
+    int formulaType = 0;
+    juce::String group {};
+};
+
+class CFormulaEditorComponent final : public FormulaPanel,
+                                      public CModifiableTipDlg::CListener,
+                                      private juce::CodeDocument::Listener,
+                                      private juce::FocusChangeListener,
+                                      private juce::Timer
+{
+public:
+    class Listener                                       // it may go while the editor is open
+    {
+    public:
+        virtual ~Listener() = default;
+        virtual bool isFormulaNameUsed (const juce::String& name) = 0;           // beyond the store
+        virtual juce::String getEditedFormulaName() = 0;
+        virtual void formulaAdded (const std::shared_ptr<CFormula>& /*formula*/) {}
+        virtual void formulaRenamed (const juce::String& name) = 0;              // saved, perhaps under the same name
+        virtual void previewFormula (const std::shared_ptr<CFormula>& formula) = 0;      // a copy, to be given back
+        virtual void selectFormula (const juce::String& /*name*/) {}
+        virtual void formulaSaved() {}
+        virtual void editCancelled() {}
+
+        JUCE_DECLARE_WEAK_REFERENCEABLE (Listener)
+    };
+
+    CFormulaEditorComponent (const FormulaEditRequest& request, Listener& listener);
+    ~CFormulaEditorComponent() override;
+
+    CCustomTextEditor& getNameField() { return nameField; }
+    juce::CodeDocument& getDocument() { return document; }
+    CParamComponent& getParamTable() { return paramTable; }
+    const juce::String& getTestResult() const { return testLabel.getText(); }
+    juce::Button& getButton (const juce::String& text) const;
+
+    void loadFormula (CFormula& formula);                // into the fields
+    bool buildFormula (bool withName);                   // from the fields; false: the test line or the name tells why
+    const std::shared_ptr<CFormula>& getBuiltFormula() const { return working; }
+
+    void saveChanges() override;
+    bool hasChanges() override;
+    void discardChanges() override;
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+    void mouseMove (const juce::MouseEvent&) override;
+
+private:
+    enum { ownPane = 1, mainChart = 2 };                 // of chartChoice
+    enum Button { ok, cancel, preview, insertFunction, import, restore, test, numButtons };
+
+    void setUpFields();
+    void setUpChoices();
+    void setUpButtons();
+    void addButton (Button button, const juce::String& text, std::function<void()> action);
+    void globalFocusChanged (juce::Component*) override;
+    void nameChanged();
+    void noteChanged();
+    juce::String findNameError() const;                  // empty: the name will do
+    void showSignalPrice();
+    void chartChanged();
+
+    // The parameters stand in the table and, mostly, in the text: what was changed last holds.
+    void readParamsFromSource();
+    void writeParamsToSource();
+    void syncParams();
+    void timerCallback() override;
+    void codeDocumentTextInserted (const juce::String&, int) override { sourceChanged(); }
+    void codeDocumentTextDeleted (int, int) override { sourceChanged(); }
+    void sourceChanged();
+
+    bool fail (const juce::String& message);             // in the test line; gives false
+    juce::String checkParams (const std::vector<ParamRow>& rows, bool complete) const;
+    juce::String getSource() const;                      // without the blanks around it
+    bool saveNew();
+    bool saveChanged();
+    void previewOnChart();
+    void importFormula();
+    void restoreFormula();
+    int getType() const { return working->formulaType; }
+    bool isOnMainChart() const { return chartChoice.getSelectedId() == mainChart; }
+    CTrader* getTrader() const { return dynamic_cast<CTrader*> (working.get()); }
+
+    const std::shared_ptr<CFormula> stored;              // null for a new one
+    std::shared_ptr<CFormula> working;
+    juce::WeakReference<Listener> listener;
+
+    CCustomTextEditor nameField, shortcutField, noteField;
+    CInputTipLabel remainingLabel;
+    CInputTipBox nameTip;
+    juce::ComboBox chartChoice, timingChoice, priceChoice;
+    CCheckBox hideCandlesBox;
+    CParamComponent paramTable;
+    juce::CodeDocument document;
+    CCodeEditorTokeniser tokeniser;
+    CCodeEditorCtrl codeEditor;
+    CTestFormulaLabel testLabel;
+    std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
+    std::array<int, 4> signalPrices {};
+    juce::StringArray declared;                          // parameters that the text declared last
+    bool sourceIsNewer = false, tableIsNewer = false;
+};
+
+void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorComponent::Listener& listener);

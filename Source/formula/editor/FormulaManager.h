@@ -1,0 +1,31 @@
+// 公式管理: every formula by category and group, those that the user marked as common, and what can be done with them.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include "formula/Formula.h"
+
+// Who opened the window. It may go while the window is open.
+struct FormulaMainComponentListener
+{
+    virtual ~FormulaMainComponentListener() = default;
+
+    virtual void managerClosed() {}                      // not after a choice
+    virtual void commonFlagChanged (const CFormula& /*formula*/, bool /*isCommon*/) {}
+    virtual void formulasChanged() {}                    // one was added, changed or deleted
+    virtual void formulaChosen (const juce::String& /*name*/) {}
+    // Shows it, or says why not. One that is still being edited is the chart's to borrow, not to keep.
+    virtual bool previewOnChart (const std::shared_ptr<CFormula>& /*formula*/, juce::String& /*errorText*/) { return false; }
+    virtual void formulaEditCancelled() {}               // what was borrowed goes back
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (FormulaMainComponentListener)
+};
+
+enum class ManagerMode { manage, choose, chooseAndMarkCommon };
+
+// Runs the window. A DialogResult, or managerIsOpen: there is only one.
+constexpr int managerIsOpen = -2;
+int showFormulaManager (FormulaMainComponentListener& listener, ManagerMode mode);
+
+// 引入公式: a formula whose text the user may see, as a template. Null: none was chosen.
+std::shared_ptr<CFormula> askTemplateFormula();

@@ -1,0 +1,178 @@
+#include "formula/editor/FormulaTree.h"
+
+#include "QZ_Common/Images.h"
+#include "constants/Formulas.h"
+#include "formula/FormulaStore.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int houseCategory = 20, combinations = 4;
+constexpr uint32_t commonColour = 0xff006fff;
+
+juce::String toText (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+
+std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
+{
+    auto groups = store.getTreeItems (category);
+    std::sort (groups.begin(), groups.end());
+    std::vector<FormulaNode> nodes;
+    for (const auto& group : groups)
+        nodes.push_back ({ toText (group), groupLevel, category });
+    for (const auto& formula : store.getAllFormulas())
+        if (formula->categoryId == category)
+            if (const auto group = std::find (groups.begin(), groups.end(), formula->getGroupText()); group != groups.end())
+                nodes[(size_t) (group - groups.begin())].children.push_back ({ toText (formula->getName()), formulaLevel, category });
+    return nodes;
+}
+}
+
+FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
+{
+    FormulaNode root { "指标系统"_s, rootLevel, 0, true };
+    for (const int category : FormulaManagerGroups)
+    {
+        if (category == houseCategory && ! withHouseIndicators)
+            continue;
+        FormulaNode node { toText (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
+        if (category == houseCategory)
+            for (const auto& formula : store.getListedFormulas())
+                node.children.push_back ({ toText (formula->getName()), formulaLevel, category });
+        else if (category != combinations)
+            node.children = makeGroups (store, category);
+        root.children.push_back (std::move (node));
+    }
+    return root;
+}
+
+FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
+{
+    FormulaNode root { "指标系统"_s, rootLevel, 0, true };
+    for (const int category : FormulaManagerGroups)
+    {
+        if (category == houseCategory && ! withHouseIndicators)
+            continue;
+        FormulaNode node { toText (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
+        for (const auto& formula : store.collectCommonFormulas())
+            if ((formula->isHouseIndicator() ? houseCategory : formula->categoryId) == category)
+                node.children.push_back ({ toText (formula->getName()), formulaLevel, category });
+        if (! node.children.empty())
+            root.children.push_back (std::move (node));
+    }
+    return root;
+}
+
+bool isEditableGroup (const CFormulaMgr& store, const juce::String& group, int category)
+{
+    const auto formulas = store.collectFormulasOfTypeAndGroup (category, group.toStdString());
+    return formulas.empty() || std::any_of (formulas.begin(), formulas.end(), [] (const auto& formula) { return ! formula->isSystem; });
+}
+
+//======================================================================================================================
+CTreeViewItemMain::CTreeViewItemMain (const FormulaNode& node, CListener& newListener)
+    : text (node.text), level (node.level), category (node.category), listener (newListener)
+{
+    setDrawsInLeftMargin (true);
+    for (const auto& child : node.children)
+        addSubItem (new CTreeViewItemMain (child, listener));
+    setOpen (node.open);
+}
+
+CTreeViewItemMain* CTreeViewItemMain::find (const juce::String& name, int wantedLevel)
+{
+    if (level == wantedLevel)
+        return text == name ? this : nullptr;
+    for (int i = 0; i < getNumSubItems(); ++i)
+        if (auto* found = static_cast<CTreeViewItemMain*> (getSubItem (i))->find (name, wantedLevel))
+            return found;
+    return nullptr;
+}
+
+void CTreeViewItemMain::setOpenRecursive (bool open)
+{
+    setOpen (open);
+    for (int i = 0; i < getNumSubItems(); ++i)
+        static_cast<CTreeViewItemMain*> (getSubItem (i))->setOpenRecursive (open);
+}
+
+void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
+{
+    const auto& store = *CFormulaMgr::getInstance();
+    const char* icon = level != formulaLevel && getNumSubItems() == 0 ? "tree_empty" : nullptr;
+    uint32_t colour = formulaColours::text;
+    if (level == groupLevel && isEditableGroup (store, text, category))
+        colour = formulaColours::own;
+    if (const auto formula = level == formulaLevel ? store.getFormula (text.toStdString()) : nullptr)
+    {
+        icon = formula->isSystem ? "tree_empty" : "pen";
+        colour = ! formula->isSystem ? formulaColours::own : formula->isCommon ? commonColour : colour;
+    }
+    if (icon != nullptr)
+        if (const auto picture = loadImageFile (icon); picture.isValid())
+            g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);
+    g.setColour (juce::Colour (colour));
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText (text, 0, 0, width, height, juce::Justification::centredLeft, true);
+}
+
+void CTreeViewItemMain::paintOpenCloseButton (juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour, bool)
+{
+    const auto picture = loadImageFile (isOpen() ? "tree_open" : "tree_close");
+    g.drawImage (picture, area, juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
+}
+
+void CTreeViewItemMain::itemClicked (const juce::MouseEvent& event)
+{
+    if (event.mods.isRightButtonDown())
+        listener.contextMenuRequested();
+}
+
+void CTreeViewItemMain::itemDoubleClicked (const juce::MouseEvent&)
+{
+    if (level == formulaLevel)
+        listener.itemActivated();
+    else
+        setOpen (! isOpen());
+}
+
+void CTreeViewItemMain::itemSelectionChanged (bool) { listener.itemSelected(); }
+
+//======================================================================================================================
+FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : listener (newListener)
+{
+    setRootItemVisible (false);
+    setMultiSelectEnabled (false);
+    getViewport()->setScrollBarThickness (13);
+}
+
+void FormulaTreeView::show (const FormulaNode& node)
+{
+    const auto openness = root != nullptr ? getOpennessState (true) : nullptr;
+    auto next = std::make_unique<CTreeViewItemMain> (node, listener);
+    setRootItem (next.get());
+    root = std::move (next);
+    if (openness != nullptr)
+        restoreOpennessState (*openness, true);
+}
+
+bool FormulaTreeView::select (const juce::String& name, int level)
+{
+    auto* item = root != nullptr ? root->find (name, level) : nullptr;
+    if (item == nullptr)
+        return false;
+    for (int i = 0; i < root->getNumSubItems(); ++i)
+        static_cast<CTreeViewItemMain*> (root->getSubItem (i))->setOpenRecursive (false);
+    for (auto* parent = item->getParentItem(); parent != nullptr; parent = parent->getParentItem())
+        parent->setOpen (true);
+    item->setSelected (true, true);
+    scrollToKeepItemVisible (item);
+    return true;
+}
+
+bool FormulaTreeView::keyPressed (const juce::KeyPress& key)
+{
+    if (key != juce::KeyPress::returnKey || getSelected() == nullptr || getSelected()->getLevel() != formulaLevel)
+        return juce::TreeView::keyPressed (key);
+    listener.itemActivated();
+    return true;
+}

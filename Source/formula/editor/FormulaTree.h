@@ -1,0 +1,78 @@
+// The trees of the formula manager. Their items name formulas and hold none: the store has them.
+#pragma once
+
+#include "formula/editor/FormulaWidgets.h"
+
+class CFormulaMgr;
+
+enum FormulaLevel { rootLevel, categoryLevel, groupLevel, formulaLevel };
+
+struct FormulaNode
+{
+    juce::String text;
+    int level = rootLevel;
+    int category = 0;                                    // 0, 1, 2, 4; 20: house indicators
+    bool open = false;
+    std::vector<FormulaNode> children {};
+};
+
+FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators);  // every formula by category and group
+FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators); // those marked as common, by category
+
+// Groups that hold shipped formulas alone stay as they are.
+bool isEditableGroup (const CFormulaMgr& store, const juce::String& group, int category);
+
+class CTreeViewItemMain final : public juce::TreeViewItem
+{
+public:
+    class CListener
+    {
+    public:
+        virtual ~CListener() = default;
+        virtual void itemSelected() = 0;
+        virtual void itemActivated() = 0;                // by a double click; it is selected
+        virtual void contextMenuRequested() = 0;
+    };
+
+    CTreeViewItemMain (const FormulaNode& node, CListener& listener);
+
+    const juce::String& getText() const { return text; }
+    int getLevel() const { return level; }
+    int getCategory() const { return category; }
+
+    CTreeViewItemMain* find (const juce::String& name, int wantedLevel);         // itself or below it
+    void setOpenRecursive (bool open);
+
+    bool mightContainSubItems() override { return getNumSubItems() > 0; }
+    juce::String getUniqueName() const override { return juce::String (level) + text; }
+    int getItemHeight() const override { return 24; }
+    void paintItem (juce::Graphics&, int width, int height) override;
+    void paintOpenCloseButton (juce::Graphics&, const juce::Rectangle<float>& area, juce::Colour, bool over) override;
+    void itemClicked (const juce::MouseEvent&) override;
+    void itemDoubleClicked (const juce::MouseEvent&) override;
+    void itemSelectionChanged (bool isNowSelected) override;
+
+private:
+    const juce::String text;
+    const int level, category;
+    CListener& listener;
+};
+
+// A tree that Return acts on.
+class FormulaTreeView final : public juce::TreeView
+{
+public:
+    explicit FormulaTreeView (CTreeViewItemMain::CListener& listener);
+    ~FormulaTreeView() override { setRootItem (nullptr); }
+
+    void show (const FormulaNode& root);                 // keeps what is open and selected
+    CTreeViewItemMain* getSelected() const { return static_cast<CTreeViewItemMain*> (getSelectedItem (0)); }
+    CTreeViewItemMain* getRoot() const { return root.get(); }
+    bool select (const juce::String& name, int level);   // opens the way to it alone
+
+    bool keyPressed (const juce::KeyPress&) override;
+
+private:
+    CTreeViewItemMain::CListener& listener;
+    std::unique_ptr<CTreeViewItemMain> root;
+};

@@ -1,0 +1,264 @@
+#include "formula/editor/FormulaWidgets.h"
+
+#include <numeric>
+
+#include "QZ_Common/Images.h"
+#include "constants/Formulas.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int tipHeight = 7;
+constexpr uint32_t scrollThumb = 0xffcacaca, comboGround = 0xfffafafa, comboMarked = 0xffc2c2c2;
+}
+
+FormulaLook::FormulaLook()
+{
+    using namespace formulaColours;
+    constexpr struct { int id; uint32_t colour; } settings[]
+    {
+        { juce::TextEditor::backgroundColourId, 0xffffffff }, { juce::TextEditor::textColourId, text }, { juce::TextEditor::outlineColourId, frame },
+        { juce::TextEditor::focusedOutlineColourId, focusedFrame }, { juce::TextEditor::highlightColourId, 0xffb4d5f5 }, { juce::TextEditor::highlightedTextColourId, text },
+        { juce::CaretComponent::caretColourId, text },
+        { juce::ComboBox::backgroundColourId, 0xffffffff }, { juce::ComboBox::textColourId, text }, { juce::ComboBox::outlineColourId, frame },
+        { juce::ComboBox::buttonColourId, 0xffd3d3d3 }, { juce::ComboBox::arrowColourId, 0xff808080 }, { juce::ComboBox::focusedOutlineColourId, focusedFrame },
+        { juce::PopupMenu::backgroundColourId, comboGround }, { juce::PopupMenu::textColourId, text },
+        { juce::PopupMenu::highlightedBackgroundColourId, comboMarked }, { juce::PopupMenu::highlightedTextColourId, 0xffffffff },
+        { juce::ListBox::backgroundColourId, listGround }, { juce::ListBox::outlineColourId, frame }, { juce::ListBox::textColourId, text },
+        { juce::TreeView::backgroundColourId, 0xffffffff }, { juce::TreeView::selectedItemBackgroundColourId, marked },
+        { juce::ScrollBar::thumbColourId, scrollThumb }, { juce::ScrollBar::trackColourId, 0x00ffffff }, { juce::ScrollBar::backgroundColourId, 0x00ffffff },
+        { juce::Label::textColourId, text },
+    };
+    for (const auto& [id, colour] : settings)
+        setColour (id, juce::Colour (colour));
+}
+
+juce::Font FormulaLook::getComboBoxFont (juce::ComboBox&) { return makeYaHeiFont (17.0f); }
+
+void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, uint32_t colour)
+{
+    g.setColour (juce::Colour (colour));
+    g.drawRect (area);
+}
+
+int drawPieces (juce::Graphics& g, std::initializer_list<TextPiece> pieces, juce::Rectangle<int> area)
+{
+    for (const auto& [text, colour] : pieces)
+    {
+        const int width = getTextWidth (g.getCurrentFont(), text);
+        g.setColour (juce::Colour (colour));
+        g.drawText (text, area.withWidth (std::min (width, area.getWidth())), juce::Justification::centredLeft, true);
+        area.removeFromLeft (width);
+    }
+    return area.getX();
+}
+
+int getPiecesWidth (const juce::Font& font, std::initializer_list<TextPiece> pieces)
+{
+    return std::accumulate (pieces.begin(), pieces.end(), 0, [&font] (int width, const auto& piece) { return width + getTextWidth (font, piece.text); });
+}
+
+//======================================================================================================================
+CFormulaDrawButton::CFormulaDrawButton (const juce::String& caption, Kind newKind, int width) : juce::TextButton (caption), kind (newKind)
+{
+    setSize (width, 30);
+}
+
+void CFormulaDrawButton::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    auto fill = findColour (! isEnabled() ? skin::formula::buttonDisabled : kind == dismiss ? skin::formula::cancelButton : skin::formula::button);
+    if (isEnabled() && over)
+        fill = fill.interpolatedWith (juce::Colours::black, down ? 0.36f : 0.2f);
+    g.fillAll (fill);
+    const auto ink = findColour (! isEnabled() ? skin::formula::disabledText : kind == dismiss ? skin::formula::cancelText : skin::formula::buttonText);
+    g.setColour (ink);
+    if (hasKeyboardFocus (false))
+        g.drawRect (getLocalBounds().reduced (2));
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centred, true);
+}
+
+CCheckBox::CCheckBox() : juce::Button ({}) { setClickingTogglesState (true); }
+
+void CCheckBox::paintButton (juce::Graphics& g, bool over, bool)
+{
+    const auto* picture = getToggleState() ? "formula_edit_checked" : over || hasKeyboardFocus (false) ? "formula_edit_hang" : "formula_edit_uncheck";
+    g.drawImage (loadImageFile (picture), getLocalBounds().toFloat());
+}
+
+//======================================================================================================================
+juce::String formatCompileMessage (int line, int code)
+{
+    const auto text = juce::String::fromUTF8 (getFormulaMessage (code).c_str());
+    const bool isKnown = getFormulaMessage (code) != getFormulaMessage (-1);
+    return code == 0 || ! isKnown ? text : "行"_s + juce::String (line + 1) + ", " + text;
+}
+
+void CTestFormulaLabel::setResult (const juce::String& error)
+{
+    result = error.isEmpty() ? "正确：编译测试通过"_s : "错误："_s + error;
+    colour = error.isEmpty() ? formulaColours::good : formulaColours::bad;
+    repaint();
+}
+
+void CTestFormulaLabel::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    auto area = getLocalBounds().withTrimmedLeft (4);
+    g.setFont (makeYaHeiFont (15.2f));
+    drawPieces (g, { { "提示"_s, formulaColours::text }, { "(测试后方知结果)"_s, formulaColours::faintText } }, area.removeFromTop (getHeight() / 2));
+    g.setFont (makeYaHeiFont (16.0f));
+    g.setColour (juce::Colour (colour));
+    g.drawText (result, area, juce::Justification::centredLeft, true);
+}
+
+void CInputTipLabel::setRemaining (int characters)
+{
+    remaining = characters;
+    repaint();
+}
+
+void CInputTipLabel::paint (juce::Graphics& g)
+{
+    const std::initializer_list<TextPiece> pieces { { "您还可以输入"_s, formulaColours::hint }, { juce::String (remaining), formulaColours::bad }, { "个字符"_s, formulaColours::hint } };
+    g.setFont (makeYaHeiFont (16.0f));
+    drawPieces (g, pieces, getLocalBounds().withTrimmedLeft (getWidth() - getPiecesWidth (g.getCurrentFont(), pieces) - 14));
+}
+
+//======================================================================================================================
+void CInputTipBox::showUnder (juce::TextEditor& field, const juce::String& complaint)
+{
+    using namespace formulaColours;
+    const bool isWrong = complaint.isNotEmpty();
+    text = complaint;
+    field.setColour (juce::TextEditor::outlineColourId, juce::Colour (isWrong ? errorFrame : frame));
+    field.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (isWrong ? errorFrame : focusedFrame));
+    field.setColour (juce::TextEditor::backgroundColourId, juce::Colour (isWrong ? errorGround : 0xffffffff));
+    setBounds (field.getX(), field.getBottom() - tipHeight, field.getWidth(), field.getHeight() + tipHeight);
+    setVisible (isWrong);
+    toFront (false);
+    repaint();
+}
+
+void CInputTipBox::paint (juce::Graphics& g)
+{
+    g.setColour (juce::Colour (formulaColours::errorFrame));
+    juce::Path pointer;
+    pointer.addTriangle (10, tipHeight, 19, tipHeight, 14, 0);
+    g.fillPath (pointer);
+    const auto body = getLocalBounds().withTrimmedTop (tipHeight);
+    g.fillRect (body);
+    g.setColour (juce::Colours::white);
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText (text, body.withTrimmedLeft (5), juce::Justification::centredLeft, true);
+}
+
+int getRemainingLength (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
+
+juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const juce::String& newInput)
+{
+    static const auto forbidden = " `-=[]\\;',./~!@#$%^&*()_+{}:<>?\"|…￥·！—【】、：，。《》？”；’（）“‘\r\n\t"_s;
+    return newInput.containsAnyOf (forbidden) ? juce::String() : newInput.substring (0, std::max (0, maxNameCharacters + 1 - getRemainingLength (editor)));
+}
+
+void setUpNameField (CCustomTextEditor& field)
+{
+    field.setFont (makeYaHeiFont (16.0f));
+    field.setInputFilter (new CGroupInputFilter, true);
+}
+
+bool isReservedGroupName (const juce::String& name)
+{
+    return name == "指标"_s || std::any_of (std::begin (FormulaTypeNames), std::end (FormulaTypeNames), [&] (const auto& type) { return type.name == name; });
+}
+
+//======================================================================================================================
+CModifiableTipDlg::CModifiableTipDlg (const juce::String& newQuestionTitle, const juce::String& title, juce::Component& newContent, CListener& newListener, int buttons)
+    : CQZCommonDialog (title, &newContent, { .buttons = buttons }), questionTitle (newQuestionTitle), listener (newListener)
+{
+}
+
+void CModifiableTipDlg::closeButtonPressed()
+{
+    if (! listener.hasChanges())
+        return listener.discardChanges();
+
+    const SafePointer<juce::Component> alive (this);
+    const int answer = showTipDialog (TipKind::question, { .title = questionTitle, .message = "当前未保存，是否保存？"_s });
+    if (alive == nullptr)
+        return;
+    if (answer == dialogOk)
+        listener.saveChanges();
+    else if (answer == dialogCancel)
+        listener.discardChanges();
+}
+
+// The window hears of its own double clicks twice, and of those on its content too.
+void CModifiableTipDlg::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    if (event.eventComponent == this && std::exchange (doubleClickSeen, ! doubleClickSeen))
+        CQZCommonDialog::mouseDoubleClick (event);
+}
+
+//======================================================================================================================
+namespace
+{
+class CTipDialog final : public FormulaPanel
+{
+public:
+    CTipDialog (TipKind newKind, const TipText& newText) : kind (newKind), text (newText), confirm (getConfirmText (newKind)), dismiss (newKind == TipKind::question ? "否"_s : "取 消"_s, CFormulaDrawButton::dismiss)
+    {
+        if (kind == TipKind::created)
+            text = { .heading = "新建成功"_s, .message = "现在去添加指标？"_s };
+        confirm.onClick = [this] { endDialog (*this, dialogOk); };
+        dismiss.onClick = [this] { endDialog (*this, dialogCancel); };
+        addAndMakeVisible (confirm);
+        if (kind == TipKind::question || kind == TipKind::created)
+            addAndMakeVisible (dismiss);
+        confirm.setExplicitFocusOrder (1);
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        FormulaPanel::paint (g);
+        const bool asks = kind == TipKind::question;
+        const auto icon = loadImageFile (asks ? "warn" : kind == TipKind::failure ? "fail" : "success");
+        const auto font = makeYaHeiFont (16.0f), headingFont = asks ? font : makeYaHeiFont ((float) icon.getHeight() + 4.0f);
+        const std::initializer_list<TextPiece> pieces { { text.message, 0xff000000 }, { text.highlight, formulaColours::own }, { text.tail, 0xff000000 } };
+        const int messageWidth = std::min (getPiecesWidth (font, pieces), getWidth() - 20), headingWidth = getTextWidth (headingFont, text.heading);
+
+        auto top = juce::Rectangle<int> (icon.getWidth() + 10 + headingWidth, icon.getHeight()).withCentre ({ getWidth() / 2, getHeight() / 2 - icon.getHeight() / 2 - (messageWidth > 0 ? 20 : 0) });
+        g.drawImageAt (icon, top.getX(), top.getY());
+        g.setFont (headingFont);
+        g.setColour (juce::Colour (asks ? 0xff000000 : kind == TipKind::failure ? formulaColours::bad : formulaColours::good));
+        g.drawText (text.heading, top.withTrimmedLeft (icon.getWidth() + 10), juce::Justification::centredLeft, true);
+        g.setFont (font);
+        drawPieces (g, pieces, { (getWidth() - messageWidth) / 2, top.getBottom() + 10, messageWidth, 20 });
+    }
+
+    void resized() override
+    {
+        auto corner = getLocalBounds().getBottomRight().translated (-10, -10);
+        for (auto* button : { &dismiss, &confirm })
+            if (button->isVisible())
+            {
+                button->setTopLeftPosition (corner.x - button->getWidth(), corner.y - button->getHeight());
+                corner.x = button->getX() - 10;
+            }
+    }
+
+private:
+    static juce::String getConfirmText (TipKind kind) { return kind == TipKind::question ? "是"_s : kind == TipKind::created ? "添 加"_s : "确 定"_s; }
+
+    const TipKind kind;
+    TipText text;
+    CFormulaDrawButton confirm, dismiss;
+};
+}
+
+int showTipDialog (TipKind kind, const TipText& text)
+{
+    CTipDialog tip (kind, text);
+    return runComponentInDialog (tip, text.title, { 360, 200 });
+}

@@ -1,0 +1,66 @@
+#include "formula/editor/GroupDialog.h"
+
+#include "widgets/Fonts.h"
+
+CNewFormulaGroupComponent::CNewFormulaGroupComponent (GroupNameRequest newRequest) : request (std::move (newRequest))
+{
+    for (auto* child : std::initializer_list<juce::Component*> { &editor, &ok, &cancel })
+        addAndMakeVisible (child);
+    addChildComponent (tip);
+    setUpNameField (editor);
+    editor.setTextToShowWhenEmpty ("请输入新组名称"_s, juce::Colour (formulaColours::faintText));
+    editor.keepsHint = true;
+    editor.setEscapeAndReturnKeysConsumed (false);
+    editor.onTextChange = [this] { tip.showUnder (editor, getName().length() > maxNameCharacters ? "已超出字数限制，请调整！"_s : juce::String()); };
+    editor.onReturnKey = [this] { saveChanges(); };
+    ok.onClick = [this] { saveChanges(); };
+    cancel.onClick = [this] { discardChanges(); };
+}
+
+void CNewFormulaGroupComponent::saveChanges()
+{
+    const auto name = getName();
+    if (name.isEmpty())
+        return tip.showUnder (editor, "请输入新组名称"_s);
+    if (name.length() > maxNameCharacters)
+        return;
+    if (request.renames && name == request.context)
+        return endDialog (*this, dialogCancel);
+    if (isReservedGroupName (name) || request.isTaken (name))
+    {
+        showTipDialog (TipKind::failure, { .heading = request.renames ? "重命名失败"_s : "新建失败"_s, .message = "存在同名指标！"_s });
+        return;
+    }
+    const SafePointer<juce::Component> alive (this);
+    if (request.apply (name) && alive != nullptr)
+        endDialog (*this, dialogOk);
+}
+
+void CNewFormulaGroupComponent::resized()
+{
+    editor.setBounds ((getWidth() - 320) / 2, getHeight() / 2 - 30, 320, 30);
+    tip.showUnder (editor, tip.getText());
+    cancel.setTopLeftPosition (getWidth() - cancel.getWidth() - 10, getHeight() - cancel.getHeight() - 10);
+    ok.setTopLeftPosition (cancel.getX() - ok.getWidth() - 10, cancel.getY());
+}
+
+void CNewFormulaGroupComponent::paint (juce::Graphics& g)
+{
+    FormulaPanel::paint (g);
+    constexpr uint32_t black = 0xff000000;
+    g.setFont (makeYaHeiFont (16.0f));
+    drawPieces (g, { { request.renames ? "将["_s : "在["_s, black }, { request.context, formulaColours::own }, { request.renames ? "]重命名为"_s : "]下新建公式组"_s, black } },
+                { 20, 20, getWidth() - 20, 20 });
+    g.setColour (juce::Colour (formulaColours::faintText));
+    g.drawText ("注：只允许输入汉字、字母且最多16个字符"_s, editor.getX(), editor.getBottom() + 10, 320, 20, juce::Justification::centredLeft, true);
+}
+
+juce::String askGroupName (const GroupNameRequest& request)
+{
+    CNewFormulaGroupComponent content (request);
+    const auto title = request.renames ? "修改公式组"_s : "新建公式组"_s;
+    CModifiableTipDlg dialog (title, title, content, content, juce::DocumentWindow::closeButton);
+    dialog.setWantsKeyboardFocus (false);
+    dialog.centreWithSize (360, 200);
+    return dialog.runModal() == dialogOk ? content.getName() : juce::String();
+}

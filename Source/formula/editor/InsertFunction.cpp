@@ -1,0 +1,252 @@
+#include "formula/editor/InsertFunction.h"
+
+#include "formula/FunctionTable.h"
+#include "formula/Text.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int rowHeight = 22, headerHeight = 28, nameWidth = 150, noCategory = 4;
+
+juce::String toText (std::string_view text) { return juce::String::fromUTF8 (text.data(), (int) text.size()); }
+std::string getSortKey (const FormulaFunction& function) { return toPinyinInitials (function.chineseName, std::string::npos); }
+
+void paintRow (juce::Graphics& g, bool selected, int width, int height)
+{
+    if (selected)
+        g.setColour (juce::Colour (formulaColours::marked)), g.fillRect (0, 0, width, height);
+    g.setColour (juce::Colour (formulaColours::text));
+    g.setFont (makeYaHeiFont (16.0f));
+}
+}
+
+class CInsertFunctionComponent::Functions final : public juce::ListBoxModel
+{
+public:
+    explicit Functions (CInsertFunctionComponent& newOwner) : owner (newOwner) {}
+
+    std::vector<const FormulaFunction*> shown;
+
+    int getNumRows() override { return (int) shown.size(); }
+    void selectedRowsChanged (int) override { owner.showHelp(); }
+    void listBoxItemDoubleClicked (int, const juce::MouseEvent&) override { owner.chooseFunction(); }
+    void returnKeyPressed (int) override { owner.chooseFunction(); }
+    void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
+    {
+        paintRow (g, selected, width, height);
+        if (row >= getNumRows())
+            return;
+        g.drawText (toText (shown[(size_t) row]->name), 10, 0, nameWidth - 10, height, juce::Justification::centredLeft, true);
+        g.drawText (toText (shown[(size_t) row]->chineseName), nameWidth + 10, 0, width - nameWidth - 10, height, juce::Justification::centredLeft, true);
+    }
+
+private:
+    CInsertFunctionComponent& owner;
+};
+
+class CInsertFunctionComponent::Header final : public juce::Component
+{
+public:
+    explicit Header (CInsertFunctionComponent& newOwner) : owner (newOwner) { setRepaintsOnMouseActivity (true); }
+
+    void mouseMove (const juce::MouseEvent&) override { repaint(); }
+    void mouseUp (const juce::MouseEvent& event) override
+    {
+        if (getLocalBounds().contains (event.getPosition()))
+            owner.sortBy (getColumn (event.x));
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        g.fillAll (findColour (skin::formula::tableHeader));
+        g.setFont (makeYaHeiFont (16.0f));
+        const int over = isMouseOver() ? getColumn (getMouseXYRelative().x) : 0;
+        for (const int column : { nameColumn, aliasColumn })
+        {
+            const auto area = column == nameColumn ? getLocalBounds().withWidth (nameWidth) : getLocalBounds().withTrimmedLeft (nameWidth);
+            const bool sorts = column == owner.sortColumn;
+            g.setColour (juce::Colour (formulaColours::accent));
+            if (sorts)
+                g.fillRect (area.withTrimmedBottom (1));
+            if (sorts || over != column)
+                g.setColour (juce::Colour (sorts ? 0xffffffff : 0xff3a486d));
+            g.drawText (column == nameColumn ? "名称"_s : "中文别名"_s, area.withTrimmedLeft (10), juce::Justification::centredLeft, true);
+            if (sorts)
+            {
+                const float x = (float) area.getRight() - 15.0f, top = 6.0f, bottom = (float) getHeight() - 7.0f;
+                g.drawArrow (owner.ascending ? juce::Line<float> (x, bottom, x, top) : juce::Line<float> (x, top, x, bottom), 2.0f, 8.0f, 8.0f);
+            }
+        }
+        g.setColour (juce::Colour (formulaColours::frame));
+        g.fillRect (getLocalBounds().removeFromBottom (1));
+    }
+
+private:
+    static int getColumn (int x) { return x < nameWidth ? nameColumn : aliasColumn; }
+
+    CInsertFunctionComponent& owner;
+};
+
+//======================================================================================================================
+CInsertFunctionComponent::CInsertFunctionComponent() : functions (std::make_unique<Functions> (*this)), header (std::make_unique<Header> (*this))
+{
+    for (const auto& function : getFormulaFunctions())
+    {
+        if (function.category == noCategory || function.name.empty())
+            continue;
+        const auto name = toText (getFunctionCategoryName (function.category));
+        auto category = std::find_if (categories.begin(), categories.end(), [&name] (const auto& known) { return known.name == name; });
+        if (category == categories.end())
+            category = categories.insert (category, { name, {} });
+        category->functions.push_back (&function);
+    }
+
+    for (auto* child : std::initializer_list<juce::Component*> { &categoryList, header.get(), &functionList, &helpField, &ok, &cancel })
+        addAndMakeVisible (child);
+    helpField.setMultiLine (true);
+    helpField.setReadOnly (true);
+    helpField.setFont (makeYaHeiFont (16.0f));
+    helpField.setJustification (juce::Justification::topLeft);
+    helpField.setEscapeAndReturnKeysConsumed (false);
+    functionList.setModel (functions.get());
+    functionList.setRowHeight (rowHeight);
+    categoryList.setModel (this);
+    categoryList.setRowHeight (rowHeight);
+    categoryList.selectRow (0);
+
+    searchBox.findMatches = [this] (const juce::String& keyword) { return findMatches (keyword); };
+    searchBox.onChosen = [this] (const juce::String& name) { selectFunction (name); };
+    searchBox.addToParent (*this);
+    ok.onClick = [this] { chooseFunction(); };
+    cancel.onClick = [this] { endDialog (*this, dialogCancel); };
+    setSize (800, 650);
+}
+
+CInsertFunctionComponent::~CInsertFunctionComponent()
+{
+    categoryList.setModel (nullptr);
+    functionList.setModel (nullptr);
+}
+
+void CInsertFunctionComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
+{
+    paintRow (g, selected, width, height);
+    if (row < getNumRows())
+        g.drawText (categories[(size_t) row].name, 23, 0, width - 23, height, juce::Justification::centredLeft, true);
+}
+
+void CInsertFunctionComponent::showCategory()
+{
+    const int row = categoryList.getSelectedRow();
+    if (row < 0)
+        return;
+    auto& shown = functions->shown = categories[(size_t) row].functions;
+    std::vector<std::pair<std::string, const FormulaFunction*>> sorted;
+    for (const auto* function : shown)
+        sorted.emplace_back (sortColumn == nameColumn ? std::string (function->name) : getSortKey (*function), function);
+    std::stable_sort (sorted.begin(), sorted.end(), [this] (const auto& a, const auto& b) { return ascending ? a.first < b.first : b.first < a.first; });
+    std::transform (sorted.begin(), sorted.end(), shown.begin(), [] (const auto& entry) { return entry.second; });
+    functionList.updateContent();
+    functionList.deselectAllRows();
+    functionList.selectRow (0);
+    functionList.repaint();
+}
+
+void CInsertFunctionComponent::showHelp()
+{
+    const int row = functionList.getSelectedRow();
+    helpField.setText (row >= 0 && row < functions->getNumRows() ? toText (functions->shown[(size_t) row]->help) : juce::String(), false);
+}
+
+void CInsertFunctionComponent::sortBy (int column)
+{
+    ascending = column != sortColumn || ! ascending;
+    sortColumn = column;
+    header->repaint();
+    showCategory();
+}
+
+juce::String CInsertFunctionComponent::getSelectedFunction() const
+{
+    const int row = functionList.getSelectedRow();
+    return row >= 0 && row < functions->getNumRows() ? toText (functions->shown[(size_t) row]->name) : juce::String();
+}
+
+juce::StringArray CInsertFunctionComponent::getCategories() const
+{
+    juce::StringArray names;
+    for (const auto& category : categories)
+        names.add (category.name);
+    return names;
+}
+
+juce::StringArray CInsertFunctionComponent::getShownFunctions() const
+{
+    juce::StringArray names;
+    for (const auto* function : functions->shown)
+        names.add (toText (function->name));
+    return names;
+}
+
+juce::StringArray CInsertFunctionComponent::findMatches (const juce::String& keyword) const
+{
+    std::vector<std::tuple<int, int, juce::String>> found;                       // place of the keyword, length, name
+    for (const auto& category : categories)
+        for (const auto* function : category.functions)
+            if (const auto name = toText (function->name); name.containsIgnoreCase (keyword))
+                found.emplace_back (name.indexOfIgnoreCase (keyword), name.length(), name);
+    std::stable_sort (found.begin(), found.end(), [] (const auto& a, const auto& b) { return std::tie (std::get<0> (a), std::get<1> (a)) < std::tie (std::get<0> (b), std::get<1> (b)); });
+    juce::StringArray names;
+    for (const auto& match : found)
+        names.addIfNotAlreadyThere (std::get<2> (match));
+    return names;
+}
+
+void CInsertFunctionComponent::selectFunction (const juce::String& name)
+{
+    for (int i = 0; i < getNumRows(); ++i)
+    {
+        const auto& all = categories[(size_t) i].functions;
+        if (std::none_of (all.begin(), all.end(), [&name] (const auto* function) { return toText (function->name) == name; }))
+            continue;
+        categoryList.selectRow (i);
+        functionList.selectRow (getShownFunctions().indexOf (name));
+        functionList.grabKeyboardFocus();
+        return;
+    }
+}
+
+void CInsertFunctionComponent::chooseFunction()
+{
+    if (getSelectedFunction().isNotEmpty())
+        endDialog (*this, dialogOk);
+}
+
+void CInsertFunctionComponent::resized()
+{
+    auto area = getLocalBounds().withTrimmedLeft (20).withTrimmedRight (20).withTrimmedTop (30);
+    auto buttons = area.removeFromBottom (50).withTrimmedTop (10).withHeight (30);
+    cancel.setBounds (buttons.removeFromRight (100));
+    ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
+    searchBox.setBounds (area.getRight() - 195, 3, 195, 24);
+    categoryList.setBounds (area.removeFromLeft (200).reduced (1));
+    area.setLeft (area.getX() - 1);
+    helpField.setBounds (area.removeFromBottom (std::max (100, area.getHeight() - 410)));
+    auto table = area.reduced (1);
+    header->setBounds (table.removeFromTop (headerHeight));
+    functionList.setBounds (table);
+}
+
+void CInsertFunctionComponent::paint (juce::Graphics& g)
+{
+    FormulaPanel::paint (g);
+    drawFrame (g, categoryList.getBounds().expanded (1));
+    drawFrame (g, functionList.getBounds().withTop (header->getY()).expanded (1));
+}
+
+juce::String askFunction()
+{
+    CInsertFunctionComponent content;
+    return runComponentInDialog (content, "插入函数"_s, { 800, 680 }) == dialogOk ? content.getSelectedFunction() : juce::String();
+}

@@ -1,0 +1,50 @@
+// 插入函数: the functions of the language by category, with their help.
+#pragma once
+
+#include "formula/editor/SearchBox.h"
+
+struct FormulaFunction;
+
+class CInsertFunctionComponent final : public FormulaPanel, private juce::ListBoxModel
+{
+public:
+    CInsertFunctionComponent();
+    ~CInsertFunctionComponent() override;
+
+    juce::StringArray findMatches (const juce::String& keyword) const;           // names that begin with it first
+    void selectFunction (const juce::String& name);
+    void sortBy (int column);                            // nameColumn or aliasColumn; the same once more: the other way round
+    juce::String getSelectedFunction() const;
+    juce::StringArray getCategories() const;
+    juce::StringArray getShownFunctions() const;
+
+    static constexpr int nameColumn = 1, aliasColumn = 2;
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+private:
+    class Header;
+    class Functions;
+    struct Category { juce::String name; std::vector<const FormulaFunction*> functions; };
+
+    int getNumRows() override { return (int) categories.size(); }
+    void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
+    void selectedRowsChanged (int) override { showCategory(); }
+    void showCategory();
+    void showHelp();
+    void chooseFunction();
+
+    std::vector<Category> categories;
+    juce::ListBox categoryList;
+    std::unique_ptr<Functions> functions;
+    std::unique_ptr<Header> header;
+    juce::ListBox functionList;
+    CCustomTextEditor helpField;
+    CLookComponent searchBox;
+    CFormulaDrawButton ok { "确 认"_s, CFormulaDrawButton::confirm, 100 }, cancel { "取 消"_s, CFormulaDrawButton::dismiss, 100 };
+    int sortColumn = nameColumn;
+    bool ascending = true;
+};
+
+juce::String askFunction();                              // runs the dialog. Empty: none was chosen

@@ -1,0 +1,75 @@
+#include "formula/editor/KeywordTip.h"
+
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int titleHeight = 20, lineHeight = 20, margin = 4;
+
+bool isDigit (juce::juce_wchar c) { return c >= '0' && c <= '9'; }
+bool isLetter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 128 && ! isChinesePunctuation (c)); }
+}
+
+// A name may end with digits. In front of one they don't belong to it: 12MA has the word MA, AB12MA hasn't.
+const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<int>& place)
+{
+    if (index < 0 || index >= line.length())
+        return nullptr;
+    if (line[index] == '[' || line[index] == ']')
+    {
+        place = { index, index + 1 };
+        return findFormulaWord ("[]");
+    }
+
+    if (! isLetter (line[index]))
+        return nullptr;                                  // also over the number behind a name
+    int start = index;
+    while (start > 0 && isLetter (line[start - 1]))
+        --start;
+    int end = index, before = start;
+    while (end < line.length() && (isLetter (line[end]) || isDigit (line[end])))
+        ++end;
+    while (before > 0 && isDigit (line[before - 1]))
+        --before;
+    if ((before > 0 && (isLetter (line[before - 1]) || line[before - 1] == '_')) || line[end] == '_')
+        return nullptr;
+
+    place = { start, end };
+    const auto* word = findFormulaWord (line.substring (start, end));
+    return word != nullptr && (word->brief.isNotEmpty() || word->help.isNotEmpty()) ? word : nullptr;
+}
+
+CKeyWordTip::CKeyWordTip (const FormulaWord& word)
+    : title (word.name + " " + word.brief), lines (juce::StringArray::fromLines (word.help))
+{
+    setInterceptsMouseClicks (false, false);
+    const auto font = makeYaHeiFont (16.0f);
+    int width = getTextWidth (font, title);
+    for (const auto& line : lines)
+        width = std::max (width, getTextWidth (font, line));
+    setSize (width + 2 * margin + 2, titleHeight + lineHeight * lines.size() + margin);
+}
+
+void CKeyWordTip::placeAt (juce::Rectangle<int> line, juce::Rectangle<int> room)
+{
+    const int x = std::max (0, std::min (line.getX(), room.getRight() - getWidth() - 4));
+    const bool isLow = line.getBottom() + 1 + getHeight() > room.getBottom() && line.getY() - getHeight() >= room.getY();
+    setTopLeftPosition (x, isLow ? line.getY() - getHeight() : line.getBottom() + 1);
+}
+
+void CKeyWordTip::paint (juce::Graphics& g)
+{
+    auto area = getLocalBounds();
+    g.fillAll (findColour (skin::formula::tipBody));
+    g.setColour (findColour (skin::window::titleBar));
+    g.fillRect (area.removeFromTop (titleHeight));
+    g.setColour (findColour (skin::formula::tipFrame));
+    g.drawRect (getLocalBounds());
+    g.setFont (makeYaHeiFont (16.0f));
+    g.setColour (findColour (skin::formula::tipTitle));
+    g.drawText (title, 0, 0, getWidth(), titleHeight, juce::Justification::centred, true);
+    g.setColour (juce::Colour (formulaColours::text));
+    for (const auto& line : lines)
+        g.drawText (line, area.removeFromTop (lineHeight).reduced (margin, 0), juce::Justification::centredLeft, true);
+}

@@ -1,0 +1,23 @@
+// Explains a word of the formula language, below the line in which it stands, or above it where there is no room.
+#pragma once
+
+#include "formula/editor/CodeTokeniser.h"
+#include "formula/editor/FormulaWidgets.h"
+
+class CKeyWordTip final : public juce::Component
+{
+public:
+    explicit CKeyWordTip (const FormulaWord& word);
+
+    const juce::String& getTitle() const { return title; }
+    void placeAt (juce::Rectangle<int> line, juce::Rectangle<int> room);         // left end and height of the word's line
+
+    void paint (juce::Graphics&) override;
+
+private:
+    const juce::String title;
+    const juce::StringArray lines;
+};
+
+// The word of the language at this place of a line, and where it stands. MA isn't one in XMA.
+const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<int>& place);

@@ -1,0 +1,242 @@
+// What the formula manager does with groups and formulas.
+#include "QZ_Common/PopupMenu.h"
+#include "formula/FormulaChange.h"
+#include "formula/editor/GroupDialog.h"
+#include "formula/editor/ManagerWindow.h"
+
+namespace
+{
+constexpr int openAll = 4, closeAll = 5, firstButton = 6;
+CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
+}
+
+bool CFormulaMainComponent::succeed (bool saved, const juce::String& failure, const juce::String& reason)
+{
+    const SafePointer<juce::Component> alive (this);
+    if (! saved)
+        showTipDialog (TipKind::failure, { .heading = failure, .message = reason });
+    if (alive != nullptr)
+        refresh();
+    return saved;
+}
+
+void CFormulaMainComponent::tellOwner()
+{
+    if (listener != nullptr)
+        listener->formulasChanged();
+}
+
+//======================================================================================================================
+bool CFormulaMainComponent::createGroup (const juce::String& name, int category)
+{
+    FormulaChange change (store());
+    if (! store().addTreeItem (name.toStdString(), category))
+        return succeed (false, "新建失败"_s, "addGroup failed");
+    return succeed (change.save(), "新建失败"_s, "saveFormula failed");
+}
+
+// Its shipped formulas become the user's: the shipped ones stay in their group.
+bool CFormulaMainComponent::renameGroup (const juce::String& name, const juce::String& newName, int category)
+{
+    FormulaChange change (store());
+    const auto members = store().collectFormulasOfTypeAndGroup (category, name.toStdString());
+    if (! store().renameTreeItem (name.toStdString(), newName.toStdString(), category))
+        return succeed (false, "修改失败"_s, "renameGroup failed");
+    for (const auto& formula : members)
+        formula->setGroupText (newName.toStdString());
+    return succeed (change.save(), "修改失败"_s, "saveFormula failed");
+}
+
+bool CFormulaMainComponent::removeGroup (const juce::String& name, int category)
+{
+    if (! store().collectFormulasOfTypeAndGroup (category, name.toStdString()).empty())
+        return succeed (false, "删除失败"_s, "请先删除分类下的指标！"_s);
+    FormulaChange change (store());
+    if (! store().removeTreeItem (name.toStdString(), category))
+        return succeed (false, "删除失败"_s, "removeGroup failed");
+    return succeed (change.save(), "删除失败"_s, "saveFormula failed");
+}
+
+// Other formulas may refer to a shipped one: it comes back as it was.
+bool CFormulaMainComponent::removeFormula (const juce::String& name)
+{
+    FormulaChange change (store());
+    const auto formula = store().getFormula (name.toStdString());
+    if (! store().removeFormula (name.toStdString()))
+        return succeed (false, "删除失败"_s, "deleteFormula failed");
+    if (const auto shipped = store().readShippedFormula (name.toStdString()))
+    {
+        shipped->isCommon = formula->isCommon;
+        store().addFormula (shipped);
+    }
+    return succeed (change.save(), "删除失败"_s, "saveFormula failed");
+}
+
+//======================================================================================================================
+void CFormulaMainComponent::askForGroup (bool renames)
+{
+    const auto* item = getTree().getSelected();
+    const auto name = item->getText();
+    const int category = item->getCategory();
+    const SafePointer<juce::Component> alive (this);
+    const auto chosen = askGroupName ({ name, renames, [this] (const juce::String& text) { return isInTree (text); },
+                                        [&] (const juce::String& text) { return renames ? renameGroup (name, text, category) : createGroup (text, category); } });
+    if (alive == nullptr || chosen.isEmpty())
+        return;
+    selectFormula (chosen, groupLevel);
+    if (! renames && showTipDialog (TipKind::created, {}) == dialogOk && alive != nullptr)
+        showFormulaEditorDialog ({ .formulaType = category, .group = chosen }, *this);
+}
+
+void CFormulaMainComponent::createNew()
+{
+    const auto* item = getTree().getSelected();
+    if (item != nullptr && item->getLevel() == categoryLevel)
+        askForGroup (false);
+    else if (item != nullptr && item->getLevel() == groupLevel)
+        showFormulaEditorDialog ({ .formulaType = item->getCategory(), .group = item->getText() }, *this);
+}
+
+void CFormulaMainComponent::modify()
+{
+    if (const auto* item = getTree().getSelected(); item != nullptr && item->getLevel() == groupLevel)
+        return askForGroup (true);
+    const auto formula = getSelectedFormula();
+    if (formula == nullptr)
+        return;
+    const SafePointer<juce::Component> alive (this);
+    if (formula->isSystem && showTipDialog (TipKind::question, { "修改指标"_s, "建议不要修改系统公式算法！"_s, "如已修改，可在编辑时"_s, "恢复默认"_s, "。是否继续？"_s }) != dialogOk)
+        return;
+    if (alive != nullptr)
+        showFormulaEditorDialog ({ .formula = formula }, *this);
+}
+
+void CFormulaMainComponent::remove()
+{
+    const auto* item = getTree().getSelected();
+    if (item == nullptr || item->getLevel() < groupLevel)
+        return;
+    const auto name = item->getText();
+    const int category = item->getCategory();
+    const bool isGroup = item->getLevel() == groupLevel;
+    const SafePointer<juce::Component> alive (this);
+    if (showTipDialog (TipKind::question, { isGroup ? "删除分组"_s : "删除指标"_s, {}, "是否删除["_s, name, "]？"_s }) != dialogOk || alive == nullptr)
+        return;
+    if (! (isGroup ? removeGroup (name, category) : removeFormula (name)) || alive == nullptr)
+        return;
+    if (! isGroup)
+        tellOwner();
+    showTipDialog (TipKind::success, { .heading = "删除成功"_s });
+}
+
+void CFormulaMainComponent::toggleCommon()
+{
+    const auto formula = getSelectedFormula();
+    if (formula == nullptr)
+        return;
+    FormulaChange change (store());
+    formula->isCommon = ! formula->isCommon;
+    if (! succeed (change.saveCommonList(), "设置失败"_s, "saveFormula failed"))
+        return;
+    if (listener != nullptr)
+        listener->commonFlagChanged (*formula, formula->isCommon);
+    showTipDialog (TipKind::success, { .heading = "设置成功"_s });
+}
+
+void CFormulaMainComponent::preview()
+{
+    if (const auto formula = getSelectedFormula())
+        previewFormula (formula);
+}
+
+void CFormulaMainComponent::confirm()
+{
+    const auto formula = getSelectedFormula();
+    if (formula == nullptr)
+        return;
+    const SafePointer<juce::Component> alive (this);
+    if (const auto owner = std::exchange (listener, nullptr); owner != nullptr)  // it hears of the choice alone
+        owner->formulaChosen (juce::String::fromUTF8 (formula->getName().c_str()));
+    if (alive != nullptr)
+        endDialog (*this, dialogOk);
+}
+
+//======================================================================================================================
+void CFormulaMainComponent::fillMenu (CBuryPopupMenu& menu)
+{
+    const auto* item = getTree().getSelected();
+    if (isChoosing() || item == nullptr)
+        return;
+    const auto add = [&] (Button button) { menu.addItem (firstButton + button, buttons[button]->getButtonText(), buttons[button]->isEnabled()); };
+    if (head.getTab() == 0)
+    {
+        const bool isBranch = item->getLevel() < formulaLevel;
+        menu.addItem (openAll, "全部展开"_s, isBranch);
+        menu.addItem (closeAll, "全部缩进"_s, isBranch);
+        menu.addSeparator();
+        for (const auto button : { newButton, modifyButton, deleteButton })
+            add (button);
+        menu.addSeparator();
+    }
+    else if (item->getLevel() != formulaLevel)
+        return;
+    add (commonButton);
+    add (previewButton);
+}
+
+void CFormulaMainComponent::contextMenuRequested()
+{
+    CBuryPopupMenu menu (this);
+    fillMenu (menu);
+    if (menu.isEmpty())
+        return;
+    menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100), [alive = SafePointer<CFormulaMainComponent> (this)] (int id)
+    {
+        if (alive != nullptr && id != 0)
+            alive->menuItemChosen (id);
+    });
+}
+
+void CFormulaMainComponent::menuItemChosen (int id)
+{
+    auto* item = getTree().getSelected();
+    if (id >= firstButton)
+        buttons[(size_t) (id - firstButton)]->triggerClick();
+    else if (item != nullptr)
+        item->setOpenRecursive (id == openAll);
+}
+
+//======================================================================================================================
+// The editor
+
+juce::String CFormulaMainComponent::getEditedFormulaName()
+{
+    const auto* item = getTree().getSelected();
+    return item != nullptr && item->getLevel() == formulaLevel ? item->getText() : juce::String();
+}
+
+void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>&)
+{
+    refresh();
+    tellOwner();
+}
+
+void CFormulaMainComponent::formulaRenamed (const juce::String& name)
+{
+    refresh();
+    selectFormula (name, formulaLevel);
+    tellOwner();
+}
+
+void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& formula)
+{
+    juce::String reason;
+    if (listener != nullptr && ! listener->previewOnChart (formula, reason))
+        showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = reason });
+}
+
+void CFormulaMainComponent::editCancelled()
+{
+    if (listener != nullptr)
+        listener->formulaEditCancelled();
+}

@@ -1,0 +1,82 @@
+#include "formula/editor/ManagerParts.h"
+
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int tabWidth = 100, slideMilliseconds = 1000;
+constexpr uint32_t noteGround = 0xfff4f7ff, quietText = 0xff3a486d, hoverText = 0xff169dff;
+const char* const tabNames[] { "全部", "常用" };
+}
+
+int CHeadLabel::findTab (int x) const { return x >= 0 && x < 2 * tabWidth ? x / tabWidth : -1; }
+
+void CHeadLabel::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::formula::tableHeader));
+    g.setColour (juce::Colour (formulaColours::frame));
+    g.fillRect (0, getHeight() - 1, getWidth(), 1);
+    g.drawRect (0, 0, 2 * tabWidth, getHeight());
+    g.setFont (makeYaHeiFont (16.0f));
+    const int over = isMouseOver() ? findTab (getMouseXYRelative().x) : -1;
+    for (int i = 0; i < 2; ++i)
+    {
+        const juce::Rectangle<int> area (i * tabWidth, 0, tabWidth, getHeight());
+        g.setColour (juce::Colour (formulaColours::accent));
+        if (i == tab)
+            g.fillRect (area);
+        g.setColour (juce::Colour (i == tab ? 0xffffffff : i == over ? hoverText : quietText));
+        g.drawText (juce::String::fromUTF8 (tabNames[i]), area, juce::Justification::centred, true);
+    }
+}
+
+void CHeadLabel::mouseUp (const juce::MouseEvent& event)
+{
+    const int chosen = getLocalBounds().contains (event.getPosition()) ? findTab (event.x) : -1;
+    if (chosen < 0 || chosen == tab)
+        return;
+    tab = chosen;
+    repaint();
+    onTabChosen (tab);
+}
+
+//======================================================================================================================
+NoteComponent::NoteComponent()
+{
+    addAndMakeVisible (note);
+    note.setMultiLine (true);
+    note.setReadOnly (true);
+    note.setFont (makeYaHeiFont (16.0f));
+    note.setJustification (juce::Justification::topLeft);
+    note.setEscapeAndReturnKeysConsumed (false);
+    note.setColour (juce::TextEditor::backgroundColourId, juce::Colour (noteGround));
+    note.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
+    note.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
+}
+
+int NoteComponent::getNoteWidth() const { return getParentWidth() * 3 / 5 - 11; }
+
+void NoteComponent::slide (bool shouldBeIn)
+{
+    if (std::exchange (in, shouldBeIn) == shouldBeIn)
+        return;
+    const int width = getNoteWidth();
+    if (in)
+        setBounds (getParentWidth(), 0, width, getParentHeight());
+    juce::Desktop::getInstance().getAnimator().animateComponent (this, { getParentWidth() - (in ? width : 0), 0, width, getParentHeight() }, 1.0f, slideMilliseconds, false, 1.0, 0.0);
+}
+
+void NoteComponent::resized() { note.setBounds (getLocalBounds().withTrimmedLeft (7).withTrimmedTop (38)); }
+
+void NoteComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colour (noteGround));
+    g.setColour (juce::Colour (quietText));
+    g.fillRect (14, 12, 5, 14);
+    g.setColour (juce::Colour (formulaColours::text));
+    g.setFont (makeYaHeiFont (17.0f, juce::Font::bold));
+    g.drawText ("用法注释"_s, 24, 10, getWidth() - 24, 18, juce::Justification::centredLeft, true);
+    g.setColour (juce::Colour (formulaColours::frame));
+    g.fillRect (0, 0, 1, getHeight());
+}

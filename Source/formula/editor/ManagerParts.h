@@ -1,0 +1,42 @@
+// Head and note of the formula manager.
+#pragma once
+
+#include "formula/editor/FormulaWidgets.h"
+
+// 全部 and 常用.
+class CHeadLabel final : public juce::Component
+{
+public:
+    CHeadLabel() { setRepaintsOnMouseActivity (true); }
+
+    int getTab() const { return tab; }
+    std::function<void (int tab)> onTabChosen;
+
+    void paint (juce::Graphics&) override;
+    void mouseMove (const juce::MouseEvent&) override { repaint(); }
+    void mouseUp (const juce::MouseEvent&) override;
+
+private:
+    int findTab (int x) const;
+
+    int tab = 0;
+};
+
+// 用法注释 of the marked formula. Slides in from the right.
+class NoteComponent final : public juce::Component
+{
+public:
+    NoteComponent();
+
+    void setNote (const juce::String& text) { note.setText (text, false); }
+    void slide (bool in);                                // within its parent
+    bool isIn() const { return in; }
+    int getNoteWidth() const;
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+private:
+    CCustomTextEditor note;
+    bool in = false;
+};

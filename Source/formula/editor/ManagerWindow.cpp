@@ -1,0 +1,224 @@
+#include "formula/editor/ManagerWindow.h"
+
+#include "QZ_Common/Images.h"
+#include "formula/FormulaStore.h"
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int houseCategory = 20, combinations = 4, buttonHeight = 30;
+CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
+}
+
+CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentListener* owner) : use (newUse), listener (owner)
+{
+    addAndMakeVisible (head);
+    addAndMakeVisible (content);
+    for (auto& tree : trees)
+        content.addChildComponent (*(tree = std::make_unique<FormulaTreeView> (static_cast<CTreeViewItemMain::CListener&> (*this))));
+    content.addAndMakeVisible (note);
+    note.setBounds (0, 0, 0, 0);
+    head.onTabChosen = [this] (int tab) { showView (tab); };
+    searchBox.findMatches = [this] (const juce::String& keyword) { return findMatches (keyword); };
+    searchBox.onChosen = [this] (const juce::String& name)
+    {
+        if (selectFormula (name, formulaLevel))
+            getTree().grabKeyboardFocus();
+    };
+    searchBox.addToParent (*this);
+
+    if (use == Use::manage)
+    {
+        addButton (newButton, "新建"_s, [this] { createNew(); });
+        addButton (modifyButton, "修改"_s, [this] { modify(); });
+        addButton (deleteButton, "删除"_s, [this] { remove(); });
+    }
+    if (use == Use::manage || use == Use::chooseAndMarkCommon)
+        addButton (commonButton, "设为常用"_s, [this] { toggleCommon(); });
+    if (use == Use::manage)
+        addButton (previewButton, "预览图效"_s, [this] { preview(); });
+    else
+    {
+        addButton (okButton, "确 定"_s, [this] { confirm(); });
+        addButton (cancelButton, "取 消"_s, [this] { endDialog (*this, dialogCancel); });
+    }
+    refresh();
+    trees[0]->setVisible (true);
+    setSize (800, 650);
+}
+
+CFormulaMainComponent::~CFormulaMainComponent()
+{
+    if (listener != nullptr)
+        listener->managerClosed();
+}
+
+void CFormulaMainComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
+{
+    auto& added = *(buttons[button] = std::make_unique<CFormulaDrawButton> (text, button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm, 100));
+    added.onClick = std::move (action);
+    addAndMakeVisible (added);
+}
+
+juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
+{
+    const auto found = std::find_if (buttons.begin(), buttons.end(), [&text] (const auto& button) { return button != nullptr && button->getButtonText() == text; });
+    return found != buttons.end() ? found->get() : nullptr;
+}
+
+void CFormulaMainComponent::refresh()
+{
+    const bool withHouse = use != Use::chooseTemplate;   // their text belongs to paid levels
+    trees[0]->show (makeGroupTree (store(), withHouse));
+    trees[1]->show (makeCommonTree (store(), withHouse));
+    trees[1]->setVisible (head.getTab() == 1 && trees[1]->getRoot()->getNumSubItems() > 0);
+    updateButtons();
+    showNote();
+    repaint();
+}
+
+void CFormulaMainComponent::showView (int view)
+{
+    searchBox.clearKeyword();
+    trees[0]->setVisible (view == 0);
+    for (const auto button : { newButton, modifyButton, deleteButton })
+        if (buttons[button] != nullptr)
+            buttons[button]->setVisible (view == 0);
+    refresh();
+}
+
+std::shared_ptr<CFormula> CFormulaMainComponent::getSelectedFormula() const
+{
+    const auto* item = trees[(size_t) head.getTab()]->getSelected();
+    return item != nullptr && item->getLevel() == formulaLevel ? store().getFormula (item->getText().toStdString()) : nullptr;
+}
+
+bool CFormulaMainComponent::selectFormula (const juce::String& name, int level) { return getTree().select (name, level); }
+
+bool CFormulaMainComponent::isInTree (const juce::String& text) const
+{
+    const auto levels = { rootLevel, categoryLevel, groupLevel, formulaLevel };
+    return std::any_of (levels.begin(), levels.end(), [&] (int level) { return trees[0]->getRoot()->find (text, level) != nullptr; });
+}
+
+juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keyword)
+{
+    juce::StringArray names;
+    for (const auto& formula : store().searchFormulas (keyword.toStdString(), head.getTab() == 0))
+        if (const auto name = juce::String::fromUTF8 (formula->getName().c_str()); getTree().getRoot()->find (name, formulaLevel) != nullptr)
+            names.add (name);
+    return names;
+}
+
+//======================================================================================================================
+void CFormulaMainComponent::enable (Button button, bool enabled)
+{
+    if (buttons[button] != nullptr)
+        buttons[button]->setEnabled (enabled);
+}
+
+void CFormulaMainComponent::updateButtons()
+{
+    const auto* item = getTree().getSelected();
+    const auto formula = getSelectedFormula();
+    const int level = item != nullptr ? item->getLevel() : rootLevel, category = item != nullptr ? item->getCategory() : 0;
+    const bool isEditable = level == groupLevel && isEditableGroup (store(), item->getText(), category);
+    enable (newButton, (level == categoryLevel && category != houseCategory && category != combinations) || level == groupLevel);
+    enable (modifyButton, isEditable || (formula != nullptr && category != houseCategory));
+    enable (deleteButton, isEditable || (formula != nullptr && ! formula->isSystem));
+    for (const auto button : { commonButton, previewButton, okButton })
+        enable (button, formula != nullptr);
+    if (buttons[commonButton] != nullptr)
+        buttons[commonButton]->setButtonText (formula != nullptr && formula->isCommon ? "取消常用"_s : "设为常用"_s);
+}
+
+void CFormulaMainComponent::showNote()
+{
+    const auto formula = getSelectedFormula();
+    if (formula != nullptr)
+        note.setNote (juce::String::fromUTF8 (formula->getDescription().c_str()));
+    note.slide (formula != nullptr);
+    for (auto& tree : trees)
+        tree->setBounds (content.getLocalBounds().withTrimmedRight (formula != nullptr ? note.getNoteWidth() : 0));
+}
+
+void CFormulaMainComponent::itemSelected()
+{
+    updateButtons();
+    showNote();
+}
+
+void CFormulaMainComponent::later (void (CFormulaMainComponent::*action)())
+{
+    juce::MessageManager::callAsync ([alive = SafePointer<CFormulaMainComponent> (this), action]
+    {
+        if (alive != nullptr)
+            (alive.getComponent()->*action)();
+    });
+}
+
+void CFormulaMainComponent::itemActivated()
+{
+    if (isChoosing())
+        later (&CFormulaMainComponent::confirm);
+    else if (head.getTab() == 0 && buttons[modifyButton]->isEnabled())
+        later (&CFormulaMainComponent::modify);
+}
+
+//======================================================================================================================
+void CFormulaMainComponent::resized()
+{
+    auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (20);
+    head.setBounds (area.removeFromTop (30));
+    searchBox.setBounds (head.getRight() - 199, head.getY() + 3, 195, 24);
+    auto row = area.removeFromBottom (buttonHeight + 20).withTrimmedTop (10).withHeight (buttonHeight);
+    content.setBounds (area.reduced (1));
+    if (note.isIn())
+        note.setBounds (content.getWidth() - note.getNoteWidth(), 0, note.getNoteWidth(), content.getHeight());
+    showNote();
+
+    const auto place = [this, &row] (Button button, bool right)
+    {
+        if (buttons[button] == nullptr)
+            return;
+        buttons[button]->setBounds (right ? row.removeFromRight (100) : row.removeFromLeft (100));
+        right ? row.removeFromRight (10) : row.removeFromLeft (10);
+    };
+    for (const auto button : { cancelButton, okButton, previewButton })
+        place (button, true);
+    place (commonButton, use == Use::manage);
+    for (const auto button : { newButton, modifyButton, deleteButton })
+        place (button, false);
+}
+
+void CFormulaMainComponent::paint (juce::Graphics& g)
+{
+    FormulaPanel::paint (g);
+    drawFrame (g, content.getBounds().expanded (1));
+    if (head.getTab() == 0 || trees[1]->isVisible())
+        return;
+    const auto picture = loadImageFile ("no_common");
+    const auto area = picture.getBounds().withCentre (content.getBounds().getCentre());
+    g.drawImageAt (picture, area.getX(), area.getY());
+    g.setColour (juce::Colours::black);
+    g.setFont (makeYaHeiFont (16.0f));
+    g.drawText ("无常用公式，请添加！"_s, area.withY (area.getBottom() + 5).withHeight (20).expanded (50, 0), juce::Justification::centred, true);
+}
+
+//======================================================================================================================
+int showFormulaManager (FormulaMainComponentListener& listener, ManagerMode mode)
+{
+    static bool isOpen = false;
+    if (isOpen)
+        return managerIsOpen;
+    const juce::ScopedValueSetter<bool> open (isOpen, true);
+    using Use = CFormulaMainComponent::Use;
+    CFormulaMainComponent window (mode == ManagerMode::manage ? Use::manage : mode == ManagerMode::choose ? Use::choose : Use::chooseAndMarkCommon, &listener);
+    return runComponentInDialog (window, "公式管理"_s, { 800, 680 });
+}
+
+std::shared_ptr<CFormula> askTemplateFormula()
+{
+    CFormulaMainComponent window (CFormulaMainComponent::Use::chooseTemplate, nullptr);
+    return runComponentInDialog (window, "选择公式"_s, { 800, 680 }) == dialogOk ? window.getSelectedFormula() : nullptr;
+}

@@ -1,0 +1,81 @@
+// The content of 公式管理, which also lets choose a formula.
+#pragma once
+
+#include "formula/editor/FormulaEditor.h"
+#include "formula/editor/FormulaManager.h"
+#include "formula/editor/FormulaTree.h"
+#include "formula/editor/ManagerParts.h"
+#include "formula/editor/SearchBox.h"
+
+class CBuryPopupMenu;
+
+class CFormulaMainComponent final : public FormulaPanel, private CTreeViewItemMain::CListener, private CFormulaEditorComponent::Listener
+{
+public:
+    // template: chooses a formula whose text the user may see; its owner asks for it.
+    enum class Use { manage, choose, chooseAndMarkCommon, chooseTemplate };
+    CFormulaMainComponent (Use use, FormulaMainComponentListener* listener);
+    ~CFormulaMainComponent() override;
+
+    std::shared_ptr<CFormula> getSelectedFormula() const;
+    FormulaTreeView& getTree() { return *trees[(size_t) head.getTab()]; }
+    juce::Button* findButton (const juce::String& text) const;
+    void showView (int view);                            // 0 all, 1 those marked as common
+    bool selectFormula (const juce::String& name, int level);
+    juce::StringArray findMatches (const juce::String& keyword);
+
+    // What the buttons do.
+    void createNew();
+    void modify();
+    void remove();
+    void toggleCommon();
+    void preview();
+    void confirm();
+
+    // Changes of the store. False: the user has been told why, and nothing changed.
+    bool createGroup (const juce::String& name, int category);
+    bool renameGroup (const juce::String& name, const juce::String& newName, int category);
+    bool removeGroup (const juce::String& name, int category);
+    bool removeFormula (const juce::String& name);
+
+    void paint (juce::Graphics&) override;
+    void resized() override;
+
+private:
+    enum Button { newButton, modifyButton, deleteButton, commonButton, previewButton, okButton, cancelButton, numButtons };
+
+    bool isChoosing() const { return use != Use::manage; }
+    void addButton (Button button, const juce::String& text, std::function<void()> action);
+    void refresh();                                      // the trees, after a change
+    void updateButtons();
+    void enable (Button button, bool enabled);
+    void showNote();
+    bool isInTree (const juce::String& text) const;
+    bool succeed (bool saved, const juce::String& failure, const juce::String& reason);
+    void askForGroup (bool renames);
+    void tellOwner();                                    // formulas have changed
+    void fillMenu (CBuryPopupMenu& menu);
+    void menuItemChosen (int id);
+    void later (void (CFormulaMainComponent::*action)());        // when the tree is done with the mouse or key
+
+    void itemSelected() override;
+    void itemActivated() override;
+    void contextMenuRequested() override;
+
+    bool isFormulaNameUsed (const juce::String& name) override { return isInTree (name); }
+    juce::String getEditedFormulaName() override;
+    void formulaAdded (const std::shared_ptr<CFormula>& formula) override;
+    void formulaRenamed (const juce::String& name) override;
+    void previewFormula (const std::shared_ptr<CFormula>& formula) override;
+    void selectFormula (const juce::String& name) override { selectFormula (name, formulaLevel); }
+    void editCancelled() override;
+
+    const Use use;
+    juce::WeakReference<FormulaMainComponentListener> listener;
+    CHeadLabel head;
+    juce::Component content;                             // clips the note that slides
+    std::array<std::unique_ptr<FormulaTreeView>, 2> trees;
+    NoteComponent note;
+    CLookComponent searchBox;
+    std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
+};

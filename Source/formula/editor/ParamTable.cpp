@@ -1,0 +1,194 @@
+#include "formula/editor/ParamTable.h"
+
+#include "formula/Inputs.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int headerHeight = 26, rowHeight = 24, nameLength = 21, valueLength = 15, decimals = 6, tradingType = 2;
+
+// Titles in the order of the columns; each column is as wide as its title needs.
+struct Column { const char* title; int characters; double ParamRow::*value; };
+constexpr Column columns[] { { "序号", 2, nullptr }, { "参数名", 3, nullptr }, { "缺省", 2, &ParamRow::defaultValue }, { "最大", 2, &ParamRow::maxValue },
+                             { "最小", 2, &ParamRow::minValue }, { "测试步长", 4, &ParamRow::step } };
+
+class CParamNameInputFilter final : public juce::TextEditor::InputFilter
+{
+public:
+    juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
+    {
+        return newInput.toUpperCase().removeCharacters ("\r\n\t").substring (0, std::max (0, nameLength - getRemainingLength (editor)));
+    }
+};
+
+// Judged by what would stand there afterwards.
+class CParamValueInputFilter final : public juce::TextEditor::InputFilter
+{
+public:
+    juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
+    {
+        const auto typed = newInput.retainCharacters ("0123456789.-");
+        const auto marked = editor.getHighlightedRegion();
+        const int place = marked.isEmpty() ? editor.getCaretPosition() : marked.getStart();
+        const auto text = editor.getText().replaceSection (place, marked.getLength(), typed);
+        const int point = text.indexOfChar ('.');
+        const bool tooLong = text.length() > valueLength || (point >= 0 && text.length() - point - 1 > decimals);
+        return tooLong ? juce::String() : typed;
+    }
+};
+
+// "-" and "1.2.3" are none.
+std::optional<double> readNumber (const juce::String& text)
+{
+    const auto digits = text.startsWithChar ('-') ? text.substring (1) : text;
+    if (! digits.containsAnyOf ("0123456789") || digits.containsChar ('-') || digits.indexOfChar ('.') != digits.lastIndexOfChar ('.'))
+        return {};
+    return text.getDoubleValue();
+}
+}
+
+class CParamComponent::CParamTextEditor final : public CCustomTextEditor
+{
+public:
+    explicit CParamTextEditor (CParamComponent& newOwner) : owner (newOwner) {}
+
+    void focusGained (FocusChangeType cause) override
+    {
+        CCustomTextEditor::focusGained (cause);
+        owner.markRow();
+    }
+    void focusLost (FocusChangeType cause) override
+    {
+        CCustomTextEditor::focusLost (cause);
+        owner.markRow();
+    }
+
+private:
+    CParamComponent& owner;
+};
+
+CParamComponent::CParamComponent (int formulaType) : numColumns (formulaType == tradingType ? 6 : 5)
+{
+    for (int i = 0; i < numRows * (numColumns - 1); ++i)
+    {
+        auto& cell = *cells.emplace_back (std::make_unique<CParamTextEditor> (*this));
+        addAndMakeVisible (cell);
+        cell.setFont (makeYaHeiFont (16.0f));
+        cell.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
+        cell.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
+        cell.setIndents (3, 0);
+        cell.setSelectAllWhenFocused (true);
+        if (i % (numColumns - 1) == 0)
+            cell.setInputFilter (new CParamNameInputFilter, true);
+        else
+            cell.setInputFilter (new CParamValueInputFilter, true);
+        cell.onTextChange = [this]
+        {
+            if (onEdited)
+                onEdited();
+        };
+    }
+}
+
+CParamComponent::~CParamComponent() = default;
+
+void CParamComponent::setRows (const std::vector<ParamRow>& rows)
+{
+    for (int row = 0; row < numRows; ++row)
+        for (int column = 1; column < numColumns; ++column)
+        {
+            const auto* value = row < (int) rows.size() ? &rows[(size_t) row] : nullptr;
+            const auto text = value == nullptr ? juce::String() : column == 1 ? value->name : juce::String (formatParamValue (value->*columns[column].value));
+            if (auto& cell = getEditor (row, column); cell.getText() != text)
+            {
+                cell.setText (text, false);
+                cell.moveCaretToTop (false);
+            }
+        }
+}
+
+bool CParamComponent::readRows (std::vector<ParamRow>& rows) const
+{
+    int row = 0;
+    for (; row < numRows; ++row)
+    {
+        ParamRow found { .name = getEditor (row, 1).getText().trim() };
+        bool isComplete = found.name.isNotEmpty();
+        for (int column = 2; column < numColumns && isComplete; ++column)
+        {
+            const auto value = readNumber (getEditor (row, column).getText());
+            isComplete = value.has_value();
+            found.*columns[column].value = value.value_or (0);
+        }
+        if (! isComplete)
+            break;
+        rows.push_back (found);
+    }
+    return std::all_of (cells.begin() + row * (numColumns - 1), cells.end(), [] (const auto& cell) { return cell->isEmpty(); });
+}
+
+bool CParamComponent::isEditing() const { return hasKeyboardFocus (true); }
+
+void CParamComponent::markRow()
+{
+    for (int row = 0; row < numRows; ++row)
+    {
+        bool isEdited = false;
+        for (int column = 1; column < numColumns; ++column)
+            isEdited |= getEditor (row, column).hasKeyboardFocus (true);
+        for (int column = 1; column < numColumns; ++column)
+            getEditor (row, column).setColour (juce::TextEditor::backgroundColourId, juce::Colour (isEdited ? formulaColours::marked : 0xffffffff));
+    }
+}
+
+juce::Rectangle<int> CParamComponent::getCell (int row, int column) const
+{
+    int before = 0, all = 0;
+    for (int i = 0; i < numColumns; ++i)
+    {
+        before += i < column ? columns[i].characters : 0;
+        all += columns[i].characters;
+    }
+    const int left = before * getWidth() / all, right = (before + columns[column].characters) * getWidth() / all;
+    const int top = row < 0 ? 0 : headerHeight + rowHeight * row;
+    return { left, top, right - left, row < 0 ? headerHeight : rowHeight };
+}
+
+void CParamComponent::resized()
+{
+    for (int row = 0; row < numRows; ++row)
+        for (int column = 1; column < numColumns; ++column)
+            getEditor (row, column).setBounds (getCell (row, column).withTrimmedTop (1).withTrimmedRight (1));
+}
+
+void CParamComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    g.setColour (findColour (skin::formula::paramHeader));
+    g.fillRect (0, 0, getWidth(), headerHeight);
+    g.setFont (makeYaHeiFont (16.0f));
+    for (int column = 0; column < numColumns; ++column)
+    {
+        const auto header = getCell (-1, column);
+        g.setColour (findColour (skin::formula::paramTitle));
+        g.drawText (juce::String::fromUTF8 (columns[column].title), header, juce::Justification::centred, true);
+        if (column + 1 == numColumns)
+            break;
+        g.setColour (findColour (skin::formula::paramSeparator));
+        g.fillRect (header.getRight() - 1, 0, 1, headerHeight);
+        g.setColour (juce::Colour (formulaColours::gridLine));
+        g.fillRect (header.getRight() - 1, headerHeight, 1, getHeight() - headerHeight);
+    }
+    g.setColour (findColour (skin::formula::paramHeaderLine));
+    g.fillRect (0, headerHeight, getWidth(), 1);
+    for (int row = 0; row < numRows; ++row)
+    {
+        const auto cell = getCell (row, 0);
+        g.setColour (juce::Colour (formulaColours::faintText));
+        g.drawText (juce::String (row + 1), cell, juce::Justification::centred, true);
+        g.setColour (juce::Colour (formulaColours::gridLine));
+        if (row > 0)
+            g.fillRect (0, cell.getY(), getWidth(), 1);
+    }
+}

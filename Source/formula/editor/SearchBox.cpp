@@ -1,0 +1,163 @@
+#include "formula/editor/SearchBox.h"
+
+#include "widgets/Fonts.h"
+
+namespace
+{
+constexpr int rowHeight = 24, mostRows = 10, editorWidth = 145, longKeyword = 8;
+}
+
+class CLookComponent::Matches final : public juce::ListBoxModel
+{
+public:
+    explicit Matches (CLookComponent& newOwner) : owner (newOwner) {}
+
+    int getNumRows() override { return owner.matches.size(); }
+    void listBoxItemDoubleClicked (int row, const juce::MouseEvent&) override { choose (row); }
+    void returnKeyPressed (int row) override { choose (row); }
+
+    void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
+    {
+        if (selected)
+            g.fillAll (juce::Colour (formulaColours::marked));
+        if (row >= getNumRows())
+            return;
+        const auto text = owner.matches[row];
+        const int start = std::max (0, text.indexOfIgnoreCase (owner.lastText)), end = start + owner.lastText.length();
+        g.setFont (makeYaHeiFont (15.0f));
+        drawPieces (g, { { text.substring (0, start), formulaColours::text }, { text.substring (start, end), formulaColours::focusedFrame }, { text.substring (end), formulaColours::text } },
+                    { 3, 0, width - 3, height });
+    }
+
+private:
+    void choose (int row)
+    {
+        if (row >= 0 && row < getNumRows())
+            owner.choose (juce::String (owner.matches[row]));
+    }
+
+    CLookComponent& owner;
+};
+
+CLookComponent::CLookComponent() : button ("查找"_s, CFormulaDrawButton::confirm, 50), model (std::make_unique<Matches> (*this))
+{
+    addAndMakeVisible (editor);
+    addAndMakeVisible (button);
+    editor.setFont (makeYaHeiFont (15.0f));
+    editor.setTextToShowWhenEmpty ("请输入关键字"_s, juce::Colour (formulaColours::hint));
+    editor.keepsHint = true;
+    editor.setInputRestrictions (maxNameCharacters);
+    editor.listener = this;
+    editor.onTextChange = [this] { search(); };
+    button.onClick = [this] { findExact(); };
+
+    list.setModel (model.get());
+    list.setRowHeight (rowHeight);
+    list.setOutlineThickness (1);
+    notFound.setColour (juce::Label::backgroundColourId, juce::Colours::white);
+    notFound.setColour (juce::Label::outlineColourId, juce::Colour (formulaColours::text));
+    notFound.setFont (makeYaHeiFont (15.0f));
+}
+
+CLookComponent::~CLookComponent() { list.setModel (nullptr); }
+
+void CLookComponent::addToParent (juce::Component& parent)
+{
+    parent.addAndMakeVisible (*this);
+    parent.addChildComponent (list);
+    parent.addChildComponent (notFound);
+}
+
+void CLookComponent::resized()
+{
+    editor.setBounds (0, 0, editorWidth, getHeight());
+    button.setBounds (editorWidth, 0, getWidth() - editorWidth, getHeight());
+}
+
+void CLookComponent::clearKeyword() { editor.setText ({}, true); }
+
+void CLookComponent::closeLists()
+{
+    list.setVisible (false);
+    notFound.setVisible (false);
+}
+
+void CLookComponent::search()
+{
+    const auto text = editor.getText();
+    if (text == lastText)
+        return;
+    lastText = text;
+    matches = findMatches != nullptr && text.isNotEmpty() ? findMatches (text) : juce::StringArray();
+    closeLists();
+    if (matches.isEmpty())
+    {
+        if (text.isNotEmpty())
+            tellNothingFound();
+        return;
+    }
+    list.updateContent();
+    list.setBounds (getX(), getBottom(), editorWidth, rowHeight * std::min (matches.size(), mostRows) + 2);
+    list.selectRow (0);
+    list.scrollToEnsureRowIsOnscreen (0);
+    list.setVisible (true);
+    list.toFront (false);
+    list.repaint();
+}
+
+void CLookComponent::tellNothingFound()
+{
+    const auto text = editor.getText();
+    const bool isLong = text.length() > longKeyword;
+    notFound.setText ("\"" + text + "\"" + (isLong ? "\n" : "") + " 未找到匹配项"_s, juce::dontSendNotification);
+    notFound.setBounds (getX(), getBottom(), isLong ? getWidth() : editorWidth, isLong ? 2 * rowHeight : rowHeight);
+    notFound.setVisible (true);
+    notFound.toFront (false);
+}
+
+void CLookComponent::findExact()
+{
+    const auto text = editor.getText();
+    if (text.isEmpty())
+        return;
+    const auto found = findMatches != nullptr ? findMatches (text) : juce::StringArray();
+    if (const int match = found.indexOf (text, true); match >= 0)
+        choose (found[match]);
+    else if (! list.isVisible())
+        tellNothingFound();
+}
+
+void CLookComponent::choose (const juce::String& match)
+{
+    closeLists();
+    clearKeyword();
+    if (onChosen)
+        onChosen (match);
+}
+
+void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
+{
+    editor.setEscapeAndReturnKeysConsumed (list.isVisible());                    // then Escape closes no more than the list
+    if (key == juce::KeyPress::escapeKey)
+        return closeLists();
+    const bool up = key == juce::KeyPress::upKey, down = key == juce::KeyPress::downKey;
+    if (! list.isVisible())
+    {
+        if (key == juce::KeyPress::returnKey)
+            findExact();
+    }
+    else if (up || down)
+    {
+        const int count = matches.size(), row = list.getSelectedRow();
+        list.selectRow (down ? (row + 1) % count : (std::max (row, 0) + count - 1) % count);
+    }
+    else if (key == juce::KeyPress::returnKey && list.getSelectedRow() >= 0)
+        choose (juce::String (matches[list.getSelectedRow()]));
+}
+
+// The list may have taken the focus: the user scrolls in it.
+void CLookComponent::editorFocusLost()
+{
+    if (! list.hasKeyboardFocus (true))
+        closeLists();
+}

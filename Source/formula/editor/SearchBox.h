@@ -1,0 +1,44 @@
+// The search field of the windows for formulas: a list of hits opens below it while the user types.
+#pragma once
+
+#include "formula/editor/FormulaWidgets.h"
+
+class CLookComponent final : public juce::Component, private CSearchEditor::CListener
+{
+public:
+    CLookComponent();
+    ~CLookComponent() override;
+
+    void addToParent (juce::Component& parent);          // the list lies over the parent, below the field
+    void clearKeyword();
+    juce::TextEditor& getEditor() { return editor; }
+    juce::StringArray getShownMatches() const { return list.isVisible() ? matches : juce::StringArray(); }
+
+    std::function<juce::StringArray (const juce::String& keyword)> findMatches;  // in the order of the list
+    std::function<void (const juce::String& match)> onChosen;
+
+    void resized() override;
+
+private:
+    class Matches;
+    class List final : public juce::ListBox
+    {
+        void focusLost (FocusChangeType) override { setVisible (false); }
+    };
+
+    void editorFocusLost() override;
+    void editorKeyPressed (const juce::KeyPress& key) override;
+    void search();
+    void findExact();
+    void choose (const juce::String& match);
+    void tellNothingFound();
+    void closeLists();
+
+    CSearchEditor editor;
+    CFormulaDrawButton button;
+    juce::StringArray matches;
+    juce::String lastText;
+    std::unique_ptr<Matches> model;
+    List list;
+    juce::Label notFound;
+};

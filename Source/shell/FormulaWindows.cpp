@@ -1,0 +1,42 @@
+#include "shell/FormulaWindows.h"
+
+#include "constants/Pages.h"
+#include "shell/framework/ComponentMgr.h"
+
+namespace
+{
+void postToChart (HubCommand::Number command)
+{
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (command).to ("KChart"));
+}
+}
+
+// Once the key or the menu that asked for it is done.
+void FormulaWindows::openFormulaManager()
+{
+    juce::MessageManager::callAsync ([alive = juce::WeakReference<FormulaWindows> (this)]
+    {
+        if (alive != nullptr)
+            showFormulaManager (*alive, ManagerMode::manage);
+    });
+}
+
+void FormulaWindows::managerClosed() { postToChart (HubCommand::checkFormulas); }
+void FormulaWindows::commonFlagChanged (const CFormula&, bool) { postToChart (HubCommand::commonFormulasChanged); }
+void FormulaWindows::formulasChanged() { postToChart (HubCommand::formulasChanged); }
+
+// On the K-line chart of the security that is on show.
+bool FormulaWindows::previewOnChart (const std::shared_ptr<CFormula>& formula, juce::String& errorText)
+{
+    if (pages.getStockView() != StockView::kLine)
+    {
+        auto* extend = new juce::DynamicObject;
+        extend->setProperty ("DetailType", (int) StockView::kLine);
+        pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(), .extend = extend });
+    }
+    if (pages.getStockView() != StockView::kLine)
+        errorText = "K线图无法打开！"_s;
+    else if (! pages.getContent().showFormula (formula))
+        errorText = "暂无权限使用！"_s;
+    return errorText.isEmpty();
+}
