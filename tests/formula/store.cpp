@@ -1,4 +1,6 @@
+#include "formula/FormulaChange.h"
 #include "formula/FormulaText.h"
+#include "formula/Inputs.h"
 #include "formula/Text.h"
 
 #include "Market.h"
@@ -93,6 +95,102 @@ TEST_F (FormulaStore, keepsWhatTheUserMade)
     EXPECT_EQ (trader->getSignalColour ("EXITSHORT"), 0xff0000);
     EXPECT_EQ (trader->outputs[0].colour, 0xff0000);
     EXPECT_EQ (trader->getInitials(), "MM");
+}
+
+// What the user does is done in memory and in the files, or not at all.
+TEST_F (FormulaStore, takesBackWhatCantBeSaved)
+{
+    CFormulaMgr store (folder);
+    ASSERT_TRUE (store.loadFormulas());
+    int changes = 0;
+    store.onFormulasChanged = [&changes] { ++changes; };
+    {
+        FormulaChange change (store);
+        store.addFormula (make ("均线", "X:MA(C,3);"));
+        store.addTreeItem ("我的", 0);
+        ASSERT_TRUE (change.save());
+    }
+    EXPECT_EQ (changes, 1);
+
+    const auto shown = store.getFormula ("均线");
+    std::filesystem::create_directories (folder + "/customFormula.dat.tmp/x");       // nothing can be written
+    {
+        FormulaChange change (store);
+        store.renameFormula ("均线", "别的");
+        store.addFormula (make ("别的", "X:1;"));
+        store.removeFormula ("MACD");
+        store.removeTreeItem ("我的", 0);
+        store.getFormula ("MA")->isCommon = true;
+        store.getFormula ("MA")->setGroupText ("我的");
+        EXPECT_FALSE (change.save());
+    }
+    std::filesystem::remove_all (folder + "/customFormula.dat.tmp");
+    {
+        FormulaChange forgotten (store);
+        store.removeFormula ("MA");
+    }
+
+    CFormulaMgr again (folder);
+    again.loadFormulas();
+    for (auto* each : { &store, &again })
+    {
+        ASSERT_EQ (each->getAllFormulas().size(), 3u);
+        EXPECT_NE (each->getFormula ("MACD"), nullptr);
+        EXPECT_TRUE (each->getFormula ("MA")->isSystem);
+        EXPECT_FALSE (each->getFormula ("MA")->isCommon);
+        EXPECT_EQ (each->getFormula ("均线")->getSource(), "X:MA(C,3);");
+        EXPECT_EQ (each->getTreeItems (0), std::vector<std::string> { "我的" });
+    }
+    EXPECT_EQ (store.getFormula ("均线"), shown);
+    EXPECT_EQ (changes, 1);
+}
+
+// The user's MA doesn't hide the shipped one for ever, and a shipped group that he emptied stays away.
+TEST_F (FormulaStore, knowsWhatWasShipped)
+{
+    {
+        CFormulaMgr shipped (folder);
+        auto formula = make ("KDJ", "X:C;");
+        formula->setGroupText ("摆动");
+        formula->isSystem = true;
+        shipped.addFormula (formula);
+        shipped.addTreeItem ("摆动", 0);
+        shipped.writeFormulaFile (folder + "/sysFormula.dat", true);
+
+        CFormulaMgr store (folder);
+        store.loadFormulas();
+        EXPECT_EQ (store.getTreeItems (0), std::vector<std::string> { "摆动" });
+        FormulaChange change (store);
+        EXPECT_TRUE (store.renameTreeItem ("摆动", "我的", 0));
+        store.getFormula ("KDJ")->setGroupText ("我的");
+        store.getFormula ("KDJ")->setSource ("X:O;");
+        EXPECT_TRUE (change.save());
+    }
+    CFormulaMgr store (folder);
+    store.loadFormulas();
+    EXPECT_EQ (store.getTreeItems (0), std::vector<std::string> { "我的" });
+    EXPECT_EQ (store.readShippedFormula ("KDJ")->getSource(), "X:C;");
+    EXPECT_EQ (store.readShippedFormula ("我的"), nullptr);
+}
+
+TEST (Inputs, standInTheText)
+{
+    const std::string source = "INPUT:N(20,2,300),P(2.5);\nA:MA(C,N)*P;";
+    const auto params = readInputs (source);
+    ASSERT_TRUE (params && params->size() == 2);
+    EXPECT_EQ ((*params)[1].name, "P");
+    EXPECT_EQ ((*params)[1].maximum, 100.0f);
+    EXPECT_EQ (replaceInputs (source, *params), "INPUT:N(20,2,300),P(2.5,0,100);\nA:MA(C,N)*P;");
+    EXPECT_EQ (replaceInputs (source, {}), "A:MA(C,N)*P;");
+    EXPECT_EQ (replaceInputs ("A:1;input:n(1) ; INPUT:M(2);B:n;", { { "K", 3, 0.1f, 9, FormulaParam::unset, 0.5f } }), "A:1;INPUT:K(3,0.1,9,0.5) ; B:n;");
+    EXPECT_EQ (replaceInputs ("A:C;", *params), "A:C;");
+    EXPECT_TRUE (readInputs ("A:INPUT;")->empty());
+    for (const auto* unfinished : { "INPUT:N(", "INPUT:N(5,", "INPUT:N(5)M(3);", "INPUT:", "INPUT:N;" })
+        EXPECT_FALSE (readInputs (unfinished)) << unfinished;
+
+    for (const auto& [name, code] : { std::pair ("N", 0), { "周期", 0 }, { "L", 19 }, { "close", 19 }, { "THEN", 19 }, { "COLORRED", 19 }, { "A-B", 21 }, { "1A", 21 },
+                                      { "ABCDEFGHIJKLMNOP", 20 } })
+        EXPECT_EQ (checkParamName (name), code) << name;
 }
 
 TEST_F (FormulaStore, setsDamagedFilesAside)

@@ -156,10 +156,12 @@ void CInputTipBox::paint (juce::Graphics& g)
 
 int getRemainingLength (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
 
+juce::String refuseInput (const juce::TextEditor& editor) { return editor.getHighlightedText(); }
+
 juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const juce::String& newInput)
 {
     static const auto forbidden = " `-=[]\\;',./~!@#$%^&*()_+{}:<>?\"|…￥·！—【】、：，。《》？”；’（）“‘\r\n\t"_s;
-    return newInput.containsAnyOf (forbidden) ? juce::String() : newInput.substring (0, std::max (0, maxNameCharacters + 1 - getRemainingLength (editor)));
+    return newInput.containsAnyOf (forbidden) ? refuseInput (editor) : newInput.substring (0, std::max (0, maxNameCharacters + 1 - getRemainingLength (editor)));
 }
 
 void setUpNameField (CCustomTextEditor& field)
@@ -217,6 +219,7 @@ public:
         if (kind == TipKind::question || kind == TipKind::created)
             addAndMakeVisible (dismiss);
         confirm.setExplicitFocusOrder (1);
+        setTitle (text.heading + text.message + text.highlight + text.tail);     // for screen readers
     }
 
     void paint (juce::Graphics& g) override

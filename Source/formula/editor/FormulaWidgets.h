@@ -104,6 +104,7 @@ public:
 };
 
 int getRemainingLength (const juce::TextEditor& editor); // of its text when what is marked goes
+juce::String refuseInput (const juce::TextEditor& editor);       // what a filter gives then: the editor drops what is marked in any case
 
 void setUpNameField (CCustomTextEditor& field);          // colours, font and filter
 bool isReservedGroupName (const juce::String& name);     // formulas of these groups count as house indicators

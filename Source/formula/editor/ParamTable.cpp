@@ -34,7 +34,7 @@ public:
         const auto text = editor.getText().replaceSection (place, marked.getLength(), typed);
         const int point = text.indexOfChar ('.');
         const bool tooLong = text.length() > valueLength || (point >= 0 && text.length() - point - 1 > decimals);
-        return tooLong ? juce::String() : typed;
+        return tooLong || typed.isEmpty() ? refuseInput (editor) : typed;
     }
 };
 

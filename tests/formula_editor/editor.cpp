@@ -1,0 +1,235 @@
+// Writing formulas.
+#include "Answers.h"
+#include "Store.h"
+
+#include "../support/MessageLoop.h"
+#include "formula/editor/FormulaEditor.h"
+
+namespace
+{
+struct Owner final : CFormulaEditorComponent::Listener
+{
+    bool isFormulaNameUsed (const juce::String& name) override { return name == "在用"_s; }
+    juce::String getEditedFormulaName() override { return {}; }
+    void formulaAdded (const std::shared_ptr<CFormula>& formula) override { heard.add ("added " + juce::String::fromUTF8 (formula->getName().c_str())); }
+    void formulaRenamed (const juce::String& name) override { heard.add ("saved " + name); }
+    void previewFormula (const std::shared_ptr<CFormula>& formula) override { shown = formula; }
+    void editCancelled() override { heard.add ("cancelled"); }
+
+    juce::StringArray heard;
+    std::shared_ptr<CFormula> shown;
+};
+
+class FormulaEditor : public WithFormulas
+{
+protected:
+    static void write (CFormulaEditorComponent& editor, const char* name, const char* source)
+    {
+        editor.getNameField().setText (juce::String::fromUTF8 (name));
+        runMessageLoop (1);                              // the field tells of it later
+        editor.getDocument().replaceAllContent (juce::String::fromUTF8 (source));
+    }
+    static std::vector<ParamRow> rowsOf (CFormulaEditorComponent& editor)
+    {
+        std::vector<ParamRow> rows;
+        editor.getParamTable().readRows (rows);
+        return rows;
+    }
+    static void edit (CFormulaEditorComponent& editor, const std::vector<ParamRow>& rows)        // as the user would
+    {
+        editor.getParamTable().setRows (rows);
+        editor.getParamTable().onEdited();
+    }
+
+    Owner owner;
+};
+}
+
+TEST_F (FormulaEditor, KeepsANewFormula)
+{
+    CFormulaEditorComponent editor ({ .formulaType = 0, .group = "我的"_s }, owner);
+    EXPECT_FALSE (editor.hasChanges());
+    write (editor, "测试", "A:MA(C,N);");
+    edit (editor, { { "N", 5, 1, 100 } });
+    EXPECT_TRUE (editor.hasChanges());
+    {
+        const FullDisk full;
+        Answers answers (dialogOk);
+        editor.saveChanges();
+        EXPECT_EQ (answers.said, juce::StringArray ("新建失败saveFormula failed"_s));
+        EXPECT_EQ (store().getFormula ("测试"), nullptr);
+        EXPECT_TRUE (owner.heard.isEmpty());
+    }
+    editor.saveChanges();                                // it can be tried again
+    EXPECT_EQ (owner.heard, juce::StringArray ("added 测试"_s));
+
+    CFormulaMgr again;
+    again.loadFormulas();
+    const auto formula = again.getFormula ("测试");
+    ASSERT_NE (formula, nullptr);
+    EXPECT_EQ (formula->getGroupText(), "我的");
+    EXPECT_EQ (formula->getInitials(), "CS");
+    ASSERT_EQ (formula->params.size(), 1u);
+    EXPECT_EQ (formula->params[0].getValue(), 5.0f);
+    EXPECT_TRUE (formula->onMainChart);
+}
+
+TEST_F (FormulaEditor, TellsWhatIsWrong)
+{
+    CFormulaEditorComponent editor ({ .formulaType = 0, .group = "我的"_s }, owner);
+    const auto resultOf = [&editor] { editor.buildFormula (false); return editor.getTestResult(); };
+    EXPECT_EQ (resultOf(), "错误：指标算法为空！"_s);
+    write (editor, "", "\n\nA:C;\nB:MA(C);");
+    EXPECT_EQ (resultOf(), "错误：行4, 函数调用参数数量不对"_s);
+    write (editor, "", "A:C;");
+    EXPECT_EQ (resultOf(), "正确：编译测试通过"_s);
+
+    const struct { std::vector<ParamRow> rows; const char* complaint; } cases[] {
+        { { { "N", 5, 1, 3 } }, "参数1缺省值超出范围最大！" },
+        { { { "N", 2, 4, 3 } }, "参数1最小值超出范围最大！" },
+        { { { "M", 2, 1, 3 }, { "N", 2, 3, 9 } }, "参数2缺省值超出范围最小！" },
+        { { { "L", 2, 1, 3 } }, "参数1: 保留字,不可作为变量名" },
+        { { { "N", 2, 1, 3 }, { "N", 2, 1, 3 } }, "参数2: 参数名重复" },
+        { { { "N", 2, 1, 3 }, {}, { "M", 2, 1, 3 } }, "请输入合理的参数！" },
+    };
+    for (const auto& [rows, complaint] : cases)
+    {
+        edit (editor, rows);
+        EXPECT_EQ (resultOf(), "错误："_s + juce::String::fromUTF8 (complaint));
+    }
+
+    // Names
+    edit (editor, {});
+    for (const auto* name : { "", "MACD", "在用", "主升浪", "12345678901234567" })
+    {
+        write (editor, name, "A:C;");
+        EXPECT_FALSE (editor.buildFormula (true)) << name;
+    }
+    write (editor, "1234567890123456", "A:C;");
+    EXPECT_TRUE (editor.buildFormula (true));
+}
+
+// In most formulas the parameters stand in the table and in the text: both show what was changed last.
+TEST_F (FormulaEditor, KeepsTableAndTextTogether)
+{
+    CFormulaEditorComponent editor ({ .formula = store().getFormula ("BOLL") }, owner);
+    ASSERT_EQ (rowsOf (editor).size(), 2u);
+    edit (editor, { { "N", 30, 2, 300 }, { "P", 2, 1, 10 } });
+    ASSERT_TRUE (editor.buildFormula (true)) << editor.getTestResult();
+    EXPECT_TRUE (editor.getDocument().getAllContent().startsWith ("INPUT:N(30,2,300),P(2,1,10);"));
+    EXPECT_EQ (editor.getBuiltFormula()->params[0].getValue(), 30.0f);
+
+    editor.getDocument().replaceAllContent ("INPUT:N(40,2,300);\nA:MA(C,N);");
+    EXPECT_TRUE (waitUntil ([&] { const auto rows = rowsOf (editor); return rows.size() == 1 && rows[0].defaultValue == 40; }));
+    editor.getDocument().replaceAllContent ("INPUT:N(4");                        // still being written
+    runMessageLoop (400);
+    EXPECT_EQ (rowsOf (editor).size(), 1u);
+    editor.getDocument().replaceAllContent ("A:MA(C,9);");
+    ASSERT_TRUE (editor.buildFormula (true));
+    EXPECT_TRUE (editor.getBuiltFormula()->params.empty());
+}
+
+TEST_F (FormulaEditor, ChangesAStoredFormulaOnlyWhenItIsSaved)
+{
+    const auto shown = store().getFormula ("BOLL");      // by a chart
+    shown->params[0].userValue = 77;                     // from the dialog of parameters
+    CFormulaEditorComponent editor ({ .formula = shown }, owner);
+    EXPECT_FALSE (editor.hasChanges());
+    write (editor, "布林", "INPUT:N(25,2,300);\nA:MA(C,N);");
+    editor.getButton ("预览图效"_s).onClick();
+    ASSERT_NE (owner.shown, nullptr);
+    editor.getDocument().replaceAllContent ("broken");
+    editor.buildFormula (false);
+    EXPECT_EQ (owner.shown->outputs.size(), 1u);         // the chart has a copy
+    EXPECT_EQ (shown->getSource().find ("broken"), std::string::npos);
+    write (editor, "布林", "INPUT:N(25,2,300);\nA:MA(C,N);");
+    {
+        const FullDisk full;
+        Answers answers (dialogOk);
+        editor.saveChanges();
+        EXPECT_EQ (answers.said.size(), 1);
+        EXPECT_EQ (store().getFormula ("BOLL"), shown);
+        EXPECT_TRUE (shown->isSystem);
+    }
+    editor.saveChanges();
+    EXPECT_EQ (owner.heard, juce::StringArray ("saved 布林"_s));
+    EXPECT_EQ (shown->getName(), "布林");                // panes follow
+    EXPECT_TRUE (store().getFormula ("BOLL")->isSystem); // the shipped one is there for those that refer to it
+
+    CFormulaMgr again;
+    again.loadFormulas();
+    EXPECT_EQ (again.getFormula ("布林")->params[0].getValue(), 25.0f);
+    EXPECT_EQ (again.getFormula ("BOLL")->params[0].getValue(), 20.0f);
+}
+
+TEST_F (FormulaEditor, BringsTheShippedTextBack)
+{
+    auto changed = store().getFormula ("MACD")->clone();
+    changed->setSource ("DIF:O;");
+    changed->setDescription ("一\r\n二");
+    ASSERT_FALSE (changed->checkSource().isError());
+    store().addFormula (changed);
+    CFormulaEditorComponent editor ({ .formula = changed }, owner);
+    EXPECT_FALSE (editor.hasChanges());                  // line ends of the note are no change
+    editor.getButton ("恢复默认"_s).onClick();
+    EXPECT_EQ (editor.getDocument().getAllContent(), "DIF:EMA(C,12)-EMA(C,26);");
+    EXPECT_TRUE (editor.hasChanges());
+    editor.discardChanges();
+    EXPECT_EQ (owner.heard, juce::StringArray ("cancelled"));
+}
+
+TEST_F (FormulaEditor, TakesEntryPricesOfTradingSystems)
+{
+    CFormulaEditorComponent editor ({ .formulaType = 2, .group = "我的"_s }, owner);
+    write (editor, "买卖", "ENTERLONG:CROSS(C,MA(C,5));");
+    std::vector<juce::ComboBox*> choices;
+    for (auto* child : editor.getChildren())
+        if (auto* choice = dynamic_cast<juce::ComboBox*> (child); choice != nullptr && choice->isVisible())
+            choices.push_back (choice);
+    ASSERT_EQ (choices.size(), 3u);
+    choices[1]->setSelectedId (4, juce::sendNotificationSync);                   // 空头卖出
+    choices[2]->setSelectedId (10, juce::sendNotificationSync);                  // 次周期收盘价
+    choices[1]->setSelectedId (1, juce::sendNotificationSync);
+    EXPECT_EQ (choices[2]->getSelectedId(), 1);
+    ASSERT_TRUE (editor.buildFormula (true)) << editor.getTestResult();
+    EXPECT_EQ (std::dynamic_pointer_cast<CTrader> (editor.getBuiltFormula())->signalPrice, (std::array<int32_t, 4> { 0, 0, 0, 9 }));
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Fields
+
+TEST (FormulaFields, JudgeByWhatRemains)
+{
+    juce::TextEditor field;
+    field.setInputFilter (new CGroupInputFilter, true);
+    const auto typeInto = [&field] (const juce::String& text) { field.insertTextAtCaret (text); return field.getText(); };
+    EXPECT_EQ (typeInto ("中文A1"_s), "中文A1"_s);
+    EXPECT_EQ (typeInto ("a-b"), "中文A1"_s);
+    EXPECT_EQ (typeInto ("，"_s), "中文A1"_s);
+    EXPECT_EQ (typeInto ("12345678901234567"), "中文A11234567890123"_s);
+    EXPECT_EQ (typeInto ("x"), "中文A11234567890123"_s);
+    field.selectAll();
+    EXPECT_EQ (typeInto ("x"), "x");
+    field.selectAll();
+    EXPECT_EQ (typeInto ("12345678901234567,"), "x");    // also where it would be cut
+
+    CParamComponent table (0);
+    table.setSize (260, 410);
+    table.setRows ({ { "N", 1.234567, 0, 9 } });
+    auto& value = dynamic_cast<juce::TextEditor&> (*table.getChildComponent (1));
+    value.moveCaretToEnd();
+    value.insertTextAtCaret ("8");
+    EXPECT_EQ (value.getText(), "1.234567");
+    value.selectAll();
+    value.insertTextAtCaret ("x");
+    EXPECT_EQ (value.getText(), "1.234567");             // what was marked is still there
+    value.selectAll();
+    value.insertTextAtCaret ("a2");
+    EXPECT_EQ (value.getText(), "2");
+    for (const auto* text : { "-", "1.2.3", "." })
+    {
+        value.setText (text);
+        std::vector<ParamRow> rows;
+        EXPECT_FALSE (table.readRows (rows)) << text;
+    }
+}
