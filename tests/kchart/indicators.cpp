@@ -26,6 +26,7 @@ std::shared_ptr<CFormula> addFormula (const juce::String& name, const juce::Stri
     formula->setName (name.toStdString());
     formula->setSource (text.toStdString());
     EXPECT_FALSE (formula->checkSource().isError()) << name;
+    formula->isSystem = source.isEmpty();
     CFormulaMgr::getInstance()->addFormula (formula);
     return formula;
 }
@@ -333,6 +334,7 @@ TEST_F (IndicatorTest, theStripMarksWhatIsShown)
         juce::StringArray getShownFormulaNames() override { return shown; }
         void formulaChosen (const juce::String& name, bool) override { chosen = name; }
         void groupChosen (const juce::String& group) override { chosen = group; }
+        void chooseIndicator() override { chosen = "?"; }
         juce::StringArray shown { "MA", "MACD" };
         juce::String chosen;
     };

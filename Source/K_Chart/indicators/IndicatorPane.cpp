@@ -100,9 +100,10 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
     changeButton = std::make_unique<LearnFormulaButton> (1);
     changeButton->onClick = [this]
     {
-        if (listener != nullptr)
-            listener->paneSelected (*this);
-        getIndicatorServices().chooseIndicator (listener != nullptr ? listener->getComponentName() : juce::String());
+        if (listener == nullptr)
+            return;
+        listener->paneSelected (*this);
+        listener->changeRequested();
     };
     closeButton.setWantsKeyboardFocus (false);
     closeButton.onClick = [this]
@@ -168,7 +169,7 @@ void CFormulaBlock::formulaChanged()
         axis->roundsRange = view->roundsRange = axis->wholeNumbers;
         axis->hand = isSpecialDataIndicator (*data->getFormula()) == volumeIndicator ? 100 : 1;      // as in the title
         learnButton->setVisible (data->getFormula()->isHouseIndicator() && getIndicatorServices().showUsageFilms != nullptr);
-        changeButton->setVisible (! lite && getIndicatorServices().chooseIndicator != nullptr);
+        changeButton->setVisible (! lite);
         setUpRangeButton();
     }
     updateView();

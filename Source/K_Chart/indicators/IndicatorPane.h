@@ -20,7 +20,7 @@ public:
         virtual ~CListener() = default;
         virtual void indicatorChanged (const juce::String& /*name*/, bool /*started*/) {}        // for usage records
         virtual void paneSelected (CFormulaBlock& /*pane*/) {}                   // by a button of its own: deselect the others
-        virtual juce::String getComponentName() const { return "KChart"; }       // in the hub
+        virtual void changeRequested() {}                                        // of the selected pane, by 换指标
         virtual juce::String findValuationPanes() const { return juce::String::fromUTF8 (defaultRange); } // range of the first valuation pane
         virtual void valuationRangeChosen (const juce::String& /*range*/) {}     // for setRangeText of every pane
     };

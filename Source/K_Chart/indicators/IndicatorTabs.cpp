@@ -213,9 +213,9 @@ void CK_FormulaTools::fill()
     const auto& services = getIndicatorServices();
     if (tab->kind == Kind::groups && services.showUsageFilms != nullptr)
         content.setContent (items, "指标视频"_s, getEmbeddedImage (filmIcon), getEmbeddedImage (filmIconOver));
-    else if (tab->kind == Kind::usual && services.chooseIndicator != nullptr)
+    else if (tab->kind == Kind::usual)
         content.setContent (items, "更多指标"_s);
-    else if (tab->kind == Kind::common && services.manageCommonIndicators != nullptr)
+    else if (tab->kind == Kind::common)
         content.setContent (items, "设置常用"_s);
     else
         content.setContent (items);
@@ -251,24 +251,20 @@ juce::String CK_FormulaTools::findShownGroup() const
 
 void CK_FormulaTools::btnContentClicked (const juce::String& id)
 {
-    const auto chart = listener != nullptr ? listener->getComponentName() : juce::String();
-    const auto& services = getIndicatorServices();
-    if (id == "更多指标"_s)
-        services.chooseIndicator (chart);
-    else if (id == "设置常用"_s)
-        services.manageCommonIndicators (chart);
-    else if (id == "指标视频"_s)
+    if (id == "指标视频"_s)
     {
         const auto groups = getGroups();
         auto group = groups[0];
         for (const auto& text : content.getToggledTexts())
             if (groups.contains (text))
                 group = text;
-        services.showUsageFilms (getNamesOfGroup (group), group);
+        getIndicatorServices().showUsageFilms (getNamesOfGroup (group), group);
     }
     else if (listener != nullptr)
     {
-        if (getGroups().contains (id))
+        if (id == "更多指标"_s || id == "设置常用"_s)
+            listener->chooseIndicator();
+        else if (getGroups().contains (id))
             listener->groupChosen (id);
         else
             listener->formulaChosen (id, true);

@@ -14,7 +14,7 @@ public:
         virtual juce::StringArray getShownFormulaNames() = 0;                    // over the candles first, then the panes in order
         virtual void formulaChosen (const juce::String& name, bool fromTabBar) = 0;
         virtual void groupChosen (const juce::String& group) = 0;
-        virtual juce::String getComponentName() const { return "KChart"; }       // in the hub
+        virtual void chooseIndicator() = 0;                                      // 更多指标, 设置常用
     };
 
     CK_FormulaTools();

@@ -17,7 +17,7 @@ public:
         virtual void indicatorsChosen() = 0;             // by the user: the choice is to be kept
         virtual void periodNeeded (int period) = 0;      // by an indicator that knows only one
         virtual void signInNeeded (const juce::String& reason) = 0;
-        virtual juce::String getComponentName() const = 0;                       // in the hub
+        virtual void chooseIndicator() = 0;                                      // for the selected pane
     };
 
     // parent: of the panes
@@ -62,7 +62,7 @@ public:
 private:
     void indicatorChanged (const juce::String& name, bool started) override;
     void paneSelected (CFormulaBlock& pane) override { select (&pane); }
-    juce::String getComponentName() const override { return listener.getComponentName(); }
+    void changeRequested() override { listener.chooseIndicator(); }
     void valuationRangeChosen (const juce::String& chosen) override;
 
     std::optional<CFormulaBlock*> place (const std::shared_ptr<CFormula>& formula);          // null: over the candles; none: refused

@@ -95,6 +95,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         pricePane.createDrawingLayer();
         formulaTools = std::make_unique<CK_FormulaTools>();
         formulaTools->listener = this;
+        formulaWindows.onCommonChanged = [this] { formulaTools->refreshTabs(); };
         addAndMakeVisible (*formulaTools);
         newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getView());
         newsMarks->addMouseListener (this, false);

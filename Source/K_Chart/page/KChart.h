@@ -5,7 +5,7 @@
 #include "K_Chart/indicators/IndicatorTabs.h"
 #include "K_Chart/indicators/TitleLegend.h"
 #include "K_Chart/page/BarInfoWindow.h"
-#include "K_Chart/page/ChartIndicators.h"
+#include "K_Chart/page/ChartFormulaWindows.h"
 #include "K_Chart/page/MinuteDialog.h"
 #include "K_Chart/page/NewsMarks.h"
 #include "K_Chart/page/PaneLayout.h"
@@ -80,8 +80,6 @@ public:
     void mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails&) override;
 
 private:
-    juce::String getComponentName() const override { return BaseComponent::getComponentName(); }
-
     // Parts
     void mainFormulaShown (CFormula_Data& data) override;
     void mainFormulaRemoved (int formulaType) override;
@@ -101,6 +99,7 @@ private:
     void indicatorsChosen() override;
     void periodNeeded (int period) override { setPeriod (period); }
     void signInNeeded (const juce::String& reason) override;
+    void chooseIndicator() override { formulaWindows.chooseIndicator(); }
 
     // Indicators
     void showFormulaOrGroup (const juce::String& name);
@@ -149,6 +148,7 @@ private:
 
     CK_MainBlock pricePane;
     ChartIndicators indicators;
+    ChartFormulaWindows formulaWindows { indicators };
     std::unique_ptr<CX_Coordinate> timeAxis;
     CQZ_Reticle_XVernier crossHair;
     std::unique_ptr<CQZ_ReticleView> barWindow;

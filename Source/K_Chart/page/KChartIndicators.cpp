@@ -4,7 +4,7 @@
 #include "K_Chart/page/ChartMenus.h"
 #include "K_Chart/page/KChart.h"
 #include "QZ_Common/FunctionRights.h"
-#include "formula/FormulaStore.h"
+#include "formula/FormulaChange.h"
 #include "shell/framework/MainContent.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
@@ -14,7 +14,7 @@ namespace
 {
 constexpr int houseTab = 2, groupTab = 3;                // of the strip below the chart
 constexpr int mostSubChoices = 15, mostMainChoices = 4;
-constexpr int usageNotes = 0, parameters = 1, notCommon = 3, common = 4;             // entries of the menu
+constexpr int usageNotes = 0, parameters = 1, source = 2, notCommon = 3, common = 4;             // entries of the menu
 
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
@@ -166,7 +166,10 @@ void QZ_KChart::addIndicatorActions (CBuryPopupMenu& menu) const
         return;
     menu.addItem (chartMenu::indicatorActions + usageNotes, "指标用法注释"_s);
     if (! formula->isHouseIndicator())
+    {
         menu.addItem (chartMenu::indicatorActions + parameters, "修改指标参数"_s);
+        menu.addItem (chartMenu::indicatorActions + source, "修改指标公式"_s);
+    }
     if (formula->isCommon)
         menu.addItem (chartMenu::indicatorActions + notCommon, "取消常用"_s);
     else
@@ -184,13 +187,9 @@ void QZ_KChart::addIndicatorMenus (CBuryPopupMenu& menu)
     menuIndicators = overCandles ? getMainChoices() : getSubChoices();
     for (int i = 0; i < menuIndicators.size(); ++i)
         choices.addItem (chartMenu::indicators + i, menuIndicators[i]);
-    if (getIndicatorServices().chooseIndicator != nullptr)
-    {
-        choices.addSeparator();
-        choices.addItem (chartMenu::moreIndicators, "更多指标..."_s);
-    }
-    if (! choices.isEmpty())
-        menu.addSubMenu (overCandles ? "切换主图指标"_s : "切换副图指标"_s, choices);
+    choices.addSeparator();
+    choices.addItem (chartMenu::moreIndicators, "更多指标..."_s);
+    menu.addSubMenu (overCandles ? "切换主图指标"_s : "切换副图指标"_s, choices);
 }
 
 // The user clicked the line of the indicator whose menu it is.
@@ -229,10 +228,17 @@ void QZ_KChart::indicatorActionChosen (int action)
     }
     else if (action == parameters)
         editParameters ({ name });
+    else if (action == source)
+        formulaWindows.editFormula (formula);
     else
     {
+        FormulaChange change (store());
         formula->isCommon = action == common;
-        store().saveCommonFormulas();
+        if (! change.saveCommonList())
+        {
+            showTipDialog (TipKind::failure, { .heading = "设置失败"_s, .message = "saveFormula failed" });
+            return;
+        }
         if (formulaTools != nullptr)
             formulaTools->refreshTabs();
     }

@@ -1,6 +1,5 @@
 // The chart's menus and what their entries do.
 #include "K_Chart/drawing/DrawTools.h"
-#include "K_Chart/indicators/IndicatorServices.h"
 #include "K_Chart/page/ChartMenus.h"
 #include "K_Chart/page/KChart.h"
 #include "K_Chart/pane/CandleStyle.h"
@@ -162,7 +161,7 @@ void QZ_KChart::menuItemChosen (int id)
         default: break;
     }
     if (id == moreIndicators)
-        getIndicatorServices().chooseIndicator (getComponentName());
+        chooseIndicator();
     else if (isIn (id, chartMenu::indicators))
         switchIndicator (menuIndicators[entry]);
     else if (isIn (id, indicatorActions))

@@ -1,0 +1,26 @@
+#include "K_Chart/page/ChartFormulaWindows.h"
+
+void ChartFormulaWindows::chooseIndicator()
+{
+    juce::MessageManager::callAsync ([alive = juce::WeakReference<ChartFormulaWindows> (this)]
+    {
+        if (alive != nullptr)
+            showFormulaManager (*alive, ManagerMode::chooseAndMarkCommon);
+    });
+}
+
+void ChartFormulaWindows::editFormula (const std::shared_ptr<CFormula>& formula)
+{
+    editedName = juce::String::fromUTF8 (formula->getName().c_str());
+    juce::MessageManager::callAsync ([alive = juce::WeakReference<ChartFormulaWindows> (this), formula]
+    {
+        if (alive != nullptr)
+            showFormulaEditorDialog ({ .formula = formula }, *alive);
+    });
+}
+
+void ChartFormulaWindows::previewFormula (const std::shared_ptr<CFormula>& formula)
+{
+    if (! indicators.preview (*formula))
+        showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = "暂无权限使用！"_s });
+}
