@@ -40,8 +40,7 @@ void PageMarket::requestKData (const juce::String& code, int count)
     constexpr int most = 5000;
     barRequest = { code, juce::jlimit (0, most, count) };
     sentBars = {};
-    if (barsCallback < 0)
-        barsCallback = CK_HistoryDataMgr::getInstance()->addCallback ([this] { sendBars(); });
+    barsArrived = CK_HistoryDataMgr::getInstance()->keepCallback ([this] { sendBars(); });
     sendBars();
 }
 
@@ -64,7 +63,5 @@ void PageMarket::forget()
 {
     quotes.clear();
     barRequest = {};
-    if (auto* history = CK_HistoryDataMgr::getInstance(); history != nullptr && barsCallback >= 0)
-        history->removeCallback (barsCallback);
-    barsCallback = -1;
+    barsArrived.reset();
 }

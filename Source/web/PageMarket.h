@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "QZ_Common/CallbackList.h"
 #include "QZ_Common/LiveObject.h"
 
 class BaseBrowser;
@@ -23,7 +24,7 @@ public:
 private:
     void sendBars();
 
-    int barsCallback = -1;
+    CallbackHandle barsArrived;
     struct BarRequest { juce::String code {}; int count = 0; } barRequest;
     juce::String sentBars;
     std::map<juce::String, std::unique_ptr<LiveObject<IFullQuoteStock>>> quotes;

@@ -11,7 +11,7 @@ std::string answerFigures (Library& library, const std::string& name, const runt
 // A table that pages show as it is: a row belongs to a security, or opens a link.
 struct FigureTable
 {
-    enum class Kind { text, price, percent, money, number };                     // percent and money are signed and coloured
+    enum class Kind { text, price, percent, money, number, share };              // percent and money are signed and coloured; share: of a whole, in percent
     struct Column { std::string title; Kind kind = Kind::text; };
     struct Row { std::string code, name, link; std::vector<json::Value> cells; };
 

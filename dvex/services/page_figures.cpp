@@ -88,7 +88,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
 
 json::Value FigureTable::toJson() const
 {
-    constexpr const char* kinds[] { "text", "price", "percent", "money", "number" };
+    constexpr const char* kinds[] { "text", "price", "percent", "money", "number", "share" };
     json::Array titles, lines;
     for (const auto& column : columns)
         titles.add (json::Object { { "title", column.title }, { "kind", kinds[static_cast<size_t> (column.kind)] } });

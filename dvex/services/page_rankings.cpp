@@ -75,7 +75,7 @@ std::vector<market::ListedShare> newestListed (const Exchange& exchange, FigureT
 
 void listed (const Exchange& exchange, FigureTable& table)
 {
-    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::number }, { "主力净额", Kind::money }, { "上榜原因" } };
+    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::share }, { "主力净额", Kind::money }, { "上榜原因" } };
     for (const auto& share : newestListed (exchange, table))
         if (table.rows.size() < longestTable)
             table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, share.mainNet, share.reason }));
@@ -83,7 +83,7 @@ void listed (const Exchange& exchange, FigureTable& table)
 
 void seats (const Exchange& exchange, FigureTable& table)
 {
-    table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::number }, { "涨跌幅", Kind::percent } };
+    table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::share }, { "涨跌幅", Kind::percent } };
     for (const auto& share : newestListed (exchange, table))
         for (const auto& seat : share.seats)
             if (seat.money != 0 && table.rows.size() < 2 * longestTable)
@@ -222,7 +222,7 @@ void forecasts (Library& library, const std::string& kind, FigureTable& table)
 
 void valuePool (Library& library, Today& today, FigureTable& table)
 {
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::number }, { "净资产收益率", Kind::number }, { "负债率", Kind::number } };
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::number }, { "净资产收益率", Kind::share }, { "负债率", Kind::share } };
     const auto cheap = today.choose (amount, [&] (size_t i) { return today[pe][i] > 0 && today[pe][i] < 25; });
     for (const auto i : cheap)
         if (const auto figures = library.exchange.financial (today.codes[i]); figures != nullptr && figures->roe > 3)

@@ -179,14 +179,14 @@ CExtend_LDQK::CExtend_LDQK()
           changed.call();
       })
 {
-    feedCallback = rotationFeed().addCallback ([this] (const std::string& json, const std::string&)
+    feedArrived = rotationFeed().keepCallback ([this] (const std::string& json, const std::string&)
     {
         if (parseNode (json).path.contains ("zijin_bs"))
             newest.askAgain();
     });
 }
 
-CExtend_LDQK::~CExtend_LDQK() { rotationFeed().removeCallback (feedCallback); }
+CExtend_LDQK::~CExtend_LDQK() = default;
 
 void CExtend_LDQK::ask()
 {
@@ -222,8 +222,8 @@ void CExtend_Valuation::ask()
     shareQuestion.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, heldDays, std::move (callback)); });
 
     const auto industry = dvex::QZdata_getIndustryBlockWithObj (share);
-    industryName = juce::String::fromUTF8 (industry.name.c_str());
-    const auto block = findSecurity (juce::String::fromUTF8 (industry.code.c_str()));
+    industryName = juce::String (industry.name);
+    const auto block = findSecurity (juce::String (industry.code));
     if (block.shortCode.empty())
         return;
     industryQuestion.ask ([asked = block.shortCode] (JsonCallback callback) { dvex::QZdata_getMedianPE (asked, heldDays, std::move (callback)); });

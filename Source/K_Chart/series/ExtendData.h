@@ -103,7 +103,7 @@ private:
 
     std::map<int64_t, int> flags, newestFlags;           // by day
     LibraryQuestion history, newest;
-    int feedCallback = -1;
+    CallbackHandle feedArrived;
 };
 
 // 估值顶底, 估值方位: the price-earnings ratios of a share and of the middle of its industry, to the newest bar.

@@ -51,6 +51,7 @@ function cellOf (value, kind)
     if (kind == 'percent') return make ('td', { class: toneOf (value) }, percent (value))
     if (kind == 'money')   return make ('td', { class: toneOf (value) }, amount (value))
     if (kind == 'price')   return make ('td', {}, value.toFixed (2))
+    if (kind == 'share')   return make ('td', {}, value.toFixed (2) + '%')
     if (kind == 'number')  return make ('td', {}, amount (value))
     return make ('td', { class: 'text' }, String (value))
 }
