@@ -121,10 +121,15 @@ void CPageNumberBar::setCurrentPage (int page)
 {
     if (page < 1 || page > pageCount || page == currentPage)
         return;
-    currentPage = page;
-    rebuildControls();
+    showCurrentPage (page);
     if (onPage)
         onPage (page);
+}
+
+void CPageNumberBar::showCurrentPage (int page)
+{
+    currentPage = juce::jlimit (0, pageCount, page);
+    rebuildControls();
 }
 
 void CPageNumberBar::jumpToTypedPage (bool holdWithinCount)

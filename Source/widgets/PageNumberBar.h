@@ -18,6 +18,7 @@ public:
     void setPageCount (int count);
     int  getPageCount() const { return pageCount; }
     void setCurrentPage (int page);                      // 1 ... count; reports a change
+    void showCurrentPage (int page);                     // reports nothing
     int  getCurrentPage() const { return currentPage; }  // 0: none yet
     int  getPreferredWidth() const;
 

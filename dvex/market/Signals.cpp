@@ -289,9 +289,15 @@ std::vector<std::string> Signals::fresh (std::span<const std::string> codes, std
                    { return given.back() != 0 && std::all_of (given.begin(), given.end() - 1, [] (SignalSet set) { return set == 0; }); });
 }
 
-std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, std::string_view text, int64_t first, int64_t last, int quiet) const
+std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& texts, int64_t first, int64_t last, int quiet, int within) const
 {
-    const auto wanted = named (text);
+    SignalSet wanted = 0;
+    for (const auto& text : texts)
+    {
+        if (named (text) == 0)
+            return {};
+        wanted |= named (text);
+    }
     const auto& all = allTradingDays();
     const int from = static_cast<int> (std::lower_bound (all.begin(), all.end(), first) - all.begin()), to = dayNumber (last);
     if (wanted == 0 || from > to)
@@ -299,18 +305,22 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
     std::array<std::vector<Pick>, partsOfWork> found;
     inParts (codes.size(), [&] (size_t part, size_t begin, size_t end)
     {
+        const int before = quiet + within - 1;
         for (size_t i = begin; i < end; ++i)
         {
             const auto* share = directory.findShare (codes[i]);
             if (share == nullptr)
                 continue;
-            const auto given = compute (*share, last + clock_times::afterHoursEnd, to - from + 1 + quiet, wanted);
-            int since = 0;                               // days without it
-            for (size_t k = 0; k < given.size(); ++k)
+            const auto given = compute (*share, last + clock_times::afterHoursEnd, to - from + 1 + before, wanted);
+            int since = 0;                               // days without all of them
+            for (int k = within - 1; k < static_cast<int> (given.size()); ++k)
             {
-                if (given[k] != 0 && since >= quiet && k >= static_cast<size_t> (quiet))
-                    found[part].push_back ({ codes[i], all[static_cast<size_t> (from - quiet) + k] });
-                since = given[k] != 0 ? 0 : since + 1;
+                SignalSet together = 0;
+                for (int back = 0; back < within; ++back)
+                    together |= given[static_cast<size_t> (k - back)];
+                if (together == wanted && since >= quiet && k >= before)
+                    found[part].push_back ({ codes[i], all[static_cast<size_t> (from + k - before)] });
+                since = together == wanted ? 0 : since + 1;
             }
         }
     });
@@ -318,6 +328,42 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
     for (auto& part : found)
         picks.insert (picks.end(), std::make_move_iterator (part.begin()), std::make_move_iterator (part.end()));
     return picks;
+}
+
+std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks, int64_t newest) const
+{
+    constexpr int periods[] = { 3, 10, 20 };
+    std::vector<Outcome> outcomes (picks.size());
+    inParts (picks.size(), [&] (size_t, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+        {
+            const auto* share = directory.findShare (picks[i].code);
+            const int day = dayNumber (picks[i].day);
+            const auto bars = share == nullptr ? std::vector<DayBar>() : model.days (*share, day, std::min (dayNumber (newest), day + periods[2]));
+            if (bars.empty())
+                continue;
+            // Later prices in the terms of the day.
+            const double base = bars[0].traded ? bars[0].close : bars[0].previousClose;
+            double high = base, low = base, factor = 1;
+            for (auto bar = bars.begin() + 1; bar != bars.end(); ++bar)
+            {
+                factor /= bar->exFactor;
+                if (bar->traded)
+                {
+                    high = std::max (high, bar->high * factor);
+                    low = std::min (low, bar->low * factor);
+                }
+                for (size_t k = 0; k < 3; ++k)
+                    if (bar->day - day <= periods[k])
+                    {
+                        outcomes[i].gain[k] = 100 * (high / base - 1);
+                        outcomes[i].amplitude[k] = 100 * (high - low) / base;
+                    }
+            }
+        }
+    });
+    return outcomes;
 }
 
 std::vector<SignalSet> Signals::of (const std::string& code, int64_t time, int days) const

@@ -1,0 +1,119 @@
+#include "selection/LastResult.h"
+
+#include "QZ_Common/Files.h"
+#include "platform/paths/Paths.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+
+namespace
+{
+const juce::Colour textColour { 0xff333333 }, headerColour { 0xff999999 }, selectedColour { 0xffe6e6e6 };
+
+class HeaderLook : public LookAndFeel_S2
+{
+public:
+    void drawTableHeaderBackground (juce::Graphics& g, juce::TableHeaderComponent&) override { g.fillAll (juce::Colour (0xfff7f7f7)); }
+
+    void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int, int width, int height, bool, bool, int) override
+    {
+        g.setColour (headerColour);
+        g.setFont (makeYaHeiFont (17.5f));
+        g.drawText (title, juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
+    }
+};
+}
+
+CLastSelectStockResult::CLastSelectStockResult (const std::vector<std::vector<std::string>>& newRows)
+    : rows (newRows), font (makeYaHeiFont (17.5f)), look (std::make_unique<HeaderLook>()), exportButton ("导出数据"_s)
+{
+    setLookAndFeel (look.get());
+    auto& header = table.getHeader();
+    constexpr int flags = juce::TableHeaderComponent::visible | juce::TableHeaderComponent::resizable;
+    header.addColumn ("股票"_s, 1, 100, 50, 140, flags);
+    header.addColumn ("代码"_s, 2, 100, 50, 140, flags);
+    header.addColumn ("时间"_s, 3, 110, 50, 140, flags);
+    header.setPopupMenuActive (false);
+    table.setHeaderHeight (30);
+    table.setRowHeight (29);
+    table.setColour (juce::ListBox::backgroundColourId, juce::Colours::white);
+    table.setModel (this);
+    addAndMakeVisible (table);
+
+    exportButton.setFont (font);
+    exportButton.setEnabled (! rows.empty());
+    exportButton.onClick = [this] { exportRows(); };
+    addAndMakeVisible (exportButton);
+    setSize (360, 370);
+}
+
+CLastSelectStockResult::~CLastSelectStockResult()
+{
+    table.setModel (nullptr);
+    setLookAndFeel (nullptr);
+}
+
+void CLastSelectStockResult::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); }
+
+void CLastSelectStockResult::resized()
+{
+    table.setBounds (10, 0, getWidth() - 20, getHeight() - 55);
+    exportButton.setBounds (getWidth() - 95, table.getBottom() + 10, 80, 30);
+}
+
+void CLastSelectStockResult::paintRowBackground (juce::Graphics& g, int, int, int, bool selected) { g.fillAll (selected ? selectedColour : juce::Colours::white); }
+
+void CLastSelectStockResult::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
+{
+    const auto place = static_cast<size_t> (row), column = static_cast<size_t> (columnId - 1);
+    if (place >= rows.size() || column >= rows[place].size())
+        return;
+    g.setColour (textColour);
+    g.setFont (font);
+    g.drawText (juce::String::fromUTF8 (rows[place][column].c_str()), juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
+}
+
+void CLastSelectStockResult::selectedRowsChanged (int row)
+{
+    if (row >= 0 && row < getNumRows() && rows[static_cast<size_t> (row)].size() >= 2)
+        openStockMinute ({ .params = { .code = juce::String::fromUTF8 (rows[static_cast<size_t> (row)][1].c_str()) } });
+}
+
+juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<std::string>>& rows)
+{
+    constexpr size_t usualName = 12;                     // bytes of four characters; shorter names are filled up
+    std::string text;
+    for (const auto& row : rows)
+    {
+        for (size_t i = 0; i < row.size(); ++i)
+            text += (i > 0 ? "," : "") + row[i] + (i == 0 && row[i].size() < usualName ? "  " : "");
+        text += "\r\n";
+    }
+    return juce::String::fromUTF8 (text.c_str());
+}
+
+void CLastSelectStockResult::exportRows()
+{
+    chooser = std::make_unique<juce::FileChooser> ("另存为"_s, juce::File(), "*.txt");
+    chooser->launchAsync (juce::FileBrowserComponent::saveMode | juce::FileBrowserComponent::warnAboutOverwriting, [alive = SafePointer<CLastSelectStockResult> (this)] (const juce::FileChooser& chosen)
+    {
+        if (const auto file = chosen.getResult(); alive != nullptr && file != juce::File() && ! replaceFile (file, writeRows (alive->rows)))
+            showWarningTip ("保存失败，请检查路径和磁盘空间"_s);
+    });
+}
+
+std::vector<std::vector<std::string>> readLastSelection()
+{
+    juce::StringArray lines;
+    lines.addLines (platform::fileInRunFolder ("UserCustom/SelectStockCode").loadFileAsString());
+    std::vector<std::vector<std::string>> rows;
+    for (const auto& line : lines)
+        if (const auto parts = juce::StringArray::fromTokens (line.trimCharactersAtEnd ("\r"), ",", {}); parts.size() >= 2)
+        {
+            auto& row = rows.emplace_back();
+            for (const auto& part : parts)
+                row.push_back (part.toStdString());
+        }
+    return rows;
+}

@@ -1,0 +1,401 @@
+#include "selection/PastResults.h"
+
+#include <dvex/bxzj.h>
+#include <dvex/dvex.h>
+#include <dvex/lrcl.h>
+#include <dvex/yjsd.h>
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/Text.h"
+#include "constants/ConstantText.h"
+#include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Fonts.h"
+#include "widgets/LookAndFeels.h"
+#include "widgets/Pictures.h"
+
+namespace
+{
+using qzxg::TitleTech;
+using qzxg::ZiJinType;
+using namespace boost::gregorian;
+
+constexpr int rowsPerPage = 15, rowsPerAnswer = 195, pagesPerAnswer = rowsPerAnswer / rowsPerPage;
+constexpr int titleHeight = 40, gainColumn = 4, amplitudeColumn = 5;
+constexpr int calendarPicture = 59;
+const juce::Colour textColour { 0xff333333 }, quietColour { 0xff999999 }, ground { 0xfff0f0f0 }, headerGround { 0xffededed }, accent { 0xff169dff }, action { 0xffff6600 };
+const juce::String failedText = "数据获取失败，请稍后重试"_s;
+
+// What the server calls the conditions of a kind of funds: the first alone, the second alone, both.
+struct FundsPools { ZiJinType type; ConstantText name, firstCondition, first, second, both; };
+constexpr FundsPools fundsPools[] { { ZiJinType::executives, "高管资金", "高管连续增持", "连续增持", "集中增持", "连续+集中" },
+                                    { ZiJinType::seats, "龙虎资金", "短期高胜率席位最新买入", "短期", "中期", "短期+中期" },
+                                    { ZiJinType::mainForce, "主力资金", "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
+constexpr ConstantText otherPools[] { "基本面-研报", "基本面-白马", "基本面-预期", "基本面-基础", "基本面-综合", "技术", "资金", "精选", "抢筹股票" };   // from ZiJinType::research on
+
+juce::String nameOfPool (int fundType)
+{
+    const auto place = static_cast<size_t> (fundType);
+    return place < std::size (fundsPools) ? juce::String (fundsPools[place].name) : place - 3 < std::size (otherPools) ? juce::String (otherPools[place - 3]) : juce::String();
+}
+
+juce::String nameOfConditions (int fundType, const juce::StringArray& conditions)
+{
+    if (const auto place = static_cast<size_t> (fundType); place < std::size (fundsPools))
+    {
+        const auto& pool = fundsPools[place];
+        if (conditions.isEmpty())
+            return "基础"_s;
+        if (conditions.size() > 1)
+            return pool.both;
+        return conditions[0] == "综合优选"_s ? conditions[0] : conditions[0] == juce::String (pool.firstCondition) ? pool.first : pool.second;
+    }
+    return conditions.joinIntoString (",");
+}
+
+TitleTech sortFieldFor (int columnId, int period)
+{
+    constexpr TitleTech gains[] { TitleTech::gain20, TitleTech::gain10, TitleTech::gain3 }, amplitudes[] { TitleTech::amplitude20, TitleTech::amplitude10, TitleTech::amplitude3 };
+    return columnId == gainColumn ? gains[period - 1] : columnId == amplitudeColumn ? amplitudes[period - 1] : TitleTech::pickTime;
+}
+
+std::string textOf (Day day) { return day.is_special() ? std::string() : to_iso_extended_string (day); }
+
+Day marketDay() { return date (1970, 1, 1) + days ((dvex::marketTime() + 8 * 3600) / 86400); }
+
+Day readDay (const juce::String& text)
+{
+    const int year = text.substring (0, 4).getIntValue(), month = text.substring (5, 7).getIntValue(), day = text.substring (8, 10).getIntValue();
+    if (year < 1990 || year > 2100 || month < 1 || month > 12 || day < 1 || day > gregorian_calendar::end_of_month_day (static_cast<unsigned short> (year), static_cast<unsigned short> (month)))
+        return {};
+    return date (static_cast<unsigned short> (year), static_cast<unsigned short> (month), static_cast<unsigned short> (day));
+}
+
+class RecordLook : public LookAndFeel_S2
+{
+public:
+    void drawTableHeaderBackground (juce::Graphics& g, juce::TableHeaderComponent&) override { g.fillAll (headerGround); }
+
+    void drawTableHeaderColumn (juce::Graphics& g, juce::TableHeaderComponent&, const juce::String& title, int columnId, int width, int height, bool, bool, int flags) override
+    {
+        using Header = juce::TableHeaderComponent;
+        auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
+        if ((flags & Header::sortable) != 0)
+        {
+            constexpr int downwards = 50, upwards = 51, unsorted = 53;
+            const auto picture = findPicture ((flags & Header::sortedForwards) != 0 ? downwards : (flags & Header::sortedBackwards) != 0 ? upwards : unsorted);
+            const auto place = area.removeFromRight (13);
+            g.setOpacity (1.0f);
+            g.drawImageAt (picture, place.getX() + 3, (height - picture.getHeight()) / 2);
+        }
+        g.setColour (quietColour);
+        g.setFont (font);
+        g.drawText (title, area, columnId <= 3 ? juce::Justification::centred : juce::Justification::centredRight, true);
+    }
+
+private:
+    const juce::Font font = makeYaHeiFont (17.0f);
+};
+}
+
+CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource)
+    : source (itsSource), look (std::make_unique<RecordLook>()), font (makeYaHeiFont (18.0f)), startBar ("yyyy-mm-dd"), endBar ("yyyy-mm-dd"), calculateButton ("计算"_s),
+      question ([this] (const juce::var& answer) { take (answer); }, [this] { sayThatItFailed(); })
+{
+    setLookAndFeel (look.get());
+
+    struct Column { ConstantText title; int width; bool sortable; };
+    constexpr Column columns[] { { "序号", 60, false }, { "代码", 80, false }, { "名称", 100, false }, { "20日最高涨幅", 118, true }, { "20日最大振幅", 118, true }, { "入选时间", 138, true } };
+    auto& header = table.getHeader();
+    for (int id = 1; const auto& [title, width, sortable] : columns)
+        header.addColumn (title, id++, width, width, width, juce::TableHeaderComponent::visible | (sortable ? juce::TableHeaderComponent::sortable : 0));
+    header.setPopupMenuActive (false);
+    header.setMouseCursor (juce::MouseCursor::PointingHandCursor);
+    table.setHeaderHeight (28);
+    table.setRowHeight (28);
+    table.setColour (juce::ListBox::backgroundColourId, ground);
+    table.setModel (this);
+    table.addMouseListener (this, true);
+    addAndMakeVisible (table);
+    header.setSortColumnId (gainColumn, true);           // reported a moment later: the first request
+
+    for (auto* label : { &startLabel, &endLabel, &periodLabel })
+        addLabel (*label);
+    for (auto* bar : { &startBar, &endBar })
+    {
+        bar->setColours (quietColour, juce::Colours::white, quietColour);
+        if (const auto picture = findPicture (calendarPicture); picture.isValid())
+            bar->setImages (picture, picture);
+        bar->onDateChanged = [this] { limitDays(); };
+        addAndMakeVisible (bar);
+    }
+    limitDays();
+
+    calculateButton.setCornerSize (3.0f);
+    calculateButton.setFont (font);
+    calculateButton.setColour (skin::button::fill, action);
+    calculateButton.setColour (skin::button::fillOver, action.darker (0.1f));
+    calculateButton.onClick = [this] { calculate(); };
+    addAndMakeVisible (calculateButton);
+
+    periodBox.addItemList ({ "20日"_s, "10日"_s, "3日"_s }, 1);
+    periodBox.setSelectedId (1, juce::dontSendNotification);
+    periodBox.onChange = [this] { request (1); };
+    addAndMakeVisible (periodBox);
+
+    pages.onPage = [this] (int page)
+    {
+        if ((page - 1) / pagesPerAnswer + 1 == answeredPart)
+            return showPage (page);
+        pages.showCurrentPage (shownPage);               // until its rows are there
+        request (page);
+    };
+    addChildComponent (pages);
+    addChildComponent (nothing);
+    tip.setMouseCursor (juce::MouseCursor::PointingHandCursor);
+    addAndMakeVisible (tip);
+    setSize (670, 610);
+}
+
+CFormulaHistoryRecord::~CFormulaHistoryRecord()
+{
+    table.setModel (nullptr);
+    setLookAndFeel (nullptr);
+}
+
+void CFormulaHistoryRecord::addLabel (juce::Label& label)
+{
+    label.setFont (font);
+    label.setBorderSize ({});
+    label.setJustificationType (juce::Justification::centred);
+    label.setColour (juce::Label::textColourId, textColour);
+    addAndMakeVisible (label);
+}
+
+void CFormulaHistoryRecord::resized()
+{
+    const int y = 53;
+    startLabel.setBounds (20, y, 72, 30);
+    startBar.setBounds (startLabel.getRight() + 3, y, 136, 30);
+    endLabel.setBounds (startBar.getRight() + 10, y, 72, 30);
+    endBar.setBounds (endLabel.getRight() + 3, y, 136, 30);
+    calculateButton.setBounds (endBar.getRight() + 10, y + 1, 50, 28);
+    periodLabel.setBounds (calculateButton.getRight() + 8, y, 72, 30);
+    periodBox.setBounds (periodLabel.getRight() + 3, y, getWidth() - 20 - periodLabel.getRight() - 3, 30);
+    table.setBounds (20, y + 50, getWidth() - 40, 449);
+    nothing.setBounds (table.getBounds().withTrimmedTop (table.getHeaderHeight()));
+    pages.setBounds (20, table.getBottom() + 15, getWidth() - 40, 30);
+    tip.setBounds (92, 11, 18, 18);
+}
+
+void CFormulaHistoryRecord::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    g.setColour (juce::Colour (0xfffff2f2));
+    g.fillRect (0, 0, getWidth(), titleHeight);
+
+    juce::AttributedString text;
+    text.setJustification (juce::Justification::centredLeft);
+    text.setWordWrap (juce::AttributedString::none);
+    text.append ("历史表现      "_s, font, juce::Colours::black);
+    if (source.pools.isEmpty())
+        text.append ("为您展示区间涨幅统计"_s, font, juce::Colours::black);
+    else
+    {
+        text.append ("由"_s + nameOfPool (source.fundType) + "池叠加"_s, font, juce::Colours::black);
+        for (const auto& pool : source.pools)
+            text.append ("「"_s + pool + "」"_s, font, juce::Colour (0xfffa3c3c));
+        text.append ("形成"_s, font, juce::Colours::black);
+    }
+    text.draw (g, juce::Rectangle<int> (20, 0, getWidth() - 30, titleHeight).toFloat());
+}
+
+//======================================================================================================================
+void CFormulaHistoryRecord::paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected)
+{
+    g.fillAll (selected ? juce::Colours::white.overlaidWith (accent.withAlpha (0.2f)) : row % 2 != 0 ? headerGround : juce::Colours::white);
+    if (row == hoverRow)
+    {
+        g.setColour (accent);
+        g.fillRect (0, height - 1, width, 1);
+    }
+}
+
+const CFormulaHistoryRecord::Row* CFormulaHistoryRecord::findRow (int row) const
+{
+    const auto place = static_cast<size_t> ((shownPage - 1) % pagesPerAnswer * rowsPerPage + row);
+    return row >= 0 && row < shownRows && place < rows.size() ? &rows[place] : nullptr;
+}
+
+void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
+{
+    const auto* record = findRow (row);
+    if (record == nullptr || columnId < 1 || columnId > 6)
+        return;
+    auto area = juce::Rectangle<int> (width, height);
+    auto justification = juce::Justification::centred;
+    if (columnId == 3)
+    {
+        area.removeFromLeft (16);
+        justification = juce::Justification::centredLeft;
+    }
+    else if (columnId > 3)
+    {
+        area.removeFromRight (columnId == 6 ? 4 : 17);   // below the title, which leaves room for the arrow
+        justification = juce::Justification::centredRight;
+    }
+    g.setColour (textColour);
+    g.setFont (font);
+    g.drawText (record->texts[columnId - 1], area, justification, true);
+}
+
+void CFormulaHistoryRecord::cellDoubleClicked (int row, int, const juce::MouseEvent&)
+{
+    if (const auto* record = findRow (row))
+    {
+        openStockMinute ({ .params = { .code = record->code } });
+        endDialog (*this, dialogClosed);
+    }
+}
+
+void CFormulaHistoryRecord::setHoverRow (int row)
+{
+    if (row == hoverRow)
+        return;
+    table.repaintRow (std::exchange (hoverRow, row));
+    table.repaintRow (row);
+}
+
+void CFormulaHistoryRecord::mouseMove (const juce::MouseEvent& event)
+{
+    const auto place = event.getEventRelativeTo (&table).getPosition();
+    setHoverRow (event.eventComponent == this || place.y < table.getHeaderHeight() ? -1 : table.getRowContainingPosition (place.x, place.y));
+}
+
+void CFormulaHistoryRecord::mouseExit (const juce::MouseEvent&) { setHoverRow (-1); }
+
+void CFormulaHistoryRecord::sortOrderChanged (int, bool) { request (1); }
+
+//======================================================================================================================
+void CFormulaHistoryRecord::limitDays()
+{
+    const auto today = marketDay(), start = startBar.getDay();
+    startBar.setDayLimits ({ today - days (1) - months (12), today });
+    endBar.setDayLimits ({ start.is_special() ? today - months (12) : start + days (1), today - days (1) });
+}
+
+void CFormulaHistoryRecord::calculate()
+{
+    const Range range { startBar.getDay(), endBar.getDay() };
+    const auto refuse = [] (const juce::String& reason) { showMessageComponentDialog ({ .heading = reason, .textHeight = 18.0f }); };
+    if (range.start.is_special() || range.end.is_special())
+        return refuse ("请选择时间段"_s);
+    if (range.end < range.start)
+        return refuse ("起始日期不能大于结束日期"_s);
+    if (range.start < range.end - months (1))
+        return refuse ("区间范围最长可选1个月数据"_s);
+    confirmed = range;
+    request (1);
+}
+
+void CFormulaHistoryRecord::request (int page)
+{
+    wantedPage = page;
+    askedPeriod = getPeriod();
+    const auto& header = table.getHeader();
+    question.ask ([itsSource = source, start = textOf (confirmed.start), end = textOf (confirmed.end), sort = sortFieldFor (header.getSortColumnId(), static_cast<int> (askedPeriod)),
+                   forwards = header.isSortedForwards(), part = (page - 1) / pagesPerAnswer + 1] (JsonCallback callback)
+    {
+        const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
+        const auto& [indicator, kind, fundType, group, pools] = itsSource;
+        if (indicator.isNotEmpty())
+            qzxg::QZdata_getLiShiZhanJi (encode (indicator), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+        else if (kind == 13)
+            yjsd::getHistoryResult (static_cast<yjsd::TypeGroup> (group), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+        else if (kind == 15)
+            bxzj::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+        else if (kind == 16)
+            lrcl::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+        else if (const auto type = static_cast<ZiJinType> (fundType); type == ZiJinType::contested)
+            qzxg::QZdata_get20Intersection (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+        else
+            qzxg::QZdata_get20CeLueXuanGu (type, encode (nameOfConditions (fundType, pools)), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+    });
+}
+
+void CFormulaHistoryRecord::take (const juce::var& answer)
+{
+    const auto data = answer["data"];
+    if (! data.isObject())
+        return question.reject();
+
+    // The title names the period that the figures belong to.
+    struct Keys { ConstantText days, gain, amplitude; };
+    constexpr Keys periods[] { { "20日", "zhangfu", "zhenfu" }, { "10日", "zhangfu10", "zhenfu10" }, { "3日", "zhangfu3", "zhenfu3" } };
+    const auto& period = periods[static_cast<int> (askedPeriod) - 1];
+    table.getHeader().setColumnName (gainColumn, juce::String (period.days) + "最高涨幅"_s);
+    table.getHeader().setColumnName (amplitudeColumn, juce::String (period.days) + "最大振幅"_s);
+
+    const bool ofFunds = source.indicator.isEmpty() && source.kind != 13 && source.kind != 15 && source.kind != 16;
+    const bool withMinutes = ofFunds && (source.fundType == static_cast<int> (ZiJinType::seats) || source.fundType == static_cast<int> (ZiJinType::contested));
+    answeredPart = (wantedPage - 1) / pagesPerAnswer + 1;
+    rows.clear();
+    for (int number = (answeredPart - 1) * rowsPerAnswer; const auto& entry : readElements (data, "list"))
+    {
+        ++number;
+        const auto time = readText (entry, "currentDates");
+        if (time.length() <= 3)
+            continue;
+        auto code = readText (entry, "marketCode");
+        if (code.isEmpty())
+            code = readText (entry, "secCode");
+        v1::Minimal minimal;
+        v1::QZdata_GetCNName (minimal, code.toStdString());
+        const auto percent = [&] (const ConstantText& key) { return juce::String (readDouble (entry, juce::String (key)), 2) + "%"; };
+        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), juce::String::fromUTF8 (minimal.name.c_str()), percent (period.gain), percent (period.amplitude),
+                            time.substring (0, withMinutes ? 16 : 10) }, code });
+    }
+
+    if (startBar.getDay().is_special() && endBar.getDay().is_special())
+    {
+        startBar.setDay (readDay (readText (data, "startTime")));
+        endBar.setDay (readDay (readText (data, "endTime")));
+        confirmed = { startBar.getDay(), endBar.getDay() };
+        limitDays();
+    }
+
+    nothing.text = "暂无历史表现"_s;
+    nothing.setVisible (rows.empty());
+    pages.setVisible (! rows.empty());
+    pages.setPageCount ((readInt (data, "total") + rowsPerPage - 1) / rowsPerPage);
+    showPage (wantedPage);
+}
+
+void CFormulaHistoryRecord::showPage (int page)
+{
+    shownPage = page;
+    pages.showCurrentPage (page);
+    const int offset = (page - 1) % pagesPerAnswer * rowsPerPage;
+    shownRows = juce::jlimit (0, rowsPerPage, static_cast<int> (rows.size()) - offset);
+    hoverRow = -1;
+    table.deselectAllRows();
+    table.updateContent();
+    table.repaint();
+}
+
+void CFormulaHistoryRecord::sayThatItFailed()
+{
+    if (! rows.empty())
+        return showBubbleOver (*this, failedText, BubbleIcon::warning);
+    nothing.text = failedText;
+    nothing.setVisible (true);
+    nothing.repaint();
+}
+
+void showPastResults (const PastResultsSource& source, const juce::String& title, const juce::String& tip)
+{
+    CFormulaHistoryRecord record (source);
+    record.setTip (tip);
+    runComponentInDialog (record, title);
+}

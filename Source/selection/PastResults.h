@@ -1,0 +1,76 @@
+// 历史表现: what a source of picks chose on which day, and how far each share rose and swung within 20, 10 or 3 trading days
+// afterwards. The content of a dialog, white in both skins.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include <dvex/qzxg.h>
+
+#include "QZ_Common/LibraryQuestion.h"
+#include "widgets/Calendar.h"
+#include "widgets/PageNumberBar.h"
+#include "widgets/Placeholders.h"
+
+// A feature indicator, by its name; or by `kind`: 13 the combination `group`, 15 the northbound choice, 16 the margin pool, any
+// other the pools of `fundType` (a qzxg::ZiJinType), narrowed by the conditions named in `pools`.
+struct PastResultsSource { juce::String indicator {}; int kind = 17, fundType = 11, group = 0; juce::StringArray pools {}; };
+
+class CFormulaHistoryRecord : public juce::Component, private juce::TableListBoxModel
+{
+public:
+    explicit CFormulaHistoryRecord (const PastResultsSource& source);
+    ~CFormulaHistoryRecord() override;
+
+    void setTip (const juce::String& text) { tip.setTipText (text); }            // of its "?"
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void mouseMove (const juce::MouseEvent& event) override;
+    void mouseExit (const juce::MouseEvent& event) override;
+
+private:
+    struct Range { Day start {}, end {}; };
+    struct Row { juce::String texts[6], code; };
+    enum class Period { days20 = 1, days10, days3 };                             // ids of the box
+
+    int  getNumRows() override { return shownRows; }
+    void paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected) override;
+    void paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool selected) override;
+    void cellDoubleClicked (int row, int columnId, const juce::MouseEvent& event) override;
+    void sortOrderChanged (int columnId, bool forwards) override;
+
+    Period getPeriod() const { return static_cast<Period> (periodBox.getSelectedId()); }
+    const Row* findRow (int row) const;                                          // on the page on show
+    void addLabel (juce::Label& label);
+    void setHoverRow (int row);
+    void calculate();                                                            // confirms the range of the fields
+    void request (int page);
+    void showPage (int page);
+    void take (const juce::var& answer);
+    void sayThatItFailed();
+    void limitDays();
+
+    const PastResultsSource source;
+    std::unique_ptr<juce::LookAndFeel> look;
+    const juce::Font font;
+    juce::TableListBox table;
+    juce::Label startLabel { {}, "起始日期"_s }, endLabel { {}, "截止日期"_s }, periodLabel { {}, "涨幅统计"_s };
+    CDateBar startBar, endBar;
+    CHvButton calculateButton;
+    juce::ComboBox periodBox;
+    CPageNumberBar pages;
+    emptyData_ComponentEx nothing { 1 };
+    QuestionComponent tip { {} };
+
+    Range confirmed;                                                             // no days: the latest month
+    std::vector<Row> rows;                                                       // of one answer, which covers several pages
+    int answeredPart = 1, shownPage = 1, wantedPage = 1, shownRows = 0, hoverRow = -1;
+    Period askedPeriod = Period::days20;
+    LibraryQuestion question;
+
+    JUCE_DECLARE_NON_COPYABLE (CFormulaHistoryRecord)
+};
+
+// Opens it and waits until it is closed.
+void showPastResults (const PastResultsSource& source, const juce::String& title = "历史表现"_s, const juce::String& tip = {});

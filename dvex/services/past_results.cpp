@@ -1,0 +1,286 @@
+// What was picked on which day, and what became of it: feature indicators, kinds of funds, strategies, combinations, the
+// northbound choice and the margin pool.
+#include <dvex/bxzj.h>
+#include <dvex/lrcl.h>
+#include <dvex/yjsd.h>
+
+#include <algorithm>
+#include <array>
+#include <set>
+
+#include "market/Buyers.h"
+#include "market/ShareFigures.h"
+#include "market/Signals.h"
+#include "services/Service.h"
+
+namespace service
+{
+namespace
+{
+using market::Buyer;
+using market::Signals;
+using Picks = std::vector<Signals::Pick>;
+
+constexpr int64_t longestRange = 366 * market::secondsPerDay;
+constexpr int quietDays = 10, recentDays = 5;            // a pick is news after so many days without; signals of a combination may lie so far apart
+
+struct Days { int64_t first = 0, last = 0, newest = 0; };        // newest: the last one that is over
+
+struct Question
+{
+    std::string start, end;
+    qzxg::TitleTech sort;
+    bool descending;
+    int page, pageSize;
+};
+
+const std::vector<std::string>& allShares (const Library& library) { return library.exchange.findBlock ("qz_1_sec_8")->members; }
+
+int64_t daysBefore (const Library& library, int64_t day, int count)
+{
+    const auto all = library.exchange.tradingDays();
+    const auto place = std::upper_bound (all.begin(), all.end(), day) - all.begin() - 1;
+    return all[static_cast<size_t> (std::max<std::ptrdiff_t> (0, place - count))];
+}
+
+// The day of a month before, at most the last one of its month.
+int64_t monthBefore (int64_t day)
+{
+    const auto text = market::dateText (day);
+    const int year = std::stoi (text.substr (0, 4)), month = std::stoi (text.substr (5, 2)), date = std::stoi (text.substr (8, 2));
+    const int64_t first = market::timeOfDate (month == 1 ? year - 1 : year, month == 1 ? 12 : month - 1, 1);
+    return std::min (first + (date - 1) * market::secondsPerDay, market::timeOfDate (year, month, 1) - market::secondsPerDay);
+}
+
+Days daysOf (const Library& library, const Question& question)
+{
+    const auto today = library.exchange.currentDay();
+    const bool isOver = library.exchange.now() - today >= market::clock_times::close;
+    Days days;
+    days.newest = isOver ? today : daysBefore (library, today, 1);
+    days.last = question.end.empty() ? days.newest : std::min (days.newest, market::parseTime (question.end));
+    days.first = question.start.empty() ? monthBefore (days.last) : market::parseTime (question.start);
+    if (days.first <= 0 || days.last <= 0 || days.last - days.first > longestRange)
+        days.last = days.first - 1;                      // nothing lies between them
+    return days;
+}
+
+//======================================================================================================================
+// Days that a share has among `marked`, sorted by code and day, after so many without.
+Picks firstOnes (const Library& library, const Picks& marked, const Days& days)
+{
+    const auto all = library.exchange.tradingDays();
+    const auto placeOf = [&] (int64_t day) { return std::lower_bound (all.begin(), all.end(), day) - all.begin(); };
+    Picks first;
+    for (size_t i = 0; i < marked.size(); ++i)
+        if (marked[i].day >= days.first && (i == 0 || marked[i - 1].code != marked[i].code || placeOf (marked[i].day) - placeOf (marked[i - 1].day) > quietDays))
+            first.push_back (marked[i]);
+    return first;
+}
+
+using Fits = std::function<bool (const market::Purchase&)>;
+
+Picks boughtBy (const Library& library, Buyer buyer, const Days& days, const Fits& fits = {})
+{
+    Picks picks;
+    for (const auto& purchase : library.exchange.buyers().purchases (buyer, daysBefore (library, days.first, quietDays), days.last, library.exchange.now()))
+        if (! fits || fits (purchase))
+            picks.push_back ({ purchase.code, purchase.day });
+    return picks;
+}
+
+Fits fitsOf (const std::string& pool)
+{
+    static const std::map<std::string, Fits> pools {
+        { "基础", {} }, { "综合优选", [] (const auto& p) { return p.chosen; } },
+        { "连续增持", [] (const auto& p) { return p.first; } },  { "集中增持", [] (const auto& p) { return p.second; } },
+        { "短期", [] (const auto& p) { return p.first; } },      { "中期", [] (const auto& p) { return p.second; } },
+        { "火速增持", [] (const auto& p) { return p.first; } },  { "主导增持", [] (const auto& p) { return p.second; } },
+        { "连续+集中", [] (const auto& p) { return p.first || p.second; } }, { "短期+中期", [] (const auto& p) { return p.first || p.second; } },
+        { "火速+主导", [] (const auto& p) { return p.first || p.second; } } };
+    const auto found = pools.find (pool);
+    return found != pools.end() ? found->second : [] (const market::Purchase&) { return false; };
+}
+
+Picks contested (const Library& library, const Days& days)
+{
+    Picks all;
+    for (const auto buyer : { Buyer::executives, Buyer::seats, Buyer::mainForce })
+    {
+        const auto picks = boughtBy (library, buyer, days);
+        all.insert (all.end(), picks.begin(), picks.end());
+    }
+    const auto order = [] (const auto& pick) { return std::tie (pick.code, pick.day); };
+    std::ranges::sort (all, {}, order);
+    all.erase (std::unique (all.begin(), all.end(), [&] (const auto& a, const auto& b) { return order (a) == order (b); }), all.end());
+    return all;
+}
+
+Picks northbound (const Library& library, const Days& days)
+{
+    Picks all;
+    for (const auto day : library.exchange.tradingDays())
+        if (day >= daysBefore (library, days.first, quietDays) && day <= days.last)
+            for (auto& code : library.exchange.buyers().northboundChoice (day + market::clock_times::close))
+                all.push_back ({ std::move (code), day });
+    std::ranges::sort (all, {}, [] (const auto& pick) { return std::tie (pick.code, pick.day); });
+    return all;
+}
+
+// Bought on credit on three days running, while the price is above its average of 20 days.
+Picks marginPool (const Library& library, const Days& days)
+{
+    const auto start = daysBefore (library, days.first, quietDays);
+    Picks all;
+    for (const auto& code : allShares (library))
+    {
+        const auto margin = library.exchange.figures().marginTrading (code, 320);
+        std::vector<v1::HisQuote> bars;
+        for (size_t i = 2; i < margin.size(); ++i)
+        {
+            const auto day = margin[i].day;
+            if (day < start || day > days.last || margin[i].netBuying <= 0 || margin[i - 1].netBuying <= 0 || margin[i - 2].netBuying <= 0)
+                continue;
+            if (bars.empty())
+                bars = library.exchange.bars (code, 5, 60, days.last + market::secondsPerDay, market::Adjustment::forward);
+            const auto bar = std::ranges::lower_bound (bars, day, {}, &v1::HisQuote::time);
+            if (bar == bars.end() || bar->time != day || bar - bars.begin() < 19)
+                continue;
+            double sum = 0;
+            for (auto each = bar - 19; each <= bar; ++each)
+                sum += each->close;
+            if (20 * bar->close > sum)
+                all.push_back ({ code, day });
+        }
+    }
+    return all;
+}
+
+//======================================================================================================================
+// The same question is asked again for each order and page.
+struct Results { std::string source; Days days; Picks picks; std::vector<Signals::Outcome> outcomes; };
+
+using Find = std::function<Picks (Library&, const Days&)>;
+
+std::shared_ptr<const Results> resultsOf (Library& library, const std::string& source, const Days& days, const Find& find)
+{
+    static std::mutex mutex;
+    static std::weak_ptr<Library> owner;
+    static std::vector<std::shared_ptr<const Results>> known;    // newest last
+    {
+        std::lock_guard lock (mutex);
+        if (const auto running = Library::running(); owner.lock() != running)
+        {
+            owner = running;
+            known.clear();
+        }
+        for (const auto& results : known)
+            if (results->source == source && results->days.first == days.first && results->days.last == days.last && results->days.newest == days.newest)
+                return results;
+    }
+    auto results = std::make_shared<Results> (Results { source, days, days.first <= days.last ? find (library, days) : Picks(), {} });
+    results->outcomes = library.exchange.signals().outcomes (results->picks, days.newest);
+
+    std::lock_guard lock (mutex);
+    constexpr size_t kept = 6;
+    if (known.size() == kept)
+        known.erase (known.begin());
+    known.push_back (results);
+    return results;
+}
+
+double valueOf (const Results& results, size_t i, qzxg::TitleTech sort)
+{
+    const auto& outcome = results.outcomes[i];
+    const auto field = static_cast<size_t> (sort);
+    return field < 3 ? outcome.gain[field] : field < 6 ? outcome.amplitude[field - 3] : static_cast<double> (results.picks[i].day);
+}
+
+void answerPast (const std::string& call, const std::string& source, const Question& question, JsonCallback callback, const Find& find)
+{
+    answer (call, { source, question.start, question.end, std::to_string (static_cast<int> (question.sort)), question.descending ? "descending" : "ascending", std::to_string (question.page) },
+            std::move (callback), [=] (Library& library)
+    {
+        if (question.page < 1 || question.pageSize < 1)
+            return refusal (400, "页码有误");
+        const auto days = daysOf (library, question);
+        const auto results = resultsOf (library, call + source, days, find);
+
+        std::vector<std::pair<double, size_t>> order;
+        for (size_t i = 0; i < results->picks.size(); ++i)
+            order.emplace_back (valueOf (*results, i, question.sort), i);
+        std::stable_sort (order.begin(), order.end(), [&] (const auto& a, const auto& b) { return question.descending ? a.first > b.first : a.first < b.first; });
+
+        json::Array list;
+        const auto rounded = [] (double value) { return std::round (100 * value) / 100; };
+        const auto begin = static_cast<size_t> (question.page - 1) * static_cast<size_t> (question.pageSize);
+        for (size_t place = begin; place < order.size() && place < begin + static_cast<size_t> (question.pageSize); ++place)
+        {
+            const auto i = order[place].second;
+            const auto& [gain, amplitude] = results->outcomes[i];
+            list.add (json::Object { { "marketCode", results->picks[i].code }, { "currentDates", market::timeText (results->picks[i].day + market::clock_times::close) },
+                                     { "zhangfu", rounded (gain[2]) }, { "zhenfu", rounded (amplitude[2]) }, { "zhangfu10", rounded (gain[1]) }, { "zhenfu10", rounded (amplitude[1]) },
+                                     { "zhangfu3", rounded (gain[0]) }, { "zhenfu3", rounded (amplitude[0]) } });
+        }
+        const auto startOf = [] (int64_t day) { return market::timeText (day); };
+        return json::Object { { "code", 200 }, { "data", json::Object { { "total", static_cast<int64_t> (order.size()) }, { "pageNum", question.page },
+                                                                        { "startTime", startOf (days.first) }, { "endTime", startOf (std::max (days.first, days.last)) }, { "list", list } } } }.text();
+    });
+}
+}
+}
+
+using namespace service;
+
+void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end, TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+{
+    const auto signal = runtime::decoded (name);
+    answerPast ("qzxg::QZdata_getLiShiZhanJi", signal, { start, end, sort, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
+                { return library.exchange.signals().firstDays (allShares (library), { signal }, days.first, days.last, quietDays); });
+}
+
+void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, const std::string& start, const std::string& end, TitleTech sort, bool descending, JsonCallback callback, int page,
+                                    int pageSize)
+{
+    const auto name = runtime::decoded (pool);
+    answerPast ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (type)) + " " + name, { start, end, sort, descending, page, pageSize }, std::move (callback),
+                [=] (Library& library, const Days& days)
+    {
+        if (type <= ZiJinType::mainForce)
+            return firstOnes (library, boughtBy (library, static_cast<Buyer> (type), days, fitsOf (name)), days);
+        if (type == ZiJinType::contested)
+            return firstOnes (library, contested (library, days), days);
+        // The days on which the signals laid over the pool came together; the choice is made by the first one.
+        auto signals = runtime::split (name, ',');
+        if (signals.empty())
+            signals = { "放量上攻", "趋势共振" };
+        return library.exchange.signals().firstDays (allShares (library), signals, days.first, days.last, quietDays, recentDays);
+    });
+}
+
+void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+{
+    answerPast ("qzxg::QZdata_get20Intersection", {}, { start, end, sort, descending, page, pageSize }, std::move (callback), [] (Library& library, const Days& days)
+                { return firstOnes (library, contested (library, days), days); });
+}
+
+void yjsd::getHistoryResult (TypeGroup group, const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+{
+    static const std::vector<std::string> groups[] { { "蓝变粉" }, { "蓝变粉", "站上中轨" }, { "蓝变粉", "站上中轨", "吸筹完毕" }, { "蓝变粉", "站上中轨", "开始进场" }, { "蓝变粉", "开始进场", "吸筹完毕" },
+                                                     { "蓝变粉", "中期彩带蓝变粉" } };
+    const auto number = static_cast<size_t> (group);
+    answerPast ("yjsd::getHistoryResult", std::to_string (number), { start, end, sort, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
+                { return number < std::size (groups) ? library.exchange.signals().firstDays (allShares (library), groups[number], days.first, days.last, quietDays, recentDays) : Picks(); });
+}
+
+void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+{
+    answerPast ("bxzj::getHistoryResult", {}, { start, end, sort, descending, page, pageSize }, std::move (callback), [] (Library& library, const Days& days)
+                { return firstOnes (library, northbound (library, days), days); });
+}
+
+void lrcl::getHistoryResult (const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
+{
+    answerPast ("lrcl::getHistoryResult", {}, { start, end, sort, descending, page, pageSize }, std::move (callback), [] (Library& library, const Days& days)
+                { return firstOnes (library, marginPool (library, days), days); });
+}
