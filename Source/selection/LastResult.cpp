@@ -30,10 +30,10 @@ CLastSelectStockResult::CLastSelectStockResult (const std::vector<std::vector<st
 {
     setLookAndFeel (look.get());
     auto& header = table.getHeader();
-    constexpr int flags = juce::TableHeaderComponent::visible | juce::TableHeaderComponent::resizable;
-    header.addColumn ("股票"_s, 1, 100, 50, 140, flags);
-    header.addColumn ("代码"_s, 2, 100, 50, 140, flags);
-    header.addColumn ("时间"_s, 3, 110, 50, 140, flags);
+    constexpr int columnFlags = juce::TableHeaderComponent::visible | juce::TableHeaderComponent::resizable;
+    header.addColumn ("股票"_s, 1, 100, 50, 140, columnFlags);
+    header.addColumn ("代码"_s, 2, 100, 50, 140, columnFlags);
+    header.addColumn ("时间"_s, 3, 110, 50, 140, columnFlags);
     header.setPopupMenuActive (false);
     table.setHeaderHeight (30);
     table.setRowHeight (29);

@@ -1,5 +1,6 @@
 #include "selection/PastResults.h"
 
+#include <boost/date_time/gregorian/formatters.hpp>
 #include <dvex/bxzj.h>
 #include <dvex/dvex.h>
 #include <dvex/lrcl.h>
@@ -14,6 +15,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/Pictures.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -177,10 +179,10 @@ void CFormulaHistoryRecord::resized()
 {
     const int y = 53;
     startLabel.setBounds (20, y, 72, 30);
-    startBar.setBounds (startLabel.getRight() + 3, y, 136, 30);
-    endLabel.setBounds (startBar.getRight() + 10, y, 72, 30);
-    endBar.setBounds (endLabel.getRight() + 3, y, 136, 30);
-    calculateButton.setBounds (endBar.getRight() + 10, y + 1, 50, 28);
+    startBar.setBounds (startLabel.getRight() + 3, y, 124, 30);
+    endLabel.setBounds (startBar.getRight() + 8, y, 72, 30);
+    endBar.setBounds (endLabel.getRight() + 3, y, 124, 30);
+    calculateButton.setBounds (endBar.getRight() + 8, y + 1, 50, 28);
     periodLabel.setBounds (calculateButton.getRight() + 8, y, 72, 30);
     periodBox.setBounds (periodLabel.getRight() + 3, y, getWidth() - 20 - periodLabel.getRight() - 3, 30);
     table.setBounds (20, y + 50, getWidth() - 40, 449);

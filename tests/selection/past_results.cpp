@@ -1,0 +1,68 @@
+// What earlier picks did, and the table of the last ones.
+#include <boost/date_time/gregorian/formatters.hpp>
+
+#include "tests/ranklist/Lists.h"
+
+#include "selection/LastResult.h"
+#include "selection/PastResults.h"
+
+using PastResults = ListTest;
+
+namespace
+{
+template <typename Child> Child* findChild (juce::Component& parent, int place = 0)
+{
+    for (auto* child : parent.getChildren())
+        if (auto* found = dynamic_cast<Child*> (child); found != nullptr && place-- == 0)
+            return found;
+    return nullptr;
+}
+
+// Of one request: their arguments, the latest last.
+std::vector<juce::var> callsOf (const juce::String& name)
+{
+    std::vector<juce::var> found;
+    for (const auto& call : library_test::rowsOf (library_test::parsed (library_test::control ("status").output)["calls"]))
+        if (call["call"] == name)
+            found.push_back (call["arguments"]);
+    return found;
+}
+
+juce::TableListBox& tableOf (CFormulaHistoryRecord& record) { return *findChild<juce::TableListBox> (record); }
+}
+
+TEST_F (PastResults, PagesComeFromOneAnswerUntilItIsUsedUp)
+{
+    CFormulaHistoryRecord record (PastResultsSource { .indicator = "趋势共振"_s });
+    auto& pages = *findChild<CPageNumberBar> (record);
+    ASSERT_TRUE (waitUntil ([&] { return pages.getPageCount() > 14; }));
+    EXPECT_EQ (tableOf (record).getRowContainingPosition (10, 28 + 14 * 28 + 5), 14);
+    EXPECT_EQ (pages.getCurrentPage(), 1);
+    const auto calls = [] { return callsOf ("qzxg::QZdata_getLiShiZhanJi").size(); };
+    const auto before = calls();
+
+    pages.setCurrentPage (13);
+    EXPECT_EQ (pages.getCurrentPage(), 13);
+    EXPECT_EQ (calls(), before);
+    pages.setCurrentPage (14);
+    EXPECT_EQ (pages.getCurrentPage(), 13) << "its rows aren't there yet";
+    EXPECT_TRUE (waitUntil ([&] { return pages.getCurrentPage() == 14; }));
+    EXPECT_EQ (calls(), before + 1);
+}
+
+TEST_F (PastResults, OnlyAConfirmedRangeCounts)
+{
+    CFormulaHistoryRecord record (PastResultsSource { .kind = 16 });
+    auto& start = *findChild<CDateBar> (record, 0);
+    ASSERT_TRUE (waitUntil ([&] { return ! start.getDay().is_special(); }));
+    const auto first = start.getDay();
+    start.setDay (first + boost::gregorian::days (5));
+    findChild<juce::ComboBox> (record)->setSelectedId (3, juce::sendNotificationSync);
+    ASSERT_TRUE (waitUntil ([&] { return tableOf (record).getHeader().getColumnName (4) == "3日最高涨幅"_s; }));
+    EXPECT_EQ (callsOf ("lrcl::getHistoryResult").back()[1], juce::String (boost::gregorian::to_iso_extended_string (first)));
+}
+
+TEST (LastResult, WritesOneLineAShare)
+{
+    EXPECT_EQ (CLastSelectStockResult::writeRows ({ { "万科A", "SZ000002", "2020/08/03" }, { "浦发银行", "SH600000" } }), "万科A  ,SZ000002,2020/08/03\r\n浦发银行,SH600000\r\n"_s);
+}
