@@ -4,7 +4,9 @@
 
 #include <benchmark/benchmark.h>
 #include <dvex/dvex.h>
+#include <dvex/market/Exchange.h>
 #include <dvex/market/LimitUps.h>
+#include <dvex/market/PeriodFlows.h>
 
 namespace {
 
@@ -166,6 +168,19 @@ void exchangeQuote (benchmark::State& state, const char* code)
 }
 BENCHMARK_CAPTURE (exchangeQuote, share, "SH600000")->Unit (benchmark::kMicrosecond)->Iterations (1000);
 BENCHMARK_CAPTURE (exchangeQuote, index, "SH000001")->Unit (benchmark::kMicrosecond)->Iterations (1000);
+
+// Main-force amounts of all shares and sectors over a year.
+void exchangeYearOfFlows (benchmark::State& state)
+{
+    const market::Exchange exchange (standing());
+    const auto last = exchange.currentDay() - market::secondsPerDay, first = last - 365 * market::secondsPerDay;
+    for (auto _ : state)
+    {
+        benchmark::DoNotOptimize (exchange.periodFlows().ofShares (first, last));
+        benchmark::DoNotOptimize (exchange.periodFlows().ofSectors (first, last));
+    }
+}
+BENCHMARK (exchangeYearOfFlows)->Unit (benchmark::kMillisecond)->MeasureProcessCPUTime();
 
 void exchangeTenYears (benchmark::State& state)
 {

@@ -11,8 +11,6 @@
 #include "RankList/TopLists.h"
 #include "bench/Screen.h"
 
-constexpr int warmUp = 10000;                            // ms: first order, quotes and fonts
-
 class Panels : public juce::Component
 {
 public:
@@ -51,26 +49,7 @@ int main (int argc, char** argv)
     {
         Panels list (panel);
         list.setVisible (true);
-        Screen screen (list);
-        double memory = 0, thread = 0, process = 0;
-        juce::Timer::callAfterDelay (warmUp, [&]
-        {
-            screen.figures = {};
-            memory = getMemory();
-            thread = getSeconds (CLOCK_THREAD_CPUTIME_ID);
-            process = getSeconds (CLOCK_PROCESS_CPUTIME_ID);
-        });
-        juce::Timer::callAfterDelay (warmUp + seconds * 1000, [] { juce::MessageManager::getInstance()->stopDispatchLoop(); });
-        juce::MessageManager::getInstance()->runDispatchLoop();          // waits for messages, as the program does
-
-        const auto& figures = screen.figures;
-        const auto share = [seconds] (double used) { return used / seconds * 100; };
-        std::printf ("%s, %d s\n", panel.toRawUTF8(), seconds);
-        std::printf ("program's thread    %6.2f %% of a core (painting %.2f %%, %d frames)\n", share (getSeconds (CLOCK_THREAD_CPUTIME_ID) - thread),
-                     share (figures.paintTime), figures.numFrames);
-        std::printf ("with the exchange   %6.2f %%\n", share (getSeconds (CLOCK_PROCESS_CPUTIME_ID) - process));
-        std::printf ("longest frame       %6.2f ms, longest work at once %.2f ms\n", figures.longestFrame * 1000, figures.longestWork * 1000);
-        std::printf ("memory              %6.1f MB, at the end %.1f MB\n", memory, getMemory());
+        measureLive (list, panel, seconds);
     }
     CLookAndFeelMgr::deleteInstance();
     dvx_fini();

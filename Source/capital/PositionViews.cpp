@@ -81,6 +81,7 @@ void PositionImageCom::paint (juce::Graphics& g)
     g.setColour (darkText);
     g.setFont (makeYaHeiFont (24.0f));
     g.drawText (gauge.title, arc.withTrimmedTop (arc.getHeight() - 30), juce::Justification::centred, false);
+    area.removeFromTop (12);                             // the marker reaches so far down
     g.setColour (greyText);
     g.setFont (makeYaHeiFont (18.0f));
     g.drawText ("-100", area.removeFromLeft (40), juce::Justification::centred, false);

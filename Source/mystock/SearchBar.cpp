@@ -53,6 +53,12 @@ void CSearchBar::resized()
     resetButton.setBounds (area.removeFromLeft (44));
 }
 
+void CSearchBar::showText (const juce::String& text)
+{
+    editor.clearOnFocusLost = text.isEmpty();
+    editor.showText (text);
+}
+
 void CSearchBar::placePopup() { list.place (editor, { editor.getWidth(), listHeight }, false); }
 
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)

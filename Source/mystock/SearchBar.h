@@ -10,7 +10,7 @@ class CSearchBar : public juce::Component, private MyEditor::Listener, private k
 public:
     explicit CSearchBar (bool withReset = true);
 
-    void showText (const juce::String& text) { editor.showText (text); }         // searches nothing
+    void showText (const juce::String& text);            // of a search that stands: nothing is searched
     juce::String getText() const { return editor.getText(); }
 
     std::function<void (const v1::ObjInfo& item)> onStockChosen;
