@@ -14,6 +14,7 @@ CSearchBar::CSearchBar (bool withReset) : list ({ .historyKind = 3, .categoryMas
     list.listener = this;
     editor.listener = this;
     editor.setKeyboardSpirit (&list);
+    editor.keepFocusWhenEmpty = true;                    // Return in the empty field ends a search
     editor.setBorder ({});
     editor.setIndents (6, 0);
     addAndMakeVisible (editor);
