@@ -3,9 +3,7 @@
 #include <boost/date_time/gregorian/gregorian.hpp>
 
 #include "QZ_Common/Json.h"
-#include "QZ_Common/Text.h"
 #include "RankList/Blocks.h"
-#include "RankList/ColumnTitles.h"
 #include "minute/MinuteData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
@@ -65,6 +63,8 @@ void CFundFlowData::retry()
 
 void CFundFlowData::read (const juce::var& answer)
 {
+    if (! answer["data"].isObject())
+        return question.reject();
     netByCode.clear();
     for (const auto* key : { "share_huge_net_set", "sector_huge_net_set" })      // one of them, as asked
         for (const auto& element : readElements (answer["data"], key))

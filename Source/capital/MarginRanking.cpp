@@ -90,7 +90,13 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
                 loading.stopLoading();
                 if (isShowing())
                     showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
-            })
+            }),
+      // The figures are others once the pool that is made of them is. The reader stays where he is.
+      poolNews (poolStampFeed().keepCallback ([this] (const std::string& json, const std::string&)
+      {
+          if (parseNode (json).path.contains ("LrclStockPool"))
+              data.refresh();
+      }))
 {
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {

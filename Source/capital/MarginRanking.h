@@ -24,7 +24,7 @@ public:
     void request (const stMarginTradingType& wanted);
     void forget();
     void retry();                                        // unless there is an answer
-    void refresh() { question.askAgain(); }              // what there is stays until then
+    void refresh() { question.askAgain(); }              // what there is stays until the new answer
     bool isAnswered() const { return question.isAnswered(); }
     const stMarginTradingType& getRequest() const { return asked; }
 

@@ -13,7 +13,12 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
       {
           if (answer.isObject())
               setCaption (readText (answer, "date") + " " + readText (answer, "time") + "更新"_s);
-      })
+      }),
+      news (northboundStampFeed().keepCallback ([this] (const std::string&, const std::string&)
+      {
+          question.askAgain();
+          update.askAgain();
+      }))
 {
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {

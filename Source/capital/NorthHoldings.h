@@ -3,6 +3,7 @@
 
 #include <dvex/moneyflow.h>
 
+#include "QZ_Common/DataFeeds.h"
 #include "QZ_Common/LibraryQuestion.h"
 #include "RankList/QuotationView.h"
 
@@ -24,4 +25,5 @@ private:
     int askedDate = 0;                                   // they are published every morning
     bool isReady = false, isListed = false;
     LibraryQuestion question, update;
+    CallbackHandle news;
 };

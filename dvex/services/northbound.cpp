@@ -25,29 +25,27 @@ json::Value pointOf (const market::NorthboundMinute& minute)
 
 service::Arguments nameOf (bool shanghai) { return { shanghai ? "SH" : "SZ" }; }
 
-// Pushes each minute once.
-class Minutes
+// A family that pushes each minute once to each channel.
+struct Minutes
 {
-public:
-    Minutes (const char* family, std::function<std::string (const std::vector<market::NorthboundMinute>&)> writer)
-        : write (std::move (writer)), feed (family, [this] (Library& library, const service::Arguments& arguments) { watch (library, arguments); }) {}
+    using Write = std::function<std::string (const std::vector<market::NorthboundMinute>&)>;
+
+    Minutes (const char* name, Write writer)
+        : write (std::move (writer)), feed (name, [this] (Library& library, const service::Arguments& arguments) { watch (library, arguments); }) {}
 
     void watch (Library& library, const service::Arguments& arguments)
     {
         const bool shanghai = arguments == nameOf (true);
         const auto now = library.exchange.now() / 60;
-        if (pushedAt[shanghai].exchange (now) == now)            // nothing can have changed
+        if (looked[shanghai].exchange (now) == now)              // nothing can have changed
             return;
         const auto minutes = minutesOf (library, shanghai);
         if (! minutes.empty() && pushed[shanghai].exchange (minutes.back().time) != minutes.back().time)
             feed.push (arguments, write (minutes));
     }
 
-private:
-    std::function<std::string (const std::vector<market::NorthboundMinute>&)> write;
-    std::array<std::atomic<int64_t>, 2> pushedAt {}, pushed {};
-
-public:
+    const Write write;
+    std::array<std::atomic<int64_t>, 2> looked {}, pushed {};    // by channel
     service::Family feed;
 };
 

@@ -164,3 +164,32 @@ TEST_F (Rankings, APageComesBackAsItWasLeft)
     const auto backwards = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240509", "20240424"));
     EXPECT_EQ (backwards->getPageState()["start_date"].toString(), juce::String()) << "no such days";
 }
+
+TEST_F (Rankings, NewsOfTheMarginPoolLeaveTheReaderWhereHeIs)
+{
+    const auto page = makePage<CMarginFinancingComponent> ("HS_A", 514);
+    auto& view = stocks (*page);
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty(); }));
+    view.getTable().getView().scrollToRow (200);
+    runMessageLoop (100);
+    view.getTable().getView().selectRow (205, false);
+    const auto first = view.getTable().getView().getVisibleRange().getStart();
+    const auto selected = view.getStockCode();
+
+    const auto countCalls = []
+    {
+        int count = 0;
+        for (const auto& call : library_test::rowsOf (library_test::parsed (library_test::control ("status").output)["calls"]))
+            count += call["call"].toString() == "dvex::QZdata_getMTSSRank" ? 1 : 0;
+        return count;
+    };
+    const int before = countCalls();
+    const auto push = [] (const char* path) { library_test::control (std::string ("push qzxg '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"") + path + "\",\"nodeContent\":\"1\"}}'"); };
+    push ("/celue/AnotherPool");
+    push ("/celue/LrclStockPool");
+    ASSERT_TRUE (waitUntil ([&] { return countCalls() > before; }));
+    runMessageLoop (300);
+    EXPECT_EQ (countCalls(), before + 1) << "that pool only, and only the list on show";
+    EXPECT_EQ (view.getTable().getView().getVisibleRange().getStart(), first);
+    EXPECT_EQ (view.getStockCode(), selected);
+}
