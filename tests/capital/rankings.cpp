@@ -176,20 +176,22 @@ TEST_F (Rankings, NewsOfTheMarginPoolLeaveTheReaderWhereHeIs)
     const auto first = view.getTable().getView().getVisibleRange().getStart();
     const auto selected = view.getStockCode();
 
-    const auto countCalls = []
+    const auto getStatus = [] { return library_test::parsed (library_test::control ("status").output); };
+    const auto begin = library_test::rowsOf (getStatus()["calls"]).back()["time"].toString();
+    const auto countCalls = [&]
     {
         int count = 0;
-        for (const auto& call : library_test::rowsOf (library_test::parsed (library_test::control ("status").output)["calls"]))
-            count += call["call"].toString() == "dvex::QZdata_getMTSSRank" ? 1 : 0;
+        for (const auto& call : library_test::rowsOf (getStatus()["calls"]))
+            count += call["call"].toString() == "dvex::QZdata_getMTSSRank" && call["time"].toString() > begin ? 1 : 0;
         return count;
     };
-    const int before = countCalls();
+    runMessageLoop (1100);                               // calls are noted by the second
     const auto push = [] (const char* path) { library_test::control (std::string ("push qzxg '{\"code\":1103,\"data\":{\"success\":true,\"nodePath\":\"") + path + "\",\"nodeContent\":\"1\"}}'"); };
     push ("/celue/AnotherPool");
     push ("/celue/LrclStockPool");
-    ASSERT_TRUE (waitUntil ([&] { return countCalls() > before; }));
+    ASSERT_TRUE (waitUntil ([&] { return countCalls() > 0; }));
     runMessageLoop (300);
-    EXPECT_EQ (countCalls(), before + 1) << "that pool only, and only the list on show";
+    EXPECT_EQ (countCalls(), 1) << "that pool only, and only the list on show";
     EXPECT_EQ (view.getTable().getView().getVisibleRange().getStart(), first);
     EXPECT_EQ (view.getStockCode(), selected);
 }
