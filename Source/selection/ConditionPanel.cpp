@@ -292,13 +292,17 @@ void CSelectStockCondition::paint (juce::Graphics& g) { g.fillAll (findColour (s
 //======================================================================================================================
 CTargetSelectStockCondition::CTargetSelectStockCondition() : date ("全部"_s)
 {
-    date.setMonthRange ({ .back = 3 });
+    date.clearable = true;
     date.onDateChanged = [this] { runCallback (onDateChanged); };
     addAndMakeVisible (date);
     CTargetSelectStockCondition::lookAndFeelChanged();
 }
 
-void CTargetSelectStockCondition::setAllowedDays (const std::set<Day>& days) { date.setAllowedDays (days); }
+void CTargetSelectStockCondition::setAllowedDays (const std::set<Day>& days)
+{
+    date.setAllowedDays (days);
+    date.setDayLimits (days.empty() ? DayRange() : DayRange { *days.begin(), *days.rbegin() });
+}
 
 void CTargetSelectStockCondition::resized()
 {

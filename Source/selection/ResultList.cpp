@@ -58,7 +58,7 @@ template <typename Base> struct WithWholeTitles : Base
         Base::prepareTitles (columns);
         const auto font = makeYaHeiFont (16.0f);
         for (auto& column : columns)
-            column.width = juce::jmax (column.width, getTextWidth (font, column.title) + 24);     // with the arrow of the order
+            column.width = column.key == "YanBaoBiaoTi" ? 270 : juce::jmax (column.width, getTextWidth (font, column.title) + 24);      // with the arrow of the order
     }
 };
 }

@@ -88,6 +88,7 @@ public:
     void setColours (juce::Colour border, juce::Colour background, juce::Colour text);
     void setImages (const juce::Image& normal, const juce::Image& active);
 
+    bool clearable = false;                              // the calendar offers the placeholder as a choice
     std::function<void()> onDateChanged;                 // by the user
     CListener* listener = nullptr;                       // set: it opens the calendar itself
 

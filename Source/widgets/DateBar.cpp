@@ -109,7 +109,7 @@ void CDateBar::openCalendar()
 {
     const auto shown = day.is_special() ? limits.latest : day;                   // where a choice can be made
     const auto monthsUntil = [] (Day from, Day to) { return 12 * (to.year() - from.year()) + to.month() - from.month(); };
-    auto content = std::make_unique<CCalendar> (shown);
+    auto content = std::make_unique<CCalendar> (shown, clearable ? placeholder : juce::String());
     if (months)
         content->setMonthRange (*months);
     else if (! limits.earliest.is_special() && ! limits.latest.is_special())
