@@ -1,9 +1,11 @@
 // What live lists cost the program in a minute.
 //
-//   bench_ranklist [list | rankings | top] [seconds]
+//   bench_ranklist [list | pool | rankings | top] [seconds]
 //
-// list: 5,000 securities sorted by change, 30 rows on show. rankings: the nine of a board. top: the home page's three.
+// list: 5,000 securities sorted by change, 30 rows on show. pool: 4,000 given ones, likewise. rankings: the nine of a board.
+// top: the home page's three.
 #include <dvex/lifecycle.h>
+#include <dvex/lookups.h>
 
 #include "QZ_Common/LookAndFeelManager.h"
 #include "RankList/Rankings.h"
@@ -22,6 +24,14 @@ public:
         else if (name == "top")
             for (const auto& [block, y] : { std::pair ("HS_A", 0), std::pair ("hangye", 270), std::pair ("gainian", 540) })
                 add<BlockTopListComponnet> ({ 0, y, getWidth(), 269 }, R"({"QuotationViewType":8,"defaultBlock":")" + juce::String (block) + "\"}");
+        else if (name == "pool")
+        {
+            add<CQuotationViewWithResult> (getLocalBounds(), R"({"QuotationViewType":27,"sortTitleId":199})");
+            v1::stBlock market;
+            v1::QZdata_GetBlockInfo ("qz_1_sec_8", market);
+            market.members.resize (4000);
+            static_cast<CQuotationViewWithResult&> (*panels.back()).setResultStocks (market.members);
+        }
         else
             add<StockListComponent> (getLocalBounds(), R"({"defaultBlock":"HS_A","QuotationViewType":27,"sortTitleId":199})");
     }

@@ -4,8 +4,8 @@
 #include "RankList/GroupedLists.h"
 #include "mystock/ChooseGroup.h"
 #include "platform/paths/Paths.h"
+#include "selection/InfoTip.h"
 #include "shell/framework/WatchListActions.h"
-#include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -225,7 +225,7 @@ void CSelectStockResult::saveToGroup()
         return;
     if (getWatchLists().getGroupStocks (group).size() + codes.size() > 100)
     {
-        showQZMessageBox ("提示"_s, "超出自选股数量限制！"_s);
+        showInfoTip ("超出自选股数量限制！"_s);
         return;
     }
 
