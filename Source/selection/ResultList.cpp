@@ -5,6 +5,7 @@
 #include "mystock/ChooseGroup.h"
 #include "platform/paths/Paths.h"
 #include "selection/InfoTip.h"
+#include "selection/LastResult.h"
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -38,6 +39,15 @@ constexpr ResultKind resultKinds[] =
     { 15, "NorthBestSelect", 22, mainForceToday },
     { 16, "2MTStrategy", 34, 517 },
 };
+
+void showLastResult()
+{
+    const auto rows = readLastSelection();
+    if (rows.empty())
+        return void (showInfoTip ("没有上次选股结果"_s));
+    CLastSelectStockResult table (rows);
+    runComponentInDialog (table, "基本面选股结果"_s, { 360, 400 });
+}
 
 const ResultKind& findKind (int kind)
 {
@@ -102,7 +112,10 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind
             onFundsTopChanged (on);
     };
     if (kind == 0)
+    {
         head.addLink ("保存"_s, [this] { saveToGroup(); });
+        head.addLink ("查看上次结果"_s, showLastResult);
+    }
     addAndMakeVisible (head);
     addChildComponent (spinner);
     addChildComponent (nothingFound);
@@ -264,6 +277,7 @@ void CExtendSelectStockResult::setListType (int type)
     static constexpr int fundsTables[] = { 19, 17, 18 };
 
     listType = type;
+    showHistoryButton();
     const auto* row = std::ranges::find (listTypes, type, &ListType::type);
     if (row == std::end (listTypes))
         return;
@@ -271,6 +285,25 @@ void CExtendSelectStockResult::setListType (int type)
     setKind (row->kind, isFunds);
     if (isFunds)
         getView().setTableType (fundsTables[type]);
+}
+
+void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource()> getSource)
+{
+    getPastSource = std::move (getSource);
+    showHistoryButton();
+}
+
+void CExtendSelectStockResult::showHistoryButton()
+{
+    static const juce::String names[] = { "高管资金历史表现"_s, "龙虎资金历史表现"_s, "主力资金历史表现"_s };
+    if (getPastSource != nullptr)
+        getHead().setHistoryButton (listType >= 0 && listType <= 2 ? names[listType] : "历史表现"_s, [this] { openPastResults (getPastSource(), kind == 2 || kind == 3 ? "资金揭秘"_s : "策略精选"_s); });
+}
+
+void openPastResults (const PastResultsSource& source, const juce::String& title)
+{
+    showPastResults (source, title, "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n"
+                                    "2、进入历史表现的股票均为当前股池收盘的股票，盘中更新股票不展示在历史表现。"_s);
 }
 
 void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, const std::vector<std::string>& codes, bool keepOrder)

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "RankList/ResultList.h"
+#include "selection/PastResults.h"
 #include "selection/ResultHead.h"
 #include "shell/framework/InnerPanel.h"
 
@@ -80,10 +81,18 @@ public:
     // The type of a strategy pool as the library numbers them, 11 for the contested shares: other columns, other order.
     void setListType (int type);
 
+    // 历史表现: the button at the right end of the head.
+    void offerPastResults (std::function<PastResultsSource()> getSource);
+
     // keepOrder: as the server sent them, else the largest amounts first.
     void showFundsStocks (const FundsTable& table, const std::vector<std::string>& codes, bool keepOrder);
 
 private:
+    void showHistoryButton();
+
+    std::function<PastResultsSource()> getPastSource;
     int listType = 11;
     FundsTable table;
 };
+
+void openPastResults (const PastResultsSource& source, const juce::String& title);       // of a pool, with what is to be known of it

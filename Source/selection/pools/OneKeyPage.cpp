@@ -81,6 +81,8 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     });
     list = static_cast<CExtendSelectStockResult*> (listPanel.get());
 
+    list->offerPastResults ([this] { return PastResultsSource { .kind = 13, .group = findHistoryGroup() }; });
+
     callbacks.push_back (data.changed.keep ([this]
     {
         list->showStocks (data.getCodes());
@@ -152,12 +154,14 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
     if (awaitedEntry == id)                              // the page comes back as it was left
     {
         awaitedEntry.clear();
+        showContent();
         return true;
     }
     awaitedEntry.clear();
     conditions.setChoices (group->conditions, true);
     conditions.setSaveButtonVisible (false);
     request();
+    showContent();
     return true;
 }
 
@@ -193,7 +197,18 @@ void CYIJianSanDiao::selectUsable()
     showContent();
 }
 
-void CYIJianSanDiao::showContent() { conditions.setContentVisible (sidebar.getSelectedIndex() >= 0 || awaitedEntry.isNotEmpty()); }
+void CYIJianSanDiao::showContent()
+{
+    conditions.setContentVisible (sidebar.getSelectedIndex() >= 0 || awaitedEntry.isNotEmpty());
+    list->getHead().setHistoryButtonVisible (findHistoryGroup() >= 0);
+}
+
+int CYIJianSanDiao::findHistoryGroup() const
+{
+    constexpr int first = 20046, last = 20051;           // functions of the ready-made ones, in their order
+    const int function = sidebar.getSelectedId().getIntValue();
+    return function >= first && function <= last ? function - first : -1;
+}
 
 //======================================================================================================================
 // Without a range or a signal the last confirmed ones count, and the buttons say so.

@@ -33,6 +33,7 @@ private:
     bool isStillAwaited() const;
     void selectUsable();                                 // the first entry that may be used
     void showContent();
+    int  findHistoryGroup() const;                       // of the ready-made combination on show; -1: it is the user's own
     void request();
     void confirm();
     void restoreDefault();

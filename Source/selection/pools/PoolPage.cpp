@@ -6,12 +6,13 @@
 #include "constants/Literals.h"
 #include "selection/pools/Introduction.h"
 #include "web/WebWindows.h"
+#include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
 {
 using Conditions = PoolStyle::Conditions;
-constexpr int holdingsKind = 14, marginKind = 16;        // of result lists
+constexpr int holdingsKind = 14, northboundKind = 15, marginKind = 16;        // of result lists
 
 constexpr PoolStyle styles[] =
 {
@@ -22,14 +23,14 @@ constexpr PoolStyle styles[] =
     { Pool::qfii, "UniversalPositionList", "QFII持仓榜", 14 },
     { Pool::insurers, "UniversalPositionList", "保险持仓榜", 14 },
     { Pool::socialSecurity, "UniversalPositionList", "社保养老持仓榜", 14 },
-    { Pool::choice, "TeacherChoice", "精选", 11, Conditions::none, "精选股池", false, true },
+    { Pool::choice, "TeacherChoice", "精选", 11, Conditions::none, "精选股池", false, true, 10 },
     { Pool::funds, "TeacherFunds", "资金面", 9, Conditions::signalAndFunds, "资金面", false, true },
     { Pool::technical, "TeacherTechnology", "技术面", 10, Conditions::signalAndTechnique, "技术面", false, true },
-    { Pool::research, "", "研报", 6, Conditions::signalAndOverlay, "", true, true },
-    { Pool::whiteHorse, "", "白马", 5, Conditions::signalAndOverlay },
-    { Pool::forecast, "", "预期", 7, Conditions::signalAndOverlay },
-    { Pool::basic, "", "基础池", 4, Conditions::signalAndOverlay },
-    { Pool::combined, "", "综合", 8, Conditions::signalAndOverlay },
+    { Pool::research, "", "研报", 6, Conditions::signalAndOverlay, "", true, true, 3 },
+    { Pool::whiteHorse, "", "白马", 5, Conditions::signalAndOverlay, "", false, false, 4 },
+    { Pool::forecast, "", "预期", 7, Conditions::signalAndOverlay, "", false, false, 5 },
+    { Pool::basic, "", "基础池", 4, Conditions::signalAndOverlay, "", false, false, 6 },
+    { Pool::combined, "", "综合", 8, Conditions::signalAndOverlay, "", false, false, 7 },
 };
 
 // Columns that show a member of the pool's record as it is.
@@ -42,6 +43,8 @@ constexpr std::pair<const char*, const char*> columnMembers[] =
     { "YuQiYingShou", "erevenue" }, { "YuQiJingLi", "enet" }, { "YuQiMeiGuShouYi", "eps" }, { "YuQiShiYingLv", "epe" }, { "TouZiPingJi", "compreRatingCn" },
     { "YanBaoBiaoTi", "research_title" },
 };
+
+constexpr int historyWidth = 160;
 
 juce::StringArray getTags (int flags)
 {
@@ -95,6 +98,7 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
         return std::make_unique<CExtendSelectStockResult> (inner, style.listKind);
     });
     list = static_cast<CExtendSelectStockResult*> (listPanel.get());
+    offerPastResults();
     auto& view = list->getView();
     view.getModel().valueProvider = [this] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item) { return provideValue (code, key, item); };
     view.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
@@ -113,6 +117,27 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
 }
 
 PoolPage::~PoolPage() = default;
+
+void PoolPage::offerPastResults()
+{
+    if (style.listKind == marginKind)
+    {
+        history = std::make_unique<CHvButton> ("历史表现"_s);
+        history->setColour (skin::button::fill, juce::Colour (0xffff6600));
+        history->setColour (skin::button::fillOver, juce::Colour (0xccff6600));
+        history->setFont (makeYaHeiFont (20.0f));
+        history->setCornerSize (5.0f);
+        history->onClick = [] { openPastResults ({ .kind = marginKind }, "历史表现"_s); };
+        addAndMakeVisible (*history);
+    }
+    else if (style.listKind == northboundKind)
+        list->offerPastResults ([] { return PastResultsSource { .kind = northboundKind }; });
+    else if (style.pastFunds >= 0)
+        list->offerPastResults ([this]
+        {
+            return PastResultsSource { .fundType = style.pastFunds, .pools = conditions != nullptr ? conditions->getCommittedChoices().overlays : juce::StringArray() };
+        });
+}
 
 void PoolPage::createConditions()
 {
@@ -290,10 +315,20 @@ void PoolPage::resized()
     }
     if (conditions != nullptr)
     {
-        area.removeFromTop (conditions->setBoundsForWidth (area.getX(), area.getY(), area.getWidth()));
+        if (history != nullptr)
+            history->setBounds (area.getRight() - historyWidth + 20, area.getY() + 18, 100, 28);
+        area.removeFromTop (conditions->setBoundsForWidth (area.getX(), area.getY(), area.getWidth() - (history != nullptr ? historyWidth : 0)));
         area.removeFromTop (1);
     }
     listPanel.setBounds (area);
 }
 
-void PoolPage::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::pageGaps)); }
+void PoolPage::paint (juce::Graphics& g)
+{
+    g.fillAll (findColour (skin::window::pageGaps));
+    if (history != nullptr)
+    {
+        g.setColour (findColour (skin::window::background));
+        g.fillRect (conditions->getBounds().withX (conditions->getRight()).withWidth (historyWidth));
+    }
+}

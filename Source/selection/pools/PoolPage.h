@@ -18,6 +18,7 @@ struct PoolStyle
     ConstantText strategy = "";                          // has an introduction on top
     bool         hasDates = false;                       // its items have a day
     bool         namesAuthors = false;                   // the risk notice leads to them
+    int          pastFunds = -1;                         // past results of this type of funds; -1: there are none
 };
 
 const PoolStyle& findPoolStyle (Pool pool);
@@ -42,6 +43,7 @@ public:
 
 private:
     void createConditions();
+    void offerPastResults();
     void restoreState();
     void request();
     void clearConditions();
@@ -57,6 +59,7 @@ private:
     CTargetSelectStockCondition* dated = nullptr;        // the same, with a date
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* list = nullptr;
+    std::unique_ptr<CHvButton> history;                  // beside the conditions
     std::unique_ptr<PoolData> data;
     std::vector<CallbackHandle> dataCallbacks;
 };
