@@ -83,8 +83,11 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     auto& feed = lineFeed (channel.shanghai);
     pushes = feed.keepCallback ([this] (const std::string& json, bool)
     {
-        if (add (contentOf (json)))
-            changed();
+        if (! add (contentOf (json)))
+            return;
+        changed();
+        if (misses())
+            question.askAgain();
     });
     renewed = feed.renewed.keep ([this] { ask(); });
     ask();
@@ -106,6 +109,14 @@ bool NorthChartData::add (const juce::var& object)
     startDay (time);
     points[time / 60 * 60] = { readDouble (object, "net_buy"), readDouble (object, "net_in") };
     return true;
+}
+
+// Whether minutes before the latest one never arrived: the machine slept, or the page came back.
+bool NorthChartData::misses() const
+{
+    const auto latest = points.rbegin();
+    const int time = getBeijingTimeOfDay (latest->first);
+    return points.size() == 1 ? time != 930 : time != 1301 && latest->first - std::next (latest)->first > 60;
 }
 
 void NorthChartData::startDay (int64_t time)

@@ -48,6 +48,7 @@ private:
     void ask();
     bool add (const juce::var& object);
     void changed();
+    bool misses() const;
 
     std::map<int64_t, NorthPoint> points;
     int firstDate = 0;                                   // yyyymmdd; older points are void

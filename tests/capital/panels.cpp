@@ -93,12 +93,13 @@ TEST_F (CapitalPanels, NorthboundPointsStandInTheirMinutes)
     const auto point = [] (int64_t time, double value) { return node ("/bxzj/line", "{\"unix_trade_time\":" + juce::String (time) + ",\"net_buy\":" + juce::String (value) + ",\"net_in\":1}"); };
     const auto count = data.getPoints().size();
     push ("bxzj::line", point (latest - 600 + 17, 5));
+    ASSERT_TRUE (waitUntil ([&] { return data.getPoints().at (latest - 600).netBuy == 5; }));
     push ("bxzj::line", point (0, 7));
     push ("bxzj::line", "{\"data\":5}");
     push ("bxzj::line", point (latest + 600, 6));
     ASSERT_TRUE (waitUntil ([&] { return data.getPoints().rbegin()->first == latest + 600; }));
-    EXPECT_EQ (data.getPoints().at (latest - 600).netBuy, 5);
     EXPECT_EQ (data.getPoints().size(), count + 1);
+    EXPECT_TRUE (waitUntil ([&] { return data.getPoints().at (latest - 600).netBuy != 5; })) << "minutes are missing: it asks for all";
 
     data.startDay (latest + 86'400);
     EXPECT_TRUE (data.getPoints().empty());
