@@ -77,6 +77,29 @@ BENCHMARK_DEFINE_F (Running, sortOfAllShares) (benchmark::State& state)
 }
 BENCHMARK_REGISTER_F (Running, sortOfAllShares)->Unit (benchmark::kMillisecond)->UseRealTime();
 
+// Six conditions, on figures and on quotes. The first run also reads what companies have published.
+void filterOnce()
+{
+    Waiter waiter;
+    filter::QZdata_f10Filter ("", { "qz_1_sec_8" }, { "ROE>3 and GrossMargin>30 and DebtRatio<50 and NewPrice>5 and IncomeRatio>0 and IncomeRatio<60" }, {}, [&] (auto&&...) { waiter.done(); });
+    waiter.wait();
+}
+
+BENCHMARK_DEFINE_F (Running, firstFilterOfAllShares) (benchmark::State& state)
+{
+    for (auto _ : state)
+        filterOnce();
+}
+BENCHMARK_REGISTER_F (Running, firstFilterOfAllShares)->Unit (benchmark::kMillisecond)->Iterations (1)->MeasureProcessCPUTime();
+
+BENCHMARK_DEFINE_F (Running, filterOfAllShares) (benchmark::State& state)
+{
+    filterOnce();
+    for (auto _ : state)
+        filterOnce();
+}
+BENCHMARK_REGISTER_F (Running, filterOfAllShares)->Unit (benchmark::kMillisecond)->MeasureProcessCPUTime();
+
 BENCHMARK_F (Running, quoteAfterSubscribing) (benchmark::State& state)
 {
     Waiter waiter;

@@ -23,7 +23,7 @@ juce::String findBlockId (const juce::String& block)
     if (const auto id = blockIdOfListKey (block); id.isNotEmpty())
         return id;
     v1::stBlock record;
-    return v1::QZdata_GetBlockInfo (block.toStdString(), record) ? juce::String::fromUTF8 (record.id.c_str()) : block;
+    return v1::QZdata_GetBlockInfo (block.toStdString(), record) ? juce::String (record.id) : block;
 }
 
 bool isSectorListBlock (const juce::String& blockId)

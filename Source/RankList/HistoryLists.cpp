@@ -60,7 +60,7 @@ void CQuotationWithHistory::sayThatItFailed()
 
 void CQuotationWithHistory::announceStock (const juce::String& code)
 {
-    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String::fromUTF8 (model->getBlock().blockId.c_str()), .time = day });
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getBlock().blockId), .time = day });
 }
 
 //======================================================================================================================
@@ -76,7 +76,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
     {
         const auto chosen = selectedCode;                // stays chosen, and its members follow to the other day
         setDay (command.getInt64 ("Time"));
-        setBlock (juce::String::fromUTF8 (model->getBlock().blockId.c_str()), chosen);
+        setBlock (juce::String (model->getBlock().blockId), chosen);
         if (day == 0 && chosen.isNotEmpty())
             announceStock (chosen);
     }

@@ -12,7 +12,7 @@ namespace
 constexpr int rowHeight = 44, recentlyBrowsed = 2, watchListGroup = 1;
 enum MenuId { removeStock = 1, companyData, batchOperation, manageGroups, firstAdd = 100, firstRemove = 200 };
 
-juce::String fromStd (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+juce::String fromStd (const std::string& text) { return juce::String (text); }
 }
 
 CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
@@ -36,7 +36,7 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
 
     groupsCallback = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& name, const GroupName& former) { groupsChanged (change, name, former); });
     if (recent)
-        recentCallback = CRecentBrowseDataMgr::getInstance()->addCallback ([this]
+        recentChanges = CRecentBrowseDataMgr::getInstance()->keepCallback ([this]
         {
             // A pick made here doesn't reorder the list under the user's hands.
             const auto newest = CRecentBrowseDataMgr::getInstance()->getRecentBrowse();
@@ -47,12 +47,7 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
     load();
 }
 
-CLiteQuotationComponent::~CLiteQuotationComponent()
-{
-    model->listener = nullptr;
-    if (auto* manager = CRecentBrowseDataMgr::getInstance())
-        manager->removeCallback (recentCallback);
-}
+CLiteQuotationComponent::~CLiteQuotationComponent() { model->listener = nullptr; }
 
 //======================================================================================================================
 // What is listed

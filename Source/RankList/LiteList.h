@@ -56,6 +56,6 @@ private:
     std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
     juce::ListBox list { {}, this };
     CAddMyStockComponent placeholder;
-    int recentCallback = -1;
+    CallbackHandle recentChanges;
     CallbackHandle groupsCallback;
 };

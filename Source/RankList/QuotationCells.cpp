@@ -78,7 +78,7 @@ std::optional<CellValue> QuotationCells::findValue (const std::string& code, con
     if (columnKey != "LingZhangGu")
         return getQuoteValue (columnKey, quote->dyna, decimals);
     const auto& leader = quote->dyna.leadingStock;
-    return CellValue { leader.empty() ? juce::String() : juce::String::fromUTF8 (data.getSecurity (leader).name.c_str()) };
+    return CellValue { leader.empty() ? juce::String() : juce::String (data.getSecurity (leader).name) };
 }
 
 std::shared_ptr<CCellBase> QuotationCells::createMasked (const std::string& code, const juce::String& columnKey, int row) const
@@ -105,8 +105,8 @@ void QuotationCells::fillBasicCell (CCellBase& cell, const std::string& code, co
         return;
     }
 
-    const auto fullCode = juce::String::fromUTF8 (code.c_str());
-    cell.text = columnKey == "DaiMa" ? fullCode.substring (2) : juce::String::fromUTF8 (data.getSecurity (code).name.c_str());
+    const auto fullCode = juce::String (code);
+    cell.text = columnKey == "DaiMa" ? fullCode.substring (2) : juce::String (data.getSecurity (code).name);
     const auto& isMyStock = getWatchLists().isMyStock;
     cell.textColour = marksMyStocks && isMyStock && isMyStock (fullCode) ? colours.myStock : colours.code;
     if (codeColourHook)

@@ -255,10 +255,10 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
         const auto& row = list[i];
         key.position = i;
         if (field == byCode)
-            key.text = juce::String::fromUTF8 (row.code.c_str()).substring (2);
+            key.text = juce::String (row.code).substring (2);
         else if (field == byName)
         {
-            key.text = PinYinTable::getInstance()->getInitials (juce::String::fromUTF8 (row.name.c_str()));
+            key.text = PinYinTable::getInstance()->getInitials (juce::String (row.name));
             key.missing = row.name.empty();
         }
         else if (! provided.empty())

@@ -13,7 +13,7 @@ constexpr int gap = 1;                                   // above the table
 constexpr int promptHeight = 46, leastHeightWithPrompt = 82;
 
 std::string toStd (const juce::String& text) { return text.toStdString(); }
-juce::String fromStd (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+juce::String fromStd (const std::string& text) { return juce::String (text); }
 }
 
 CQuotationViewBase::CQuotationViewBase (const PanelContext& context)

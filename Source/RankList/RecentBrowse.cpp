@@ -25,7 +25,7 @@ void CRecentBrowseDataMgr::addRecentBrowse (const v1::ObjInfo& security)
     auto& usage = *QZBuriedMgr::getInstance();
     usage.leavePage (true);
     usage.enterPage (page);
-    usage.setPageStockInfo (page, { juce::String::fromUTF8 (security.code.c_str()), juce::String::fromUTF8 (security.name.c_str()) });
+    usage.setPageStockInfo (page, { juce::String (security.code), juce::String (security.name) });
 
     const auto known = std::find_if (list.begin(), list.end(), [&] (const auto& other) { return other.code == security.code; });
     if (known != list.end() && known - list.begin() < settled)

@@ -42,9 +42,9 @@ void SectorMenu::setItems (const std::vector<v1::stBlock>& blocks)
     for (const auto& block : blocks)
         if (! block.name.empty())
         {
-            const auto name = juce::String::fromUTF8 (block.name.c_str());
+            const auto name = juce::String (block.name);
             const auto initials = PinYinTable::getInstance()->getInitials (name).retainCharacters ("ABCDEFGHIJKLMNOPQRSTUVWXYZ");
-            items.push_back ({ name, juce::String::fromUTF8 (block.code.c_str()), initials.substring (0, 1) });
+            items.push_back ({ name, juce::String (block.code), initials.substring (0, 1) });
         }
     std::ranges::stable_sort (items, {}, &Item::letter);
 

@@ -39,7 +39,7 @@ void StockListComponent::showSectorOnTab()
         if (block.code.starts_with ("QZ") && sectorListOfBlock (juce::String (block.code)) == blockIdOfListKey (id))
         {
             tabBar->selectTabByName (id);
-            tabBar->renameCurrentTab (juce::String::fromUTF8 (block.name.c_str()));
+            tabBar->renameCurrentTab (juce::String (block.name));
         }
 }
 
@@ -81,7 +81,7 @@ void StockListComponent::showSector (const juce::String& code)
     v1::Minimal block;
     v1::QZdata_GetCNName (block, code.toStdString());
     tabBar->restoreTabTexts();
-    tabBar->renameCurrentTab (juce::String::fromUTF8 (block.name.c_str()));
+    tabBar->renameCurrentTab (juce::String (block.name));
     shownTab = tabBar->getCurrentTabName();
     setBlock (code);
 }

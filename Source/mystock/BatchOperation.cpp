@@ -54,7 +54,7 @@ void BatchOperationPanel::setStocks (const juce::StringArray& codes, const std::
     {
         v1::ObjInfo info;
         v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
-        rows.push_back ({ code, juce::String::fromUTF8 (info.name.c_str()) });
+        rows.push_back ({ code, juce::String (info.name) });
     }
     for (const int row : selected)
         if (juce::isPositiveAndBelow (row, (int) rows.size()))

@@ -11,7 +11,7 @@ namespace
 constexpr juce::uint32 addColour = 0xff2864f0, takeOutColour = 0xff3a486d, kindColour = 0xff666666, selectedGround = 0xffd5d5d5, ground = 0xfffafafa;
 constexpr int addDialogHistory = 2, codeWidth = 100, nameWidth = 120, kindWidth = 50, margin = 8, actionX = 280;
 
-juce::String fromLibrary (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+juce::String fromLibrary (const std::string& text) { return juce::String (text); }
 }
 
 CCodeList::CCodeList (const GroupName& newGroup) : group (newGroup)

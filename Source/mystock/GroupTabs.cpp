@@ -72,15 +72,11 @@ CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, 
     {
         groupChanged (change, group, previousName);
     });
-    userCallback = addUserChangeCallback (UserChangeStep::loadNewUser, [this] { reloadGroupTabs(); });
+    userChanges = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { reloadGroupTabs(); });
     lookAndFeelChanged();
 }
 
-CMyStockTabBarComponent::~CMyStockTabBarComponent()
-{
-    removeUserChangeCallback (UserChangeStep::loadNewUser, userCallback);
-    removeMouseListener (&rightClicks);
-}
+CMyStockTabBarComponent::~CMyStockTabBarComponent() { removeMouseListener (&rightClicks); }
 
 void CMyStockTabBarComponent::loadTabs (const juce::var& description)
 {

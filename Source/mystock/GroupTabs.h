@@ -54,6 +54,5 @@ private:
     CInputMyStockBlockTip nameTip;
     GroupName namedGroup;                                // whose name is being typed
     RightClicks rightClicks { *this };
-    CallbackHandle changes;
-    int userCallback;
+    CallbackHandle changes, userChanges;
 };

@@ -46,7 +46,7 @@ void selfStockIncome::answerArrived (const std::string& json)
     const auto answer = parseJson (json);
     const auto list = readElements (readNested (answer, "data"), "list");
     if (readText (answer, "msg") == "成功"_s && readBool (answer, "state") && ! list.isEmpty()
-        && readText (list[0], "secCode") == juce::String::fromUTF8 (info.code.c_str()))
+        && readText (list[0], "secCode") == juce::String (info.code))
         figures = list[0];
     else
         notice = "暂时没有统计数据，请稍后再试"_s;
@@ -92,7 +92,7 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     add ("使用秋泽特色指标 "_s, 0xff000000);
     add ("orva", risingColour);
     add (",对股票 "_s, 0xff000000);
-    add (juce::String::fromUTF8 (info.name.c_str()) + "(" + juce::String::fromUTF8 (info.shortCode.c_str()) + ")", risingColour);
+    add (juce::String (info.name) + "(" + juce::String (info.shortCode) + ")", risingColour);
     add (" 进行涨跌统计"_s, 0xff000000);
     sentence.setWordWrap (juce::AttributedString::none);
     sentence.draw (g, line.translated (0, 26).toFloat());

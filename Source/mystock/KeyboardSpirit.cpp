@@ -17,7 +17,7 @@ juce::String getCategory (int kind)
     return {};
 }
 
-juce::String fromLibrary (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+juce::String fromLibrary (const std::string& text) { return juce::String (text); }
 }
 
 keyboardspirit::keyboardspirit (const SpiritOptions& newOptions)

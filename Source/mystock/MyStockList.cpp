@@ -136,7 +136,7 @@ ComponentParams MyStockComponent::makeGroupParams (const juce::String& code) con
 {
     ComponentParams result { .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = watchListGroup };
     for (const auto& row : model->getAllRows())
-        result.stockList.add (juce::String::fromUTF8 (row.code.c_str()));
+        result.stockList.add (juce::String (row.code));
     return result;
 }
 

@@ -25,15 +25,13 @@ std::string copyKeyOfUser()
 
 CMyStockMgr::CMyStockMgr()
 {
-    endCallback = addUserChangeCallback (UserChangeStep::endSubscriptions, [this] { cloud = nullptr; });
-    loadCallback = addUserChangeCallback (UserChangeStep::loadNewUser, [this] { reload(); });
+    userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { cloud = nullptr; });
+    userBegins = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { reload(); });
     reload();
 }
 
 CMyStockMgr::~CMyStockMgr()
 {
-    removeUserChangeCallback (UserChangeStep::endSubscriptions, endCallback);
-    removeUserChangeCallback (UserChangeStep::loadNewUser, loadCallback);
     cloud = nullptr;
     clearSingletonInstance();
 }
@@ -286,7 +284,7 @@ void CMyStockMgr::reload()
     v1::QZdata_getMyStockGroups (localKey, names);
     for (const auto& stored : names)
     {
-        const auto name = stored == "__default" ? defaultGroup() : GroupName (juce::String::fromUTF8 (stored.c_str()));
+        const auto name = stored == "__default" ? defaultGroup() : GroupName (juce::String (stored));
         if (name.text.isEmpty())
             continue;
         std::vector<v1::ObjInfo> records;
@@ -297,7 +295,7 @@ void CMyStockMgr::reload()
         codes.clear();
         for (const auto& record : records)               // also codes that the exchange doesn't know today
             if (! record.code.empty())
-                codes.add (juce::String::fromUTF8 (record.code.c_str()));
+                codes.add (juce::String (record.code));
     }
 
     auto* users = CUserMgr::getInstance();

@@ -62,7 +62,7 @@ private:
     std::string localKey;                                // whose copy this is
     int lastNumber = 1;                                  // of the proposed names
     bool changedElsewhere = false;
-    int endCallback, loadCallback;
+    CallbackHandle userEnds, userBegins;
 
     JUCE_DECLARE_NON_COPYABLE (CMyStockMgr)
 };

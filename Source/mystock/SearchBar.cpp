@@ -78,7 +78,7 @@ void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& type
 {
     editor.clearOnFocusLost = false;
     const bool typedCode = typedText.containsOnly ("shSH0123456789");
-    editor.showText (juce::String::fromUTF8 (typedCode ? item.shortCode.c_str() : item.name.c_str()));
+    editor.showText (typedCode ? item.shortCode : item.name);
     if (onStockChosen)
         onStockChosen (item);
 }

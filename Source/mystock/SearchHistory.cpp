@@ -112,7 +112,7 @@ void KeyboardSpiritHistory::save() const
         out.writeInt ((int) day.records.size());
         for (const auto& record : day.records)
         {
-            eachText (record.info, [&] (const std::string& text) { out.writeString (juce::String::fromUTF8 (text.c_str())); });
+            eachText (record.info, [&] (const std::string& text) { out.writeString (juce::String (text)); });
             eachNumber (record.info, [&] (int number) { out.writeInt (number); });
             out.writeDouble (record.info.limit);
             out.writeInt (record.historyKind);

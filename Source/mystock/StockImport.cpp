@@ -36,7 +36,7 @@ public:
 
 private:
     static constexpr int sharesSectorsAndIndices = 57;
-    static bool isSame (const std::string& a, const juce::String& b) { return ! a.empty() && b.equalsIgnoreCase (juce::String::fromUTF8 (a.c_str())); }
+    static bool isSame (const std::string& a, const juce::String& b) { return ! a.empty() && b.equalsIgnoreCase (juce::String (a)); }
 
     std::unordered_map<juce::String, Answer> answers;
 };

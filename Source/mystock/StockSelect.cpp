@@ -19,7 +19,7 @@ constexpr Board boards[] { { "沪深A股", "qz_1_sec_8" }, { "上证A股", "SHin
 struct BlockKind { ConstantText name; v1::eBlockType type; };
 constexpr BlockKind blockKinds[] { { "地区板块", v1::eBlockType::region }, { "行业板块", v1::eBlockType::industry }, { "热门概念板块", v1::eBlockType::conceptBlock } };
 
-juce::String fromLibrary (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
+juce::String fromLibrary (const std::string& text) { return juce::String (text); }
 }
 
 // An entry of the tree; a click on one with a list shows it.

@@ -48,7 +48,7 @@ void askOneKey (const PoolRequest& request, JsonCallback callback)
     constexpr unsigned first = 1, count = 4000;
     juce::StringArray ranges, signals;
     for (const auto& block : request.blocks)
-        ranges.add (juce::String::fromUTF8 (block.c_str()));
+        ranges.add (juce::String (block));
     for (const auto& signal : request.conditions)
         signals.add (urlEncode (signal));
     yjsd::getResult (ranges.joinIntoString (",").toStdString(), signals.joinIntoString (",").toStdString(), ! request.withST, std::move (callback), first, count);

@@ -225,7 +225,7 @@ void CSelectStockResult::saveToGroup()
 {
     juce::StringArray codes;
     for (const auto& row : view->getModel().getAllRows())
-        codes.add (juce::String::fromUTF8 (row.code.c_str()));
+        codes.add (juce::String (row.code));
     if (codes.isEmpty())
         return;
 
@@ -253,7 +253,7 @@ void CSelectStockResult::writeLastResult()
     const auto today = juce::Time::getCurrentTime().formatted ("%Y/%m/%d");
     juce::String text;
     for (const auto& row : view->getModel().getAllRows())
-        text << juce::String::fromUTF8 (row.name.c_str()) << "," << juce::String::fromUTF8 (row.code.c_str()) << "," << today << "\r\r\n";
+        text << juce::String (row.name) << "," << juce::String (row.code) << "," << today << "\r\r\n";
     replaceFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text);
 }
 
@@ -318,7 +318,7 @@ void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, cons
     auto& list = getView();
     list.getModel().valueProvider = [find, showsFlags] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item)
     {
-        const auto* record = find (juce::String::fromUTF8 (code.c_str()));
+        const auto* record = find (juce::String (code));
         if (record == nullptr)
             return false;
         const int flag = key == "GaoGuanZijin" ? 4 : key == "ZhuLiZiJin" ? 2 : 1;

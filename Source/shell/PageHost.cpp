@@ -160,7 +160,7 @@ juce::String PageHost::getStockName()
     v1::Minimal security;
     const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : shownParams.code;
     v1::QZdata_GetCNName (security, code.toStdString());
-    return juce::String::fromUTF8 (security.name.c_str());
+    return juce::String (security.name);
 }
 
 // The command that opens a web page hands over its title in place of the list.

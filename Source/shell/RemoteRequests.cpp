@@ -30,10 +30,10 @@ juce::String getAssistanceKey() { return getAssistanceKey (getPhone()); }
 
 RemoteRequests::RemoteRequests()
 {
-    userCallback = addUserChangeCallback (UserChangeStep::endSubscriptions, [this] { endSubscriptions(); });
+    userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { endSubscriptions(); });
 }
 
-RemoteRequests::~RemoteRequests() { removeUserChangeCallback (UserChangeStep::endSubscriptions, userCallback); }
+RemoteRequests::~RemoteRequests() = default;
 
 void RemoteRequests::endSubscriptions()
 {

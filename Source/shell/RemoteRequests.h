@@ -23,7 +23,7 @@ private:
 
     std::unique_ptr<Feed> controls, demonstrations;
     bool asking = false;                                 // either of them
-    int userCallback = -1;
+    CallbackHandle userEnds;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (RemoteRequests)
 };

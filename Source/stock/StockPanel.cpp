@@ -37,7 +37,7 @@ juce::String StockPanel::getStockName() const
 {
     v1::ObjInfo security;
     v1::QZdata_GetGoodsinfo (security, params.code.toStdString(), 0);
-    return juce::String::fromUTF8 (security.name.c_str());
+    return juce::String (security.name);
 }
 
 void StockPanel::visibilityChanged()

@@ -46,7 +46,7 @@ void CStockInfoTitle::paint (juce::Graphics& g)
 
     g.setColour (getSkinColour (skin::stockInfo::name));
     g.setFont (makeYaHeiFont (20.0f, juce::Font::bold));
-    g.drawText (juce::String::fromUTF8 (security.name.c_str()), 12, (height - 2) / 4, (width - 2) / 12 * 5, (height - 2) / 4, juce::Justification::centredLeft);
+    g.drawText (juce::String (security.name), 12, (height - 2) / 4, (width - 2) / 12 * 5, (height - 2) / 4, juce::Justification::centredLeft);
     g.setFont (makeDigitFont (16.0f));
     g.drawText (juce::String (security.shortCode), width / 2, height / 4, width / 12 * 5, height / 4, juce::Justification::centredLeft);
 

@@ -144,7 +144,7 @@ void Web_Component::setStockCode (const juce::String& code)
 juce::String Web_Component::getStockName() const
 {
     v1::Minimal security;
-    return v1::QZdata_GetCNName (security, params.code.toStdString()) ? juce::String::fromUTF8 (security.name.c_str()) : juce::String();
+    return v1::QZdata_GetCNName (security, params.code.toStdString()) ? juce::String (security.name) : juce::String();
 }
 
 void Web_Component::tabChanged (const TabEvent& tab)

@@ -250,7 +250,7 @@ bool Web_Base::followLink (const juce::String& link)
     {
         v1::ObjInfo info;
         if (v1::QZdata_GetGoodsinfo (info, rest ("addMyStockGroup/").toStdString(), 0))
-            changeWatchList (true, { juce::String::fromUTF8 (info.code.c_str()) });
+            changeWatchList (true, { juce::String (info.code) });
     }
     else if (link.startsWith ("software://param/"))
         toTimePage (rest ("param/"), {});

@@ -93,10 +93,13 @@ inline std::vector<juce::var> rowsOf (const juce::var& list)
     return list.isArray() ? std::vector<juce::var> (list.getArray()->begin(), list.getArray()->end()) : std::vector<juce::var>();
 }
 
+// A market that is quick to answer and does what control() says.
+inline void startMarket (const std::string& time = "2024-05-10 10:30:00") { dvx_init ("[market]\nstart=" + time + "\n[net]\ndelay=0-5\n[ctl]\non=1\n"); }
+
 class LibraryTest : public testing::Test
 {
 protected:
-    void SetUp() override { dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n"); }
+    void SetUp() override { startMarket(); }
     void TearDown() override { dvx_fini(); }
 };
 }

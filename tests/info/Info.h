@@ -13,7 +13,7 @@ class InfoTest : public testing::Test
 protected:
     void SetUp() override
     {
-        dvx_init ("[market]\nseed=1\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+        library_test::startMarket();
         CLookAndFeelMgr::getInstance();
         CustomMgr::getInstance()->load();
         registerInfoPanels (*PanelFactory::getInstance());

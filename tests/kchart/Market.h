@@ -15,7 +15,7 @@ protected:
     static void openMarket (const std::string& time)
     {
         dvx_fini();
-        dvx_init ("[market]\nstart=" + time + "\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+        library_test::startMarket (time);
     }
 
     static int countCalls (const char* call)

@@ -11,7 +11,7 @@ class ChartTest : public testing::Test
 protected:
     static void startMarket (const std::string& time = "2024-05-10 10:30:00")
     {
-        dvx_init ("[market]\nstart=" + time + "\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+        library_test::startMarket (time);
     }
     static void SetUpTestSuite()
     {

@@ -27,7 +27,7 @@ protected:
         dvx_fini();
     }
 
-    static void startLibrary() { dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n"); }
+    static void startLibrary() { library_test::startMarket(); }
 
     static void restart()                                // of the program, with the same user
     {

@@ -13,7 +13,7 @@ protected:
     {
         CLookAndFeelMgr::getInstance();
         juce::File (DATA_FOLDER).getChildFile ("system").copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("system"));
-        dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+        library_test::startMarket();
     }
     static void TearDownTestSuite() { dvx_fini(); }
 

@@ -71,7 +71,7 @@ protected:
         const auto folder = juce::File::getCurrentWorkingDirectory();
         for (const auto* name : { "Page", "CommodityProperty", "system" })
             juce::File (DATA_FOLDER).getChildFile (name).copyDirectoryTo (folder.getChildFile (name));
-        dvx_init ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=0-5\n[ctl]\non=1\n");
+        library_test::startMarket();
         CLookAndFeelMgr::getInstance();
         CustomMgr::getInstance()->load();
 

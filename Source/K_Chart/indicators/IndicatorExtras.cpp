@@ -248,11 +248,9 @@ constexpr Entry entries[] {
 }
 
 IndicatorExtras::IndicatorExtras (std::shared_ptr<ExtendReader> source, std::function<void()> onChanged)
-    : reader (std::move (source)), callback (reader->changed.add (std::move (onChanged)))
+    : reader (std::move (source)), changes (reader->changed.keep (std::move (onChanged)))
 {
 }
-
-IndicatorExtras::~IndicatorExtras() { reader->changed.remove (callback); }
 
 std::unique_ptr<IndicatorExtras> makeIndicatorExtras (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged)
 {

@@ -13,7 +13,7 @@ class IndicatorExtras
 {
 public:
     IndicatorExtras (std::shared_ptr<ExtendReader> source, std::function<void()> onChanged);
-    virtual ~IndicatorExtras();
+    virtual ~IndicatorExtras() = default;
 
     void request (const juce::String& code) { reader->request (code); }
     void reload()                           { reader->reload(); }
@@ -28,7 +28,7 @@ public:
 
 private:
     std::shared_ptr<ExtendReader> reader;
-    int callback;
+    CallbackHandle changes;
 };
 
 // Null for an indicator that needs none of them.

@@ -52,8 +52,8 @@ juce::var CBasicSelectStock::getPageState() const
     for (const auto& block : range.getRanges())
     {
         juce::var item (new juce::DynamicObject);
-        set (item, "code", juce::String::fromUTF8 (block.id.c_str()));
-        set (item, "name", juce::String::fromUTF8 (block.name.c_str()));
+        set (item, "code", juce::String (block.id));
+        set (item, "name", juce::String (block.name));
         ranges.add (item);
     }
     for (const auto& condition : selected.getConditions())
@@ -129,7 +129,7 @@ void CBasicSelectStock::sendResult (bool failed)
     }
     juce::Array<juce::var> codes;
     for (const auto& code : data.getResult())
-        codes.add (juce::String::fromUTF8 (code.c_str()));
+        codes.add (juce::String (code));
     CComponentMgr::getInstance()->postToComponent (command.set ("codes", codes));
 }
 

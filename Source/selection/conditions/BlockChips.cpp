@@ -13,7 +13,7 @@ void BlockChips::setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour
     chips.clear();
     for (const auto& block : blocks)
     {
-        auto& chip = chips.emplace_back (std::make_unique<COffButton> (juce::String::fromUTF8 (block.name.c_str()), textColour));
+        auto& chip = chips.emplace_back (std::make_unique<COffButton> (juce::String (block.name), textColour));
         chip->onOff = [this, id = block.id] (const juce::String&)
         {
             // The cross is still handling its click.

@@ -103,7 +103,7 @@ void CBlockLookComponent::choose (int row)
     const auto& match = matches[static_cast<size_t> (row)];
     v1::stBlock block;
     v1::QZdata_GetBlockInfo (match.code, block);
-    const auto chosen = findRange (juce::String::fromUTF8 (block.id.c_str()), juce::String::fromUTF8 (match.name.c_str()));
+    const auto chosen = findRange (juce::String (block.id), juce::String (match.name));
     editor.clear();
     search();
     if (onChosen && ! chosen.id.empty())
@@ -138,6 +138,6 @@ void CBlockLookComponent::paintListBoxItem (int row, juce::Graphics& g, int widt
         g.fillAll (juce::Colour (0xffe5e5e5));
     g.setFont (makeYaHeiFont (20.0f));
     g.setColour (textColour);
-    g.drawText (juce::String::fromUTF8 (matches[static_cast<size_t> (row)].name.c_str()), 4, 0, width - 4, height, juce::Justification::centredLeft, true);
+    g.drawText (juce::String (matches[static_cast<size_t> (row)].name), 4, 0, width - 4, height, juce::Justification::centredLeft, true);
 }
 }

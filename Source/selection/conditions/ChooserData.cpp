@@ -10,7 +10,7 @@
 bool isKnownRange (const v1::stBlock& range)
 {
     const auto groups = getWatchLists().getGroups ? getWatchLists().getGroups() : std::vector<GroupName>();
-    const auto id = juce::String::fromUTF8 (range.id.c_str());
+    const auto id = juce::String (range.id);
     v1::stBlock block;
     return std::ranges::any_of (groups, [&] (const GroupName& group) { return group.text == id; }) || v1::QZdata_GetBlockInfo (range.id, block);
 }

@@ -126,7 +126,7 @@ Detail::Detail (std::shared_ptr<Data> chooserData, int family) : BX (std::move (
 {
     std::map<juce::String, Blocks> byKey;
     for (const auto& block : data->getFamily (family))
-        byKey[getGroupKey (juce::String::fromUTF8 (block.name.c_str()))].push_back (block);
+        byKey[getGroupKey (juce::String (block.name))].push_back (block);
     for (const auto& [key, blocks] : byKey)
     {
         auto& group = blockGroups[key];

@@ -9,7 +9,7 @@ namespace block_chooser
 class BlockButton : public juce::TextButton
 {
 public:
-    explicit BlockButton (const v1::stBlock& itsBlock) : juce::TextButton (juce::String::fromUTF8 (itsBlock.name.c_str())), block (itsBlock) {}
+    explicit BlockButton (const v1::stBlock& itsBlock) : juce::TextButton (juce::String (itsBlock.name)), block (itsBlock) {}
     const v1::stBlock block;
 
     void paintButton (juce::Graphics& g, bool over, bool down) override;

@@ -20,7 +20,7 @@ template <typename Owner, typename Function> void callLater (Owner& owner, Funct
 }
 }
 
-CSelectedListItem::CSelectedListItem (const st_condition& condition)
+CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colour textColour)
     : groupChip (std::make_unique<COffButton> (condition.getGroupText(), juce::Colours::red)), description (condition.getDescription())
 {
     groupChip->onOff = [this] (const juce::String&) { runCallback (onDelete); };
@@ -28,6 +28,8 @@ CSelectedListItem::CSelectedListItem (const st_condition& condition)
     description.setJustification (juce::Justification::centredLeft);
     for (const int id : { skin::button::fill, skin::button::fillOver })
         description.setColour (id, juce::Colours::transparentBlack);
+    for (const int id : { skin::button::text, skin::button::textOver, skin::button::textOn })
+        description.setColour (id, textColour);
     description.onClick = [this] { runCallback (onClick, description.getScreenBounds()); };
     addAndMakeVisible (*groupChip);
     addAndMakeVisible (description);
@@ -122,7 +124,7 @@ void CConditionSelected::showConditions()
     rows.clear();
     for (auto condition = conditions.rbegin(); condition != conditions.rend(); ++condition)
     {
-        auto& row = rows.emplace_back (std::make_unique<CSelectedListItem> (*condition));
+        auto& row = rows.emplace_back (std::make_unique<CSelectedListItem> (*condition, findColour (skin::selection::text)));
         row->onDelete = [this, name = condition->name] { callLater (*this, [name] (CConditionSelected& self) { self.remove (name); }); };
         row->onClick = [this, shown = *condition] (juce::Rectangle<int> area) { edit (shown, area); };
         layer.addAndMakeVisible (*row);

@@ -9,7 +9,7 @@
 class CSelectedListItem : public juce::Component         // a condition: its group with a cross, and what it says
 {
 public:
-    explicit CSelectedListItem (const st_condition& condition);
+    CSelectedListItem (const st_condition& condition, juce::Colour textColour);
     ~CSelectedListItem() override;
 
     std::function<void()> onDelete;

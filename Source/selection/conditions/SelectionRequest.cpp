@@ -88,7 +88,7 @@ SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
     SelectionRange result;
     for (const auto& range : ranges)
     {
-        const auto id = juce::String::fromUTF8 (range.id.c_str());
+        const auto id = juce::String (range.id);
         const auto group = std::ranges::find (groups, id, &GroupName::text);
         if (group == groups.end())
             result.blocks.push_back (range.id);

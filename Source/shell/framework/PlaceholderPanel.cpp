@@ -77,7 +77,7 @@ void PlaceholderPanel::commandArrived (const ComponentCommand& command)
 juce::String PlaceholderPanel::getStockName() const
 {
     v1::ObjInfo info;
-    return v1::QZdata_GetGoodsinfo (info, params.code.toStdString(), 0) ? juce::String::fromUTF8 (info.name.c_str()) : juce::String();
+    return v1::QZdata_GetGoodsinfo (info, params.code.toStdString(), 0) ? juce::String (info.name) : juce::String();
 }
 
 void PlaceholderPanel::paint (juce::Graphics& g)

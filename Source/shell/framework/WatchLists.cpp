@@ -35,7 +35,7 @@ juce::String getNeighbourStock (const ComponentParams& shown, int step)
 
     v1::ObjInfo info;
     const bool found = v1::QZdata_GetGoodsinfo (info, shown.code.toStdString(), step);
-    const auto code = found ? juce::String::fromUTF8 (info.code.c_str()) : juce::String();
+    const auto code = found ? juce::String (info.code) : juce::String();
     return code == shown.code ? juce::String() : code;
 }
 
