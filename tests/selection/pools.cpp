@@ -99,11 +99,12 @@ TEST_F (Pools, OnlyTheLatestChoiceCounts)
         conditions.onConfirm();
     };
     choose ("震荡突破"_s);
-    runMessageLoop (300);
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 0; }));
     const int wanted = countRows (*page);
     control ("next lrcl::getResult delay=600");
     choose ("趋势共振"_s);
     choose ("震荡突破"_s);
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 0; }));
     runMessageLoop (900);
     EXPECT_EQ (countRows (*page), wanted) << "the first answer came too late";
 }
