@@ -49,6 +49,16 @@ TEST_F (Requests, BecomeCommands)
         EXPECT_EQ (resultOf (request), juce::String::fromUTF8 (expected)) << request;
 }
 
+TEST_F (Requests, PagesOpenTheChooserOfBlocks)
+{
+    const juce::ScopedValueSetter<std::function<void()>> kept (blockChooserOpener(), {});
+    EXPECT_TRUE (page.handlePageRequest ("messageId=toBlockSelector@;")) << "without a chooser nothing happens";
+    int opened = 0;
+    blockChooserOpener() = [&] { ++opened; };
+    EXPECT_TRUE (page.handlePageRequest ("messageId=toBlockSelector@;"));
+    EXPECT_EQ (opened, 1);
+}
+
 TEST_F (Requests, TheLevelChangesOnlyWithAToken)
 {
     signInUser();
