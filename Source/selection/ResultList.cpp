@@ -117,6 +117,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind
         head.addLink ("查看上次结果"_s, showLastResult);
     }
     addAndMakeVisible (head);
+    addChildComponent (cover);
     addChildComponent (spinner);
     addChildComponent (nothingFound);
 }
@@ -124,29 +125,29 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind
 CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
 
 //======================================================================================================================
+// The former rows stay underneath, with their quotes: a failure brings them back as they were.
 void CSelectStockResult::refreshList()
 {
     writeLastResult();
-    if (! isRunning)
-    {
-        formerCodes.clear();
-        for (const auto& row : view->getModel().getAllRows())
-            formerCodes.push_back (row.code);
-        formerStock = view->getStockCode();
-    }
-    isRunning = true;
+    isRunning = startsFromTop = true;
     nothingFound.setVisible (false);
     head.setNotice ({});
-    showRows ({});
-    startsFromTop = true;
+    countRows();
+    cover.setVisible (true);
     spinner.startLoading();
+}
+
+void CSelectStockResult::endRun()
+{
+    isRunning = false;
+    spinner.stopLoading();
+    cover.setVisible (false);
 }
 
 void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool fromTop)
 {
     startsFromTop |= fromTop;
-    isRunning = false;
-    spinner.stopLoading();
+    endRun();
     head.setNotice ({});
     showRows (codes);
     nothingFound.text = nothingFoundText;
@@ -156,13 +157,8 @@ void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool
 
 void CSelectStockResult::showFailure()
 {
-    spinner.stopLoading();
-    if (std::exchange (isRunning, false))
-    {
-        showRows (formerCodes);
-        view->selectStock (formerStock);
-        startsFromTop = true;                            // what comes later is the new selection
-    }
+    endRun();
+    countRows();
     const bool isEmpty = view->getModel().getNumRows() == 0;
     nothingFound.text = failedText;
     nothingFound.setVisible (isEmpty);
@@ -171,8 +167,7 @@ void CSelectStockResult::showFailure()
 
 void CSelectStockResult::clearResults()
 {
-    isRunning = false;
-    spinner.stopLoading();
+    endRun();
     nothingFound.setVisible (false);
     head.setNotice ({});
     showRows ({});
@@ -188,7 +183,7 @@ void CSelectStockResult::showRows (const std::vector<std::string>& codes)
     countRows();
 }
 
-void CSelectStockResult::countRows() { head.setCount (view->getModel().getNumRows()); }
+void CSelectStockResult::countRows() { head.setCount (isRunning ? 0 : view->getModel().getNumRows()); }
 
 void CSelectStockResult::setKind (int newKind, bool keepSortField)
 {
@@ -263,6 +258,7 @@ void CSelectStockResult::resized()
     head.setBounds (area.removeFromTop (headHeight));
     panel.setBounds (area);
     area.removeFromTop (titleRowHeight);                 // the titles of the columns stay on show
+    cover.setBounds (area);
     spinner.setBounds (area);
     nothingFound.setBounds (area);
 }

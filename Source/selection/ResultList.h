@@ -8,6 +8,7 @@
 #include "selection/PastResults.h"
 #include "selection/ResultHead.h"
 #include "shell/framework/InnerPanel.h"
+#include "widgets/SkinColourIds.h"
 
 class CSelectStockResult : public BaseComponent
 {
@@ -31,12 +32,12 @@ public:
     CQuotationViewWithResult& getView() const { return *view; }
 
     void commandArrived (const ComponentCommand& command) override;
-    juce::String getStockCode() const override { return view->getStockCode(); }
-    juce::String getStockName() const override { return view->getStockName(); }
+    juce::String getStockCode() const override { return isRunning ? juce::String() : view->getStockCode(); }
+    juce::String getStockName() const override { return isRunning ? juce::String() : view->getStockName(); }
     const ComponentParams& getComponentParams() override { return view->getComponentParams(); }
     void showWarmPrompt (std::function<void()> onClick) override { view->showWarmPrompt (std::move (onClick)); }
 
-    bool keyPressed (const juce::KeyPress& key) override { return view->keyPressed (key); }
+    bool keyPressed (const juce::KeyPress& key) override { return ! isRunning && view->keyPressed (key); }
     void resized() override;
 
 protected:
@@ -47,6 +48,7 @@ protected:
 private:
     struct View;
 
+    void endRun();
     void showRows (const std::vector<std::string>& codes);
     void countRows();
     void saveToGroup();
@@ -55,12 +57,15 @@ private:
     CBasicSelectStockHead head;
     InnerPanel panel { *this };
     CQuotationViewWithResult* view = nullptr;
+    struct Cover : juce::Component
+    {
+        void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
+    };
+    Cover cover;                                         // over the rows while a selection runs
     Loading_Component spinner;
     emptyData_Component nothingFound;
 
     bool isRunning = false, startsFromTop = true;
-    std::vector<std::string> formerCodes;                // while a selection runs
-    juce::String formerStock;
     bool isUnsaved = false;                              // a finished result that the file of the last one lacks
 };
 

@@ -88,6 +88,28 @@ TEST_F (Pools, ANewerPoolTakesNobodysPlace)
     EXPECT_TRUE (waitUntil ([&] { return countRows (*page) == 50; }));
 }
 
+TEST_F (Pools, TagsSayWhyAShareWasChosen)
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
+    file.replaceWithText (R"({"code":200,"data":{"list":[{"marketCode":"SH600000","flag":13},{"marketCode":"SZ000001","flag":"5"},{"marketCode":"SZ000002","flag":2},{"marketCode":"SH600519","flag":0}]}})");
+    control ("next qzxg::QZdata_getCeLueXuanGu json=" + file.getFullPathName().toStdString());
+    auto page = makePage (Pool::choice);
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) == 4; }));
+    const auto tagsOf = [&] (const char* code)
+    {
+        juce::StringArray tags;
+        quote_data::stUserDefineItem item;
+        if (viewOf (*page).getModel().valueProvider (code, "LeiXing", item))
+            for (const auto& text : item.texts)
+                tags.add (text);
+        return tags.joinIntoString (" ");
+    };
+    EXPECT_EQ (tagsOf ("SH600000"), "优选"_s);
+    EXPECT_EQ (tagsOf ("SZ000001"), "研报 白马"_s);
+    EXPECT_EQ (tagsOf ("SZ000002"), "基础"_s);
+    EXPECT_EQ (tagsOf ("SH600519"), "");
+}
+
 TEST_F (Pools, OnlyTheLatestChoiceCounts)
 {
     auto page = makePage (Pool::marginTrading);

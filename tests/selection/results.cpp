@@ -20,10 +20,11 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
     end ({ "SH600000", "SZ000001" });
     EXPECT_EQ (codeAt (list->getView(), 1), "SZ000001") << "in the order received";
     start();
-    EXPECT_EQ (list->getView().getModel().getNumRows(), 0);
+    EXPECT_EQ (list->getStockCode(), "");
     EXPECT_THAT (file.loadFileAsString().toStdString(), testing::MatchesRegex ("浦发银行,SH600000,[0-9/]*\r\r\n平安银行,SZ000001,[0-9/]*\r\r\n"));
     tell (ComponentCommand (214).set ("failed", true));
     EXPECT_EQ (list->getView().getModel().getNumRows(), 2) << "the former result is back";
+    EXPECT_EQ (list->getStockCode(), "SH600000");
 
     start();
     list = nullptr;                                      // while a selection runs
