@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr int headHeight = 20, titleRowHeight = 20, unsorted = -1, mainForceToday = 1000, changePercent = 199;
+constexpr int headHeight = 20, titleRowHeight = 26, unsorted = -1, mainForceToday = 1000, changePercent = 199;
 constexpr int contested = 11;                            // list type
 
 const auto nothingFoundText = "没有符合条件的股票"_s, failedText = "数据获取失败，请稍后重试"_s;
