@@ -37,6 +37,6 @@ bool FormulaWindows::previewOnChart (const std::shared_ptr<CFormula>& formula, j
     if (pages.getStockView() != StockView::kLine)
         errorText = "K线图无法打开！"_s;
     else if (! pages.getContent().showFormula (formula))
-        errorText = "暂无权限使用！"_s;
+        errorText = "K线图现在不能显示该公式！"_s;
     return errorText.isEmpty();
 }

@@ -116,6 +116,7 @@ TEST_F (FormulaManager, DeletesAndMarks)
     }
     EXPECT_EQ (owner.heard, juce::StringArray ("changed", "common"));
     window.showView (1);
+    EXPECT_TRUE (window.getTree().getRoot()->getSubItem (0)->isOpen());
     CFormulaMgr again;
     again.loadFormulas();
     EXPECT_TRUE (again.getFormula ("MACD")->isCommon);

@@ -11,7 +11,7 @@ void ChartFormulaWindows::chooseIndicator()
 
 void ChartFormulaWindows::editFormula (const std::shared_ptr<CFormula>& formula)
 {
-    editedName = juce::String::fromUTF8 (formula->getName().c_str());
+    editedName = juce::String (formula->getName());
     juce::MessageManager::callAsync ([alive = juce::WeakReference<ChartFormulaWindows> (this), formula]
     {
         if (alive != nullptr)
@@ -22,5 +22,5 @@ void ChartFormulaWindows::editFormula (const std::shared_ptr<CFormula>& formula)
 void ChartFormulaWindows::previewFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (! indicators.preview (*formula))
-        showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = "暂无权限使用！"_s });
+        showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = "K线图现在不能显示该公式！"_s });
 }

@@ -13,8 +13,6 @@ const char* const timings[] { "多头买入", "多头卖出", "空头买入", "�
 const char* const prices[] { "本周期中价", "本周期开盘价", "本周期最高价", "本周期最低价", "本周期收盘价",
                              "次周期中价", "次周期开盘价", "次周期最高价", "次周期最低价", "次周期收盘价" };
 
-juce::String toText (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
-
 // Where each part stands. The labels stand beside their fields.
 constexpr int margin = 20, rowHeight = 30, fieldLeft = 86, tableWidth = 260, sourceLeft = 290;
 
@@ -137,18 +135,18 @@ juce::Button& CFormulaEditorComponent::getButton (const juce::String& text) cons
 //======================================================================================================================
 void CFormulaEditorComponent::loadFormula (CFormula& formula)
 {
-    nameField.setText (toText (formula.getName()), false);
+    nameField.setText (juce::String (formula.getName()), false);
     nameChanged();
-    shortcutField.setText (toText (formula.getInitials()), false);
-    noteField.setText (toText (formula.getDescription()).removeCharacters ("\r"), false);
+    shortcutField.setText (juce::String (formula.getInitials()), false);
+    noteField.setText (juce::String (formula.getDescription()).removeCharacters ("\r"), false);
     noteChanged();
 
     std::vector<ParamRow> rows;
     for (const auto& param : formula.params)
-        rows.push_back ({ toText (param.name), param.defaultValue, param.minimum, param.maximum, param.stepValue });
+        rows.push_back ({ juce::String (param.name), param.defaultValue, param.minimum, param.maximum, param.stepValue });
     paramTable.setRows (rows);
     tableIsNewer = false;
-    document.replaceAllContent (toText (formula.getSource()));                   // can be undone
+    document.replaceAllContent (juce::String (formula.getSource()));                   // can be undone
     codeEditor.moveCaretToTop (false);
     readParamsFromSource();
 
@@ -181,7 +179,7 @@ juce::String CFormulaEditorComponent::findNameError() const
         return "请输入指标名称！"_s;
     if (name.length() > maxNameCharacters)
         return "已超出字数限制，请调整！"_s;
-    if (stored != nullptr && name == toText (stored->getName()))
+    if (stored != nullptr && name == juce::String (stored->getName()))
         return {};
     // Names of combinations and functions are taken, too: the formula would fall under their rights.
     const auto& store = *CFormulaMgr::getInstance();
@@ -193,7 +191,7 @@ juce::String CFormulaEditorComponent::findNameError() const
 
 void CFormulaEditorComponent::nameChanged()
 {
-    shortcutField.setText (toText (toPinyinInitials (nameField.getText().toStdString(), std::string::npos)), false);
+    shortcutField.setText (juce::String (toPinyinInitials (nameField.getText().toStdString(), std::string::npos)), false);
     nameTip.showUnder (nameField, findNameError());
 }
 

@@ -7,7 +7,6 @@ namespace
 {
 constexpr int tradingType = 2, settleMilliseconds = 300;
 
-juce::String toText (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
 juce::String withoutReturns (const juce::String& text) { return text.removeCharacters ("\r"); }
 bool isSame (double a, double b) { return std::abs (a - b) < 1e-6; }
 
@@ -63,7 +62,7 @@ void CFormulaEditorComponent::readParamsFromSource()
     juce::StringArray names;
     for (const auto& param : *inputs)
     {
-        names.add (toText (param.name));
+        names.add (juce::String (param.name));
         rows.push_back ({ names[names.size() - 1], param.defaultValue, param.minimum, param.maximum, param.stepValue });
     }
     const bool isComplete = paramTable.readRows (former);
@@ -99,7 +98,7 @@ void CFormulaEditorComponent::writeParamsToSource()
             params.back().stepValue = known->stepValue;  // the table doesn't show it
     }
     if (! isSame (params, *inputs, true))
-        document.replaceAllContent (toText (replaceInputs (source, params)));
+        document.replaceAllContent (juce::String (replaceInputs (source, params)));
     sourceIsNewer = false;
 }
 
@@ -128,7 +127,7 @@ juce::String CFormulaEditorComponent::checkParams (const std::vector<ParamRow>& 
             return number + "缺省值超出范围最小！"_s;
         constexpr int repeated = 12;
         if (const int code = names.contains (row.name, true) ? repeated : checkParamName (row.name.toStdString()))
-            return number + ": " + toText (getFormulaMessage (code));
+            return number + ": " + juce::String (getFormulaMessage (code));
         names.add (row.name);
     }
     return {};
@@ -193,9 +192,9 @@ bool CFormulaEditorComponent::hasChanges()
     for (const auto& row : rows)
         params.push_back (toParam (row));
     const auto* trader = dynamic_cast<const CTrader*> (stored.get());
-    return nameField.getText() != toText (stored->getName())
-        || withoutReturns (noteField.getText()) != withoutReturns (toText (stored->getDescription()))
-        || withoutReturns (getSource()) != withoutReturns (toText (stored->getSource()).trim())
+    return nameField.getText() != juce::String (stored->getName())
+        || withoutReturns (noteField.getText()) != withoutReturns (juce::String (stored->getDescription()))
+        || withoutReturns (getSource()) != withoutReturns (juce::String (stored->getSource()).trim())
         || ! isComplete || ! isSame (params, stored->params, getType() == tradingType)
         || (getType() == 0 && isOnMainChart() != stored->onMainChart)
         || (hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != stored->hideCandles)
@@ -239,7 +238,7 @@ bool CFormulaEditorComponent::saveNew()
         showTipDialog (TipKind::failure, { .heading = "新建失败"_s, .message = "saveFormula failed" });
         return false;
     }
-    const auto name = toText (working->getName());
+    const auto name = juce::String (working->getName());
     if (listener != nullptr)
         listener->formulaAdded (working);
     if (listener != nullptr)
@@ -265,7 +264,7 @@ bool CFormulaEditorComponent::saveChanged()
         return false;
     }
     if (listener != nullptr)
-        listener->formulaRenamed (toText (name));
+        listener->formulaRenamed (juce::String (name));
     if (listener != nullptr)
         listener->formulaSaved();
     return true;

@@ -10,19 +10,17 @@ namespace
 constexpr int houseCategory = 20, combinations = 4;
 constexpr uint32_t commonColour = 0xff006fff;
 
-juce::String toText (const std::string& text) { return juce::String::fromUTF8 (text.c_str()); }
-
 std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
 {
     auto groups = store.getTreeItems (category);
     std::sort (groups.begin(), groups.end());
     std::vector<FormulaNode> nodes;
     for (const auto& group : groups)
-        nodes.push_back ({ toText (group), groupLevel, category });
+        nodes.push_back ({ juce::String (group), groupLevel, category });
     for (const auto& formula : store.getAllFormulas())
         if (formula->categoryId == category)
             if (const auto group = std::find (groups.begin(), groups.end(), formula->getGroupText()); group != groups.end())
-                nodes[(size_t) (group - groups.begin())].children.push_back ({ toText (formula->getName()), formulaLevel, category });
+                nodes[(size_t) (group - groups.begin())].children.push_back ({ juce::String (formula->getName()), formulaLevel, category });
     return nodes;
 }
 }
@@ -34,10 +32,10 @@ FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
     {
         if (category == houseCategory && ! withHouseIndicators)
             continue;
-        FormulaNode node { toText (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
+        FormulaNode node { juce::String (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
         if (category == houseCategory)
             for (const auto& formula : store.getListedFormulas())
-                node.children.push_back ({ toText (formula->getName()), formulaLevel, category });
+                node.children.push_back ({ juce::String (formula->getName()), formulaLevel, category });
         else if (category != combinations)
             node.children = makeGroups (store, category);
         root.children.push_back (std::move (node));
@@ -52,10 +50,10 @@ FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
     {
         if (category == houseCategory && ! withHouseIndicators)
             continue;
-        FormulaNode node { toText (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
+        FormulaNode node { juce::String (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
         for (const auto& formula : store.collectCommonFormulas())
             if ((formula->isHouseIndicator() ? houseCategory : formula->categoryId) == category)
-                node.children.push_back ({ toText (formula->getName()), formulaLevel, category });
+                node.children.push_back ({ juce::String (formula->getName()), formulaLevel, category });
         if (! node.children.empty())
             root.children.push_back (std::move (node));
     }
@@ -147,12 +145,33 @@ FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : l
 
 void FormulaTreeView::show (const FormulaNode& node)
 {
-    const auto openness = root != nullptr ? getOpennessState (true) : nullptr;
+    std::map<juce::String, bool> known;                  // open or not, by the way there
+    std::optional<juce::String> marked;
+    const auto remember = [&] (const juce::TreeViewItem& item, const auto& self) -> void
+    {
+        known[item.getItemIdentifierString()] = item.isOpen();
+        if (item.isSelected())
+            marked = item.getItemIdentifierString();
+        for (int i = 0; i < item.getNumSubItems(); ++i)
+            self (*item.getSubItem (i), self);
+    };
+    const auto restore = [&] (juce::TreeViewItem& item, const auto& self) -> void
+    {
+        const auto way = item.getItemIdentifierString();
+        if (const auto former = known.find (way); former != known.end())
+            item.setOpen (former->second);
+        if (marked == way)
+            item.setSelected (true, true, juce::dontSendNotification);
+        for (int i = 0; i < item.getNumSubItems(); ++i)
+            self (*item.getSubItem (i), self);
+    };
+
+    if (root != nullptr)
+        remember (*root, remember);
     auto next = std::make_unique<CTreeViewItemMain> (node, listener);
     setRootItem (next.get());
     root = std::move (next);
-    if (openness != nullptr)
-        restoreOpennessState (*openness, true);
+    restore (*root, restore);
 }
 
 bool FormulaTreeView::select (const juce::String& name, int level)

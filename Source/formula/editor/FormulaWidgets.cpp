@@ -90,7 +90,7 @@ void CCheckBox::paintButton (juce::Graphics& g, bool over, bool)
 //======================================================================================================================
 juce::String formatCompileMessage (int line, int code)
 {
-    const auto text = juce::String::fromUTF8 (getFormulaMessage (code).c_str());
+    const auto text = juce::String (getFormulaMessage (code));
     const bool isKnown = getFormulaMessage (code) != getFormulaMessage (-1);
     return code == 0 || ! isKnown ? text : "行"_s + juce::String (line + 1) + ", " + text;
 }

@@ -156,7 +156,7 @@ void CFormulaMainComponent::confirm()
         return;
     const SafePointer<juce::Component> alive (this);
     if (const auto owner = std::exchange (listener, nullptr); owner != nullptr)  // it hears of the choice alone
-        owner->formulaChosen (juce::String::fromUTF8 (formula->getName().c_str()));
+        owner->formulaChosen (juce::String (formula->getName()));
     if (alive != nullptr)
         endDialog (*this, dialogOk);
 }
@@ -215,14 +215,17 @@ juce::String CFormulaMainComponent::getEditedFormulaName()
     return item != nullptr && item->getLevel() == formulaLevel ? item->getText() : juce::String();
 }
 
-void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>&)
+void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>& formula)
 {
     refresh();
     tellOwner();
+    if (std::exchange (draftIsShown, false))             // it is no draft any more: it stays on the chart
+        previewFormula (formula);
 }
 
 void CFormulaMainComponent::formulaRenamed (const juce::String& name)
 {
+    draftIsShown = false;
     refresh();
     selectFormula (name, formulaLevel);
     tellOwner();
@@ -230,6 +233,7 @@ void CFormulaMainComponent::formulaRenamed (const juce::String& name)
 
 void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& formula)
 {
+    draftIsShown = store().getFormula (formula->getName()) != formula;
     juce::String reason;
     if (listener != nullptr && ! listener->previewOnChart (formula, reason))
         showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = reason });
@@ -237,6 +241,7 @@ void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& for
 
 void CFormulaMainComponent::editCancelled()
 {
+    draftIsShown = false;
     if (listener != nullptr)
         listener->formulaEditCancelled();
 }

@@ -33,12 +33,16 @@ void CHeadLabel::paint (juce::Graphics& g)
 
 void CHeadLabel::mouseUp (const juce::MouseEvent& event)
 {
-    const int chosen = getLocalBounds().contains (event.getPosition()) ? findTab (event.x) : -1;
-    if (chosen < 0 || chosen == tab)
+    if (const int chosen = findTab (event.x); chosen >= 0 && getLocalBounds().contains (event.getPosition()))
+        setTab (chosen);
+}
+
+void CHeadLabel::setTab (int newTab)
+{
+    if (std::exchange (tab, newTab) == newTab)
         return;
-    tab = chosen;
     repaint();
-    onTabChosen (tab);
+    onTabChanged();
 }
 
 //======================================================================================================================

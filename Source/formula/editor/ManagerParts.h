@@ -10,7 +10,8 @@ public:
     CHeadLabel() { setRepaintsOnMouseActivity (true); }
 
     int getTab() const { return tab; }
-    std::function<void (int tab)> onTabChosen;
+    void setTab (int newTab);
+    std::function<void()> onTabChanged;
 
     void paint (juce::Graphics&) override;
     void mouseMove (const juce::MouseEvent&) override { repaint(); }

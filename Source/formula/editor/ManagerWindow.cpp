@@ -18,7 +18,7 @@ CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentLi
         content.addChildComponent (*(tree = std::make_unique<FormulaTreeView> (static_cast<CTreeViewItemMain::CListener&> (*this))));
     content.addAndMakeVisible (note);
     note.setBounds (0, 0, 0, 0);
-    head.onTabChosen = [this] (int tab) { showView (tab); };
+    head.onTabChanged = [this] { viewChanged(); };
     searchBox.findMatches = [this] (const juce::String& keyword) { return findMatches (keyword); };
     searchBox.onChosen = [this] (const juce::String& name)
     {
@@ -77,13 +77,14 @@ void CFormulaMainComponent::refresh()
     repaint();
 }
 
-void CFormulaMainComponent::showView (int view)
+void CFormulaMainComponent::viewChanged()
 {
+    const bool all = head.getTab() == 0;
     searchBox.clearKeyword();
-    trees[0]->setVisible (view == 0);
+    trees[0]->setVisible (all);
     for (const auto button : { newButton, modifyButton, deleteButton })
         if (buttons[button] != nullptr)
-            buttons[button]->setVisible (view == 0);
+            buttons[button]->setVisible (all);
     refresh();
 }
 
@@ -105,7 +106,7 @@ juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keywor
 {
     juce::StringArray names;
     for (const auto& formula : store().searchFormulas (keyword.toStdString(), head.getTab() == 0))
-        if (const auto name = juce::String::fromUTF8 (formula->getName().c_str()); getTree().getRoot()->find (name, formulaLevel) != nullptr)
+        if (const auto name = juce::String (formula->getName()); getTree().getRoot()->find (name, formulaLevel) != nullptr)
             names.add (name);
     return names;
 }
@@ -136,7 +137,7 @@ void CFormulaMainComponent::showNote()
 {
     const auto formula = getSelectedFormula();
     if (formula != nullptr)
-        note.setNote (juce::String::fromUTF8 (formula->getDescription().c_str()));
+        note.setNote (juce::String (formula->getDescription()));
     note.slide (formula != nullptr);
     for (auto& tree : trees)
         tree->setBounds (content.getLocalBounds().withTrimmedRight (formula != nullptr ? note.getNoteWidth() : 0));

@@ -20,7 +20,7 @@ public:
     std::shared_ptr<CFormula> getSelectedFormula() const;
     FormulaTreeView& getTree() { return *trees[(size_t) head.getTab()]; }
     juce::Button* findButton (const juce::String& text) const;
-    void showView (int view);                            // 0 all, 1 those marked as common
+    void showView (int view) { head.setTab (view); }     // 0 all, 1 those marked as common
     bool selectFormula (const juce::String& name, int level);
     juce::StringArray findMatches (const juce::String& keyword);
 
@@ -46,6 +46,7 @@ private:
 
     bool isChoosing() const { return use != Use::manage; }
     void addButton (Button button, const juce::String& text, std::function<void()> action);
+    void viewChanged();
     void refresh();                                      // the trees, after a change
     void updateButtons();
     void enable (Button button, bool enabled);
@@ -78,4 +79,5 @@ private:
     NoteComponent note;
     CLookComponent searchBox;
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
+    bool draftIsShown = false;                           // on the chart
 };
