@@ -5,10 +5,13 @@
 #include "selection/ResultList.h"
 #include "selection/StrategyFrame.h"
 #include "selection/conditions/BasicSelectStock.h"
-#include "web/WebRequests.h"
+#include "selection/indicators/FundsRevealed.h"
+#include "selection/indicators/IndicatorPage.h"
+#include "selection/indicators/ReportPage.h"
 #include "selection/pools/OneKeyPage.h"
 #include "selection/pools/PoolPage.h"
 #include "selection/pools/TargetPage.h"
+#include "web/WebRequests.h"
 
 void registerSelectionPanels (PanelFactory& factory)
 {
@@ -23,5 +26,8 @@ void registerSelectionPanels (PanelFactory& factory)
     registerPoolPages (factory);
     factory.add ("TeacherTarget", [] (const PanelContext& context) { return std::make_unique<TeacherTarget> (context); });
     factory.add ("YiJianSanDiao", [] (const PanelContext& context) { return std::make_unique<CYIJianSanDiao> (context); });
+    factory.add<CFormulaSelectStock> ("FormulaSelectStock");
+    factory.add<CFundsRevealed> ("FundsRevealed");
+    factory.add<ReportComponent> ("ReportAnalysis");
     factory.add ("SelectStockResult", [] (const PanelContext& context) { return std::make_unique<CSelectStockResult> (context); });
 }

@@ -178,13 +178,14 @@ void CFormulaHistoryRecord::addLabel (juce::Label& label)
 void CFormulaHistoryRecord::resized()
 {
     const int y = 53;
-    startLabel.setBounds (20, y, 72, 30);
-    startBar.setBounds (startLabel.getRight() + 3, y, 124, 30);
-    endLabel.setBounds (startBar.getRight() + 8, y, 72, 30);
-    endBar.setBounds (endLabel.getRight() + 3, y, 124, 30);
-    calculateButton.setBounds (endBar.getRight() + 8, y + 1, 50, 28);
-    periodLabel.setBounds (calculateButton.getRight() + 8, y, 72, 30);
-    periodBox.setBounds (periodLabel.getRight() + 3, y, getWidth() - 20 - periodLabel.getRight() - 3, 30);
+    auto row = juce::Rectangle<int> (20, y, getWidth() - 40, 30);
+    constexpr std::pair<int, int> widths[] { { 65, 3 }, { 143, 6 }, { 65, 3 }, { 143, 6 }, { 48, 6 }, { 65, 3 } };                  // with the gap behind
+    for (size_t i = 0; auto* part : std::initializer_list<juce::Component*> { &startLabel, &startBar, &endLabel, &endBar, &calculateButton, &periodLabel })
+    {
+        part->setBounds (row.removeFromLeft (widths[i].first));
+        row.removeFromLeft (widths[i++].second);
+    }
+    periodBox.setBounds (row);
     table.setBounds (20, y + 50, getWidth() - 40, 449);
     nothing.setBounds (table.getBounds().withTrimmedTop (table.getHeaderHeight()));
     pages.setBounds (20, table.getBottom() + 15, getWidth() - 40, 30);
@@ -200,7 +201,6 @@ void CFormulaHistoryRecord::paint (juce::Graphics& g)
     juce::AttributedString text;
     text.setJustification (juce::Justification::centredLeft);
     text.setWordWrap (juce::AttributedString::none);
-    text.append ("历史表现      "_s, font, juce::Colours::black);
     if (source.pools.isEmpty())
         text.append ("为您展示区间涨幅统计"_s, font, juce::Colours::black);
     else
@@ -210,7 +210,10 @@ void CFormulaHistoryRecord::paint (juce::Graphics& g)
             text.append ("「"_s + pool + "」"_s, font, juce::Colour (0xfffa3c3c));
         text.append ("形成"_s, font, juce::Colours::black);
     }
-    text.draw (g, juce::Rectangle<int> (20, 0, getWidth() - 30, titleHeight).toFloat());
+    g.setColour (juce::Colours::black);
+    g.setFont (font);
+    g.drawText ("历史表现"_s, 20, 0, 80, titleHeight, juce::Justification::centredLeft);
+    text.draw (g, juce::Rectangle<int> (tip.getRight() + 10, 0, getWidth() - tip.getRight() - 20, titleHeight).toFloat());
 }
 
 //======================================================================================================================

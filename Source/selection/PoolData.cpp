@@ -83,6 +83,7 @@ constexpr PoolRow table[]
     { Pool::choice, "JingXuan", askStrategy<Type::choice>, "%Y-%m-%d" },
     { Pool::featureIndicator, "TeSeZhiBiao", askFeatureIndicator },
     { Pool::oneKey, "yijiansandiao", askOneKey },
+    { Pool::researchPages, "YanBaoCeLue", nullptr },
     { Pool::marginTrading, "LrclStockPool", [] (const PoolRequest& request, JsonCallback callback) { lrcl::getResult (encode (request.signal), std::move (callback)); } },
     { Pool::northbound, "beixiang", [] (const PoolRequest& request, JsonCallback callback) { bxzj::getYouXuan (encode (request.signal), std::move (callback)); } },
     { Pool::publicFunds, "gongmu", askHoldings<Holder::publicFunds> },
@@ -170,7 +171,7 @@ void PoolData::takeNotice (const NodePush& push)
 
 void PoolData::setStamp (int64_t newStamp)
 {
-    if (newStamp <= 0 || std::exchange (stamp, newStamp) == newStamp || listStamp > 0)
+    if (newStamp <= 0 || std::exchange (stamp, newStamp) == newStamp || (listStamp > 0 && question.isAnswered()))
         return;                                          // a newer list comes, and its time with it
     listStamp = stamp;
     updateTimeChanged.call();                            // may destroy this object

@@ -23,6 +23,7 @@ enum class Pool
     executives, seats, mainForce, contested,                                     // who buys, and what several of them buy
     research, whiteHorse, forecast, basic, combined, technical, funds, choice,   // strategies
     featureIndicator, oneKey,                                                    // over the user's own range
+    researchPages,                                                               // web pages: only their time is known here
     marginTrading, northbound,
     publicFunds, privateFunds, qfii, insurers, socialSecurity                    // who holds
 };

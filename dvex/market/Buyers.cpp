@@ -12,7 +12,7 @@ namespace market
 namespace
 {
 constexpr int poolDays = 20, planDays = 10;
-constexpr double mainForceBuys = 0.13, mainForceFast = 0.17, mainForceLeads = 0.29;   // parts of the day's amount
+constexpr double mainForceBuys = 0.13, mainForceFast = 0.17, mainForceLeads = 0.29, chosenWith = 0.05;   // parts of the amount
 enum Subject : uint64_t { holding = 0xd1, plans = 0xd6, seatNames = 0xd8, seatSuccess = 0xd9 };
 enum Flag { northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256 };
 
@@ -251,11 +251,15 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last
                 continue;
             if (purchase.first || purchase.second)
             {
-                double net = 0;
+                double net = 0, amount = 0;
                 for (const auto& day : model.days (share, std::max (0, bar.day - 4), bar.day))
                     if (day.traded)
-                        net += mainForceOf (share, day, time).net;
-                purchase.chosen = net > 0;
+                    {
+                        const auto money = mainForceOf (share, day, time);
+                        net += money.net;
+                        amount += money.amount;
+                    }
+                purchase.chosen = net > chosenWith * amount;
             }
             found.push_back (std::move (purchase));
         }

@@ -195,6 +195,19 @@ json::Object& addPools (Library& library, json::Object& record, const std::strin
     return record.add ("msjcMb", targets.contains (code) ? 1 : 0).add ("msjcJx", choice.holds (library, code) ? 1 : 0);
 }
 
+std::string writeConditions (const qzxg::ZiJinRequest& request)                   // "{0:[],1:[],2:[2]}"
+{
+    std::string text;
+    for (const auto& [kind, conditions] : request.conditions)
+    {
+        text += (text.empty() ? "" : ",") + std::to_string (kind) + ":[";
+        for (size_t i = 0; i < conditions.size(); ++i)
+            text += (i > 0 ? "," : "") + std::to_string (conditions[i]);
+        text += "]";
+    }
+    return "{" + text + "}";
+}
+
 std::string answerFunds (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
 {
     const auto targets = flagsOfAll (library);
@@ -231,7 +244,7 @@ void qzxg::QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, J
                                                          { ZiJinType::basic, &basic }, { ZiJinType::combined, &combined }, { ZiJinType::technical, &technical },
                                                          { ZiJinType::funds, &funds }, { ZiJinType::choice, &choice } };
     const auto signals = request.signal + (request.signal.empty() || request.overlays.empty() ? "" : ",") + request.overlays;
-    answer ("qzxg::QZdata_getCeLueXuanGu", { std::to_string (static_cast<int> (type)), runtime::decoded (signals) }, std::move (callback), [=] (Library& library)
+    answer ("qzxg::QZdata_getCeLueXuanGu", { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) }, std::move (callback), [=] (Library& library)
     {
         if (const auto strategy = strategies.find (type); strategy != strategies.end())
             return strategy->second->answer (library, signals);
@@ -244,7 +257,7 @@ void qzxg::QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, J
 
 void qzxg::QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds)
 {
-    answer ("qzxg::QZdata_getIntersection", { runtime::decoded (request.signal), byFunds ? "byFunds" : "" }, std::move (callback), [=] (Library& library)
+    answer ("qzxg::QZdata_getIntersection", { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" }, std::move (callback), [=] (Library& library)
     {
         struct Bought { std::set<std::string> marks; double money = 0; };
         std::map<std::string, Bought> shares;

@@ -1,0 +1,262 @@
+#include "selection/indicators/FundsRevealed.h"
+
+#include "QZ_Common/Json.h"
+#include "QZ_Common/UsageRecords.h"
+#include "RankList/GroupedLists.h"
+#include "selection/PastResults.h"
+#include "widgets/SkinColourIds.h"
+
+namespace
+{
+constexpr int sidebarWidth = 26, conditionsHeight = 50, contestedType = 11;
+constexpr int upperHeight = 424, leastUpperHeight = 300;
+const auto pageTitle = "资金揭秘"_s, contestedTitle = "抢筹股票池"_s;
+
+struct FundsKind { const char *function, *amount; };     // in the order of qzxg::ZiJinType; the names are the server's own
+constexpr FundsKind fundsKinds[] { { "gaoguan", "executiveFunds" }, { "longhu", "seatFouds" }, { "zhuli", "daDanFouds" } };
+}
+
+CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
+{
+    signals.createConditionRow (true);
+    signals.setRestoreText ("清空已选"_s);
+    signals.onConfirm = [this]
+    {
+        choice.signal = signals.getSelectedConditions();
+        request();
+    };
+    signals.onRestoreDefault = [this] { clearSignal(); };
+    addAndMakeVisible (signals);
+
+    sidebar.onItemSelected = [this] (const juce::String& function, const juce::String&) { return chooseKind (function); };
+    addAndMakeVisible (sidebar);
+    conditions.onChange = [this] (const CAppendCondition::State& state) { changeConditions (state); };
+    addAndMakeVisible (conditions);
+
+    const auto makeList = [this] (InnerPanel& panel, const char* suffix, const juce::String& title, int kind)
+    {
+        panel.show ({ .componentName = getComponentName() + suffix, .groupName = title }, {}, [kind] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, kind); });
+        return static_cast<CExtendSelectStockResult*> (panel.get());
+    };
+    lists = { makeList (upperPanel, "Funds", pageTitle, 2), makeList (lowerPanel, "Contested", contestedTitle, 3) };
+    lists[lower]->setListType (contestedType);
+    lists[lower]->getHead().setCaption (contestedTitle);
+    lists[lower]->onFundsTopChanged = [this] (bool) { request (true); };
+    for (size_t i = 0; i < lists.size(); ++i)
+        speakFor (*this, lists[i]->getView(), [this, i] { speaking = i; });
+    lists[upper]->getHead().setHistoryButton ("历史表现"_s, [this]
+    {
+        showPastResults ({ .fundType = choice.kind, .pools = CAppendCondition::getNames (choice.kind, choice.conditions[static_cast<size_t> (choice.kind)]) });
+    });
+    lists[lower]->getHead().setHistoryButton ("历史表现"_s, [] { showPastResults ({ .fundType = contestedType }); });
+
+    for (int kind = 0; kind < kinds; ++kind)
+    {
+        auto& pool = funds[static_cast<size_t> (kind)];
+        callbacks.push_back (pool.changed.keep ([this, kind] { showFunds (kind); }));
+        callbacks.push_back (pool.failed.keep ([this, kind]
+        {
+            if (kind == choice.kind)
+                lists[upper]->showFailure();
+        }));
+    }
+    callbacks.push_back (contested.changed.keep ([this] { showContested(); }));
+    callbacks.push_back (contested.failed.keep ([this] { lists[lower]->showFailure(); }));
+    callbacks.push_back (contested.updateTimeChanged.keep ([this] { showTime(); }));
+}
+
+CFundsRevealed::~CFundsRevealed()
+{
+    if (auto* records = QZBuriedMgr::getInstance())
+    {
+        records->setPageStockInfo (pageTitle, { lists[upper]->getStockCode(), lists[upper]->getStockName() });
+        records->setPageStockInfo (contestedTitle, { lists[lower]->getStockCode(), lists[lower]->getStockName() });
+        records->leavePage (true);
+    }
+}
+
+void CFundsRevealed::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    QZBuriedMgr::getInstance()->enterPage (pageTitle);
+    QZBuriedMgr::getInstance()->enterPage (contestedTitle);
+    auto& head = lists[lower]->getHead();
+    head.setShowFundsTop (readBool (settings, "ShowFundsTop"));
+
+    const auto state = callback ? callback() : juce::var();
+    choice.signal = readText (state, "choiceFormula");
+    for (const auto& set : readElements (state, "conditions"))
+        if (const int kind = readInt (set, "fundsType"); kind >= 0 && kind < kinds)
+            choice.conditions[static_cast<size_t> (kind)] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"), readBool (set, "complex") };
+    head.setFundsTop (readBool (state, "FundsTop"));
+    choice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", choice.kind));
+
+    // The entry of the kind on show is marked; choosing it is no choice of the user's.
+    const auto bar = settings["siderBar"];
+    const auto choose = std::exchange (sidebar.onItemSelected, [] (const juce::String&, const juce::String&) { return true; });
+    sidebar.applyLayoutParams (bar);
+    for (int i = 0; const auto& entry : readElements (bar, "FUNCLIST"))
+    {
+        if (readText (entry, "function") == fundsKinds[choice.kind].function)
+            sidebar.selectItem (i);
+        ++i;
+    }
+    sidebar.onItemSelected = choose;
+    showChoice();
+    request();
+}
+
+juce::var CFundsRevealed::getPageState() const
+{
+    auto* state = new juce::DynamicObject;
+    const juce::var result (state);
+    if (choice.signal.isNotEmpty())
+        state->setProperty ("choiceFormula", choice.signal);
+    juce::Array<juce::var> sets;
+    for (int kind = 0; kind < kinds; ++kind)
+    {
+        const auto& [first, second, isChosen] = choice.conditions[static_cast<size_t> (kind)];
+        auto* set = new juce::DynamicObject;
+        set->setProperty ("fundsType", kind);
+        set->setProperty ("firstCondition", first);
+        set->setProperty ("secondCondition", second);
+        set->setProperty ("complex", isChosen);
+        sets.add (set);
+    }
+    state->setProperty ("conditions", sets);
+    state->setProperty ("FundsTop", lists[lower]->getHead().isFundsTopOn());
+    state->setProperty ("curFundsType", choice.kind);
+    return result;
+}
+
+void CFundsRevealed::reloadData()
+{
+    BaseComponent::reloadData();
+    for (auto& pool : funds)
+        pool.reload();
+    contested.reload();
+}
+
+//======================================================================================================================
+bool CFundsRevealed::chooseKind (const juce::String& function)
+{
+    const auto* found = std::ranges::find_if (fundsKinds, [&] (const FundsKind& kind) { return function == kind.function; });
+    if (found == std::end (fundsKinds))
+        return false;
+    choice.kind = static_cast<int> (found - fundsKinds);
+    for (auto& set : choice.conditions)                  // the server's choice is that of one kind
+        if (set.isChosen)
+            set = {};
+    showChoice();
+    request();
+    return true;
+}
+
+void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
+{
+    auto& own = choice.conditions[static_cast<size_t> (choice.kind)];
+    if (state.isChosen)
+    {
+        choice.conditions = {};
+        choice.signal.clear();
+        own.isChosen = true;
+    }
+    else
+        own = own.isChosen ? CAppendCondition::State() : state;
+    showChoice();
+    request();
+}
+
+void CFundsRevealed::clearSignal()
+{
+    const SafePointer self (this);
+    if (signals.getSelectedConditions().isEmpty() || ! confirmClearing() || self == nullptr)
+        return;
+    choice.signal.clear();
+    showChoice();
+    request();
+}
+
+void CFundsRevealed::showChoice()
+{
+    const auto& own = choice.conditions[static_cast<size_t> (choice.kind)];
+    signals.setSelectedConditions (choice.signal, true);
+    signals.setChoicesEnabled (! own.isChosen);
+    conditions.show (choice.kind, own);
+    lists[upper]->setListType (choice.kind);
+}
+
+void CFundsRevealed::request (bool contestedOnly)
+{
+    PoolRequest wanted { .signal = choice.signal, .byFunds = lists[lower]->getHead().isFundsTopOn() };
+    for (int kind = 0; kind < kinds; ++kind)
+    {
+        const auto& [first, second, isChosen] = choice.conditions[static_cast<size_t> (kind)];
+        auto& numbers = wanted.fundConditions[kind];
+        for (int number = 0; const bool isOn : { first, second, isChosen })
+        {
+            if (isOn)
+                numbers.push_back (number);
+            ++number;
+        }
+    }
+    if (! contestedOnly)
+    {
+        lists[upper]->refreshList();
+        for (auto& pool : funds)
+            pool.request (wanted);
+    }
+    lists[lower]->refreshList();
+    contested.request (wanted);
+}
+
+//======================================================================================================================
+FundsTable CFundsRevealed::readTable (const PoolData& pool, const juce::Identifier& amount) const
+{
+    FundsTable table;
+    for (const auto& code : pool.getCodes())
+    {
+        const auto item = pool.getItem (code);
+        const auto has = [&item] (const char* key, int bit) { return readInt (item, key) == 1 ? bit : 0; };
+        table[juce::String (code)] = { readDouble (item, amount), has ("longhu", 1) | has ("zhuli", 2) | has ("gaoguan", 4), readInt (item, "msjcMb") > 0 || readInt (item, "msjcJx") > 0 };
+    }
+    return table;
+}
+
+void CFundsRevealed::showFunds (int kind)
+{
+    if (kind != choice.kind)
+        return;
+    const auto& pool = funds[static_cast<size_t> (kind)];
+    lists[upper]->showFundsStocks (readTable (pool, fundsKinds[kind].amount), pool.getCodes(), false);
+    showTime();
+}
+
+void CFundsRevealed::showContested()
+{
+    const auto& head = lists[lower]->getHead();
+    lists[lower]->showFundsStocks (readTable (contested, "amount"), contested.getCodes(), ! head.isFundsTopShown() || head.isFundsTopOn());
+    showTime();
+}
+
+void CFundsRevealed::showTime()
+{
+    for (auto* list : lists)
+        list->setUpdateTime (contested.getUpdateTime());
+}
+
+//======================================================================================================================
+void CFundsRevealed::resized()
+{
+    auto area = getLocalBounds();
+    area.removeFromTop (signals.setBoundsForWidth (0, 0, getWidth()) + 1);
+    auto top = area.removeFromTop (juce::jlimit (leastUpperHeight, upperHeight, area.getHeight() * 3 / 5));
+    sidebar.setBounds (top.removeFromLeft (sidebarWidth));
+    top.removeFromLeft (1);
+    conditions.setBounds (top.removeFromTop (conditionsHeight));
+    upperPanel.setBounds (top);
+    area.removeFromTop (1);
+    lowerPanel.setBounds (area);
+}
+
+void CFundsRevealed::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::separator)); }

@@ -1,0 +1,64 @@
+// 资金揭秘: what seats, main force and executives are buying. The upper list shows one of them, narrowed by a signal and two
+// conditions or left to the server's choice; the lower one ticks who buys which share.
+#pragma once
+
+#include <array>
+
+#include "selection/ConditionPanel.h"
+#include "selection/PoolData.h"
+#include "selection/ResultList.h"
+#include "selection/indicators/FundsConditions.h"
+#include "shell/framework/Sidebar.h"
+
+class CFundsRevealed : public BaseComponent
+{
+public:
+    explicit CFundsRevealed (const PanelContext& context);
+    ~CFundsRevealed() override;
+
+    void applyLayoutParams (const juce::var& settings) override;                 // "siderBar", "ShowFundsTop"
+    void reloadData() override;
+    juce::String getStockCode() const override { return lists[speaking]->getStockCode(); }
+    juce::String getStockName() const override { return lists[speaking]->getStockName(); }
+    const ComponentParams& getComponentParams() override { return lists[speaking]->getComponentParams(); }
+    juce::var getPageState() const override;
+    void showWarmPrompt (std::function<void()> onClick) override { lists[lower]->showWarmPrompt (std::move (onClick)); }
+
+    bool keyPressed (const juce::KeyPress& key) override { return lists[speaking]->keyPressed (key); }
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    enum { upper = 0, lower = 1 };                       // places of the lists
+    static constexpr int kinds = 3;                      // as qzxg::ZiJinType: 0 executives, 1 seats, 2 main force
+
+    // All that the user has chosen. The controls only show it.
+    struct Choice
+    {
+        int kind = 1;
+        std::array<CAppendCondition::State, kinds> conditions {};
+        juce::String signal {};
+    };
+
+    bool chooseKind (const juce::String& function);
+    void changeConditions (const CAppendCondition::State& state);
+    void clearSignal();
+    void showChoice();
+    void request (bool contestedOnly = false);
+    void showFunds (int kind);
+    void showContested();
+    FundsTable readTable (const PoolData& pool, const juce::Identifier& amount) const;
+    void showTime();
+
+    Choice choice;
+    CSelectStockCondition signals;
+    SidebarComponent sidebar;
+    CAppendCondition conditions;
+    InnerPanel upperPanel { *this }, lowerPanel { *this };
+    std::array<CExtendSelectStockResult*, 2> lists {};
+    size_t speaking = upper;                             // the list used last
+
+    std::array<PoolData, kinds> funds { PoolData { Pool::executives }, PoolData { Pool::seats }, PoolData { Pool::mainForce } };
+    PoolData contested { Pool::contested };
+    std::vector<CallbackHandle> callbacks;
+};

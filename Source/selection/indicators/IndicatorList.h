@@ -1,0 +1,26 @@
+// The feature indicators in groups, one for each state of the market.
+#pragma once
+
+#include "widgets/TreeList.h"
+
+struct FormulaItem  { juce::String formulaId {}, name {}; };                     // formulaId: the function code of the right to it
+struct FormulaGroup { juce::String name {}; std::vector<FormulaItem> items {}; };
+
+class CFormulaList : public juce::Component, private CTreeList::CListener
+{
+public:
+    CFormulaList();
+
+    void setTable (const std::vector<FormulaGroup>& table);                      // nothing is marked afterwards
+    void mark (const juce::String& name);                                        // reports nothing
+    std::function<void (const juce::String& name)> onSelect;                     // by the user
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+
+private:
+    void itemSelectionChanged (bool isSelected, CTreeListItem& item) override;
+
+    CTreeList tree;
+    bool isMarking = false;
+};

@@ -1,0 +1,90 @@
+#include "selection/indicators/ReportPage.h"
+
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
+#include "web/WebPanel.h"
+#include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
+#include "widgets/TabBars.h"
+
+ReportComponent::ReportComponent (const PanelContext& context) : BaseComponent (context)
+{
+    time.setFont (makeYaHeiFont (17.0f));
+    time.setBorderSize ({});
+    time.setJustificationType (juce::Justification::centredRight);
+    time.setText ("- - - 00:00更新"_s, juce::dontSendNotification);
+    addAndMakeVisible (time);
+    callbacks.push_back (papers.updateTimeChanged.keep ([this] { time.setText (papers.getUpdateTime() + "更新"_s, juce::dontSendNotification); }));
+    lookAndFeelChanged();
+}
+
+void ReportComponent::applyLayoutParams (const juce::var& settings)
+{
+    BaseComponent::applyLayoutParams (settings);
+    for (const auto& item : readElements (settings["TabBar"], "item"))
+        tabs.push_back ({ readText (item, "id"), readText (item, "text") });
+    keptIndex = readInt (callback ? callback() : juce::var(), "curTabIndex", -1);
+    showTabs();
+    callbacks.push_back (Function_Mgr::getInstance()->keepCallback ([this] { showTabs(); }));
+}
+
+void ReportComponent::refreshSelection() { showTabs(); }
+
+void ReportComponent::reloadData()
+{
+    BaseComponent::reloadData();
+    papers.reload();
+}
+
+juce::var ReportComponent::getPageState() const
+{
+    if (tabBar == nullptr)
+        return {};
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("curTabIndex", tabBar->getCurrentIndex());
+    return state;
+}
+
+// The tab on show stays while it may be used.
+void ReportComponent::showTabs()
+{
+    if (tabBar == nullptr)
+        return;
+    const auto rightTo = [] (const juce::String& id) { return Function_Mgr::getInstance()->checkPermission (id); };
+    std::vector<TabItem> listed;
+    for (const auto& tab : tabs)
+        if (rightTo (tab.id) != FunctionRight::notListed)
+            listed.push_back ({ .id = tab.id, .text = tab.text });
+    const int firstUsable = tabBar->setTabs (listed);
+    const int kept = std::exchange (keptIndex, -1), shown = tabBar->findTab (shownTab);
+    if (shown >= 0 && rightTo (shownTab) == FunctionRight::usable)
+        tabBar->selectTabByName (shownTab);
+    else
+        tabBar->setCurrentIndex (kept >= 0 && kept < static_cast<int> (listed.size()) ? kept : firstUsable);
+}
+
+void ReportComponent::tabChanged (const TabEvent& tab)
+{
+    if (tab.id.isEmpty() || Function_Mgr::getInstance()->checkPermission (tab.id) == FunctionRight::notUsable)
+        return;
+    shownTab = tab.id;
+    if (! page)
+        page.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s }, {}, [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
+    static_cast<Web_Component*> (page.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (tab.index));
+    resized();
+}
+
+void ReportComponent::resized()
+{
+    page.setBounds (placeTabBar());
+    if (tabBar != nullptr)
+    {
+        constexpr int timeWidth = 200, margin = 10;
+        time.setBounds (tabBar->getBounds().removeFromRight (timeWidth).withTrimmedRight (margin));
+        tabBar->setBounds (tabBar->getBounds().withTrimmedRight (timeWidth));
+    }
+}
+
+void ReportComponent::lookAndFeelChanged() { time.setColour (juce::Label::textColourId, findColour (skin::selection::text)); }
+
+void ReportComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

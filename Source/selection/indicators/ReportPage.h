@@ -1,0 +1,36 @@
+// 研报策略: research papers and changed expectations, each tab a page of the web, and when they were renewed.
+#pragma once
+
+#include "selection/PoolData.h"
+#include "shell/framework/InnerPanel.h"
+
+class ReportComponent : public BaseComponent
+{
+public:
+    explicit ReportComponent (const PanelContext& context);
+
+    void applyLayoutParams (const juce::var& settings) override;
+    void refreshSelection() override;
+    void reloadData() override;
+    void tabChanged (const TabEvent& tab) override;
+    juce::String getStockCode() const override { return page ? page->getStockCode() : juce::String(); }
+    juce::String getStockName() const override { return page ? page->getStockName() : juce::String(); }
+    const ComponentParams& getComponentParams() override { return page ? page->getComponentParams() : params; }
+    juce::var getPageState() const override;
+
+    void paint (juce::Graphics& g) override;
+    void resized() override;
+    void lookAndFeelChanged() override;
+
+private:
+    void showTabs();                                     // those that the user may see
+
+    struct Tab { juce::String id, text; };
+    std::vector<Tab> tabs;
+    juce::String shownTab;                               // its id
+    int keptIndex = -1;                                  // of the page as it was left
+    juce::Label time;
+    InnerPanel page { *this };
+    PoolData papers { Pool::researchPages };
+    std::vector<CallbackHandle> callbacks;
+};

@@ -1,0 +1,87 @@
+// The pages of feature indicators, funds and research papers.
+#include "tests/ranklist/Lists.h"
+
+#include "selection/indicators/FundsRevealed.h"
+#include "selection/indicators/IndicatorPage.h"
+
+using Indicators = ListTest;
+
+namespace
+{
+// The requests of a kind since the last time.
+juce::StringArray newCalls (const juce::String& beginning)
+{
+    const juce::String marker = "qzxg::QZdata_getTeachers";
+    juce::StringArray found;
+    const auto status = library_test::control ("status").output;             // the toolkit can't read labels that are empty
+    const auto calls = library_test::rowsOf (library_test::parsed ("{" + status.substr (status.find ("\"calls\"")))["calls"]);
+    for (auto call = calls.rbegin(); call != calls.rend() && (*call)["call"] != marker; ++call)
+        if ((*call)["call"].toString().startsWith (beginning))
+        {
+            juce::StringArray words { (*call)["call"].toString() };
+            for (const auto& argument : library_test::rowsOf ((*call)["arguments"]))
+                words.add (argument.toString());
+            found.add (words.joinIntoString (" "));
+        }
+    qzxg::QZdata_getTeachers ({}, {});
+    return found;
+}
+
+template <typename Child> Child* findChild (juce::Component& parent, int place = 0)
+{
+    for (auto* child : parent.getChildren())
+        if (auto* found = dynamic_cast<Child*> (child); found != nullptr && place-- == 0)
+            return found;
+    return nullptr;
+}
+}
+
+// Each choice asks for the three kinds and the contested shares once; 资金Top for the latter only.
+TEST_F (Indicators, AChoiceOfFundsAsksOnce)
+{
+    newCalls ({});
+    auto page = makePanel<CFundsRevealed> (R"({"ShowFundsTop":true,"siderBar":{"current":0,"FUNCLIST":[{"id":"qzp_lh","title":"a","function":"longhu"},{"id":"qzp_zl","title":"b","function":"zhuli"},{"id":"qzp_gg","title":"c","function":"gaoguan"}]}})");
+    const auto asked = [] { return newCalls ("qzxg::QZdata_get").size(); };
+    EXPECT_EQ (asked(), 4) << "when it opens";
+
+    findChild<SidebarComponent> (*page)->selectItem (1, true);
+    EXPECT_EQ (asked(), 4);
+    EXPECT_EQ (static_cast<int> (page->getPageState()["curFundsType"]), 2);
+
+    auto& row = *findChild<CAppendCondition> (*page);
+    row.onChange ({ .first = true });
+    EXPECT_EQ (asked(), 4);
+    row.onChange ({ .isChosen = true });
+    EXPECT_EQ (asked(), 4);
+    const auto own = page->getPageState()["conditions"][2];
+    EXPECT_TRUE (own["complex"]);
+    EXPECT_FALSE (own["firstCondition"]) << "the server's choice goes with no condition";
+    findChild<SidebarComponent> (*page)->selectItem (0, true);
+    EXPECT_EQ (asked(), 4);
+    EXPECT_FALSE (page->getPageState()["conditions"][2]["complex"]) << "and is that of one kind";
+
+    const auto* lower = findChild<CExtendSelectStockResult> (*page, 1);
+    lower->onFundsTopChanged (true);
+    EXPECT_EQ (asked(), 1);
+}
+
+TEST_F (Indicators, APageOfOneSignalAsksForIt)
+{
+    newCalls ({});
+    auto page = makePanel<CFormulaSelectStock> (R"({"signalFormula":"多头启动","formulaId":"0"})"_s);
+    const auto calls = newCalls ("qzxg::QZdata_getszbXg");
+    ASSERT_EQ (calls.size(), 1);
+    EXPECT_EQ (calls[0], "qzxg::QZdata_getszbXg10 多头启动 qz_1_sec_8 6"_s);
+    EXPECT_EQ (page->getPageState()["curFormula"].toString(), "多头启动"_s);
+}
+
+// Without rights nothing is asked for; when they come, the page is as it was left.
+TEST_F (Indicators, APageWaitsForItsRights)
+{
+    newCalls ({});
+    auto page = std::make_unique<CFormulaSelectStock> (PanelContext { .componentName = "FormulaSelectStock" });
+    page->callback = [] { return juce::JSON::parse (R"({"curFormula":"探底回升","range":["SHind365"],"isIncludeSt":true})"_s); };
+    page->applyLayoutParams (juce::var (new juce::DynamicObject));
+    EXPECT_EQ (newCalls ("qzxg::QZdata_getszbXg").size(), 0);
+    EXPECT_EQ (page->getPageState()["curFormula"].toString(), "探底回升"_s) << "left again, it is kept";
+}
