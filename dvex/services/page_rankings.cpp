@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <set>
 
 #include "market/Buyers.h"
 #include "market/Random.h"
@@ -230,11 +231,22 @@ void valuePool (Library& library, Today& today, FigureTable& table)
     table.note = "市盈率低于25，净资产收益率高于3%（本年累计）";
 }
 
-void reports (Library& library, FigureTable& table)
+// All papers, or those with which a house begins to write about a company.
+void reports (Library& library, FigureTable& table, bool firstOnly)
 {
     table.columns = { { "标题" }, { "机构" }, { "研究员" }, { "日期" } };
-    for (const auto& article : library.articles.latest (market::Subject::research, 0, longestTable).articles)
-        table.rows.push_back ({ article.code, article.name, article.link, { article.title, article.source, article.author, market::dateText (article.time) } });
+    auto papers = library.articles.latest (market::Subject::research, 0, firstOnly ? 20000 : longestTable).articles;
+    if (firstOnly)
+    {
+        std::set<std::pair<std::string, std::string>> followed;
+        std::vector<market::Article> first;
+        for (auto paper = papers.rbegin(); paper != papers.rend(); ++paper)
+            if (followed.emplace (paper->code, paper->source).second)
+                first.push_back (std::move (*paper));
+        papers.assign (std::make_move_iterator (first.rbegin()), std::make_move_iterator (first.rbegin() + static_cast<std::ptrdiff_t> (std::min (first.size(), longestTable))));
+    }
+    for (const auto& paper : papers)
+        table.rows.push_back ({ paper.code, paper.name, paper.link, { paper.title, paper.source, paper.author, market::dateText (paper.time) } });
 }
 }
 
@@ -249,7 +261,7 @@ FigureTable makeRanking (Library& library, const std::string& kind)
         { "gg_buy", [&] { executiveTrades (library.exchange, kind, table); } },     { "gg_sell", [&] { executiveTrades (library.exchange, kind, table); } },
         { "dy_new", [&] { visits (library, kind, table); } },  { "dy_rank", [&] { visits (library, kind, table); } },
         { "yq_up", [&] { forecasts (library, kind, table); } }, { "yq_growth", [&] { forecasts (library, kind, table); } },
-        { "jz_pool", [&] { valuePool (library, today, table); } }, { "sd_reports", [&] { reports (library, table); } } };
+        { "jz_pool", [&] { valuePool (library, today, table); } }, { "sd_reports", [&] { reports (library, table, false); } }, { "sd_first", [&] { reports (library, table, true); } } };
     for (const auto& [name, make] : makers)
         if (kind == name)
             make();

@@ -10,7 +10,7 @@
 ReportComponent::ReportComponent (const PanelContext& context) : BaseComponent (context)
 {
     time.setFont (makeYaHeiFont (17.0f));
-    time.setBorderSize ({});
+    time.setBorderSize ({ 0, 0, 0, 10 });
     time.setJustificationType (juce::Justification::centredRight);
     time.setText ("- - - 00:00更新"_s, juce::dontSendNotification);
     addAndMakeVisible (time);
@@ -56,21 +56,26 @@ void ReportComponent::showTabs()
         if (rightTo (tab.id) != FunctionRight::notListed)
             listed.push_back ({ .id = tab.id, .text = tab.text });
     const int firstUsable = tabBar->setTabs (listed);
-    const int kept = std::exchange (keptIndex, -1), shown = tabBar->findTab (shownTab);
-    if (shown >= 0 && rightTo (shownTab) == FunctionRight::usable)
+    const int kept = std::exchange (keptIndex, -1);
+    if (rightTo (shownTab) == FunctionRight::usable && tabBar->findTab (shownTab) >= 0)
         tabBar->selectTabByName (shownTab);
-    else
-        tabBar->setCurrentIndex (kept >= 0 && kept < static_cast<int> (listed.size()) ? kept : firstUsable);
+    else if (const auto index = static_cast<size_t> (kept >= 0 && kept < static_cast<int> (listed.size()) && rightTo (listed[static_cast<size_t> (kept)].id) == FunctionRight::usable ? kept : firstUsable); index < listed.size())
+    {
+        tabBar->selectTabByName (listed[index].id);
+        showTab (listed[index].id, static_cast<int> (index));
+    }
 }
 
-void ReportComponent::tabChanged (const TabEvent& tab)
+void ReportComponent::tabChanged (const TabEvent& tab) { showTab (tab.id, tab.index); }
+
+void ReportComponent::showTab (const juce::String& id, int index)
 {
-    if (tab.id.isEmpty() || Function_Mgr::getInstance()->checkPermission (tab.id) == FunctionRight::notUsable)
+    if (id.isEmpty() || Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::notUsable)
         return;
-    shownTab = tab.id;
+    shownTab = id;
     if (! page)
         page.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s }, {}, [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
-    static_cast<Web_Component*> (page.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (tab.index));
+    static_cast<Web_Component*> (page.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (index));
     resized();
 }
 
@@ -79,12 +84,16 @@ void ReportComponent::resized()
     page.setBounds (placeTabBar());
     if (tabBar != nullptr)
     {
-        constexpr int timeWidth = 200, margin = 10;
-        time.setBounds (tabBar->getBounds().removeFromRight (timeWidth).withTrimmedRight (margin));
+        constexpr int timeWidth = 200;
+        time.setBounds (tabBar->getBounds().removeFromRight (timeWidth));
         tabBar->setBounds (tabBar->getBounds().withTrimmedRight (timeWidth));
     }
 }
 
-void ReportComponent::lookAndFeelChanged() { time.setColour (juce::Label::textColourId, findColour (skin::selection::text)); }
+void ReportComponent::lookAndFeelChanged() 
+{
+    time.setColour (juce::Label::textColourId, findColour (skin::selection::text));
+    time.setColour (juce::Label::backgroundColourId, findColour (skin::tabBar::background));
+}
 
 void ReportComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

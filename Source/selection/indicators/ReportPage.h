@@ -23,6 +23,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
+    void showTab (const juce::String& id, int index);
     void showTabs();                                     // those that the user may see
 
     struct Tab { juce::String id, text; };
