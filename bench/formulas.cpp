@@ -23,7 +23,8 @@ Bars makeBars (int count, int seed = 0)
         auto& bar = bars[static_cast<size_t> (i)];
         bar.time = 1514908800 + i * 86400ll;
         bar.open = close;
-        bar.close = close = std::max (close + std::sin (i * 0.7 + seed) * 0.3 + std::cos (i * 0.013) * 0.02, 1.0);
+        const double chance = static_cast<double> ((static_cast<uint32_t> (i) + 1) * 2654435761u >> 16 & 1023) / 1023 - 0.5;
+        bar.close = close = std::max (close + chance * 0.4 + std::sin (i * 0.7 + seed) * 0.1 + std::cos (i * 0.013) * 0.02, 1.0);
         bar.high = std::max (bar.open, close) + 0.1;
         bar.low = std::min (bar.open, close) - 0.1;
         bar.volume = 1000 + i % 100;
@@ -145,6 +146,51 @@ void relate (const Bars& bars, Lines& out)
 
 }
 
+// As a library of indicators does it: over columns of their own, one pass each.
+namespace columns {
+
+void obv (const Line& close, const Line& volume, Lines& out)
+{
+    double sum = 0;
+    for (size_t i = 1; i < close.size(); ++i)
+        out[0][i] = sum += close[i] > close[i - 1] ? volume[i] : close[i] < close[i - 1] ? -volume[i] : 0;
+}
+
+void roc (const Line& close, const Line&, Lines& out)
+{
+    constexpr size_t n = 12;
+    for (size_t i = n; i < close.size(); ++i)
+        out[0][i] = close[i - n] != 0 ? (close[i] / close[i - n] - 1) * 100 : 0;
+}
+
+void wma (const Line& close, const Line&, Lines& out)
+{
+    constexpr size_t n = 20;
+    double sum = 0, weighted = 0;
+    for (size_t i = 0; i < close.size(); ++i)
+    {
+        weighted += n * close[i] - sum;
+        sum += close[i] - (i >= n ? close[i - n] : 0);
+        out[0][i] = weighted / (n * (n + 1) / 2);
+    }
+}
+
+void deviation (const Line& close, const Line&, Lines& out)
+{
+    constexpr size_t n = 20;
+    double sum = 0, squares = 0;
+    for (size_t i = 0; i < close.size(); ++i)
+    {
+        const double left = i >= n ? close[i - n] : 0;
+        sum += close[i] - left;
+        squares += close[i] * close[i] - left * left;
+        const double mean = sum / n, variance = squares / n - mean * mean;
+        out[0][i] = variance > 0 ? std::sqrt (variance) : 0;
+    }
+}
+
+}
+
 struct Indicator
 {
     const char* name;
@@ -159,6 +205,10 @@ constexpr Indicator indicators[] {
              "RSI1:SMA(UP,N1,1)/SMA(AB,N1,1)*100;RSI2:SMA(UP,N2,1)/SMA(AB,N2,1)*100;RSI3:SMA(UP,N3,1)/SMA(AB,N3,1)*100;" },
     { "BOLL", "INPUT:N(20,2,300),P(2,1,10);MID:MA(CLOSE,N);UPPER:MID+P*STD(CLOSE,N);LOWER:MID-P*STD(CLOSE,N);" },
     { "RELATE", "X:RELATE(CLOSE,HIGH,20);" },
+    { "OBV", "LC:=REF(CLOSE,1);VA:=IF(CLOSE>LC,VOL,IF(CLOSE<LC,0-VOL,0));OBV:SUM(VA,0);" },
+    { "ROC", "INPUT:N(12);ROC:100*(CLOSE-REF(CLOSE,N))/REF(CLOSE,N);" },
+    { "WMA", "X:WMA(CLOSE,20);" },
+    { "STDDEV", "X:STDP(CLOSE,20);" },
 };
 
 std::shared_ptr<CFormula> compile (const char* source)
@@ -179,6 +229,24 @@ template <auto function> void byHand (benchmark::State& state)
     for (auto _ : state)
     {
         function (bars, out);
+        benchmark::DoNotOptimize (out);
+        benchmark::ClobberMemory();
+    }
+}
+
+template <auto function> void byColumns (benchmark::State& state)
+{
+    const auto bars = makeBars (manyBars);
+    Line close, volume;
+    for (const auto& bar : bars)
+    {
+        close.push_back (bar.close);
+        volume.push_back (static_cast<double> (bar.volume));
+    }
+    Lines out { Line (bars.size()), Line (bars.size()), Line (bars.size()) };
+    for (auto _ : state)
+    {
+        function (close, volume, out);
         benchmark::DoNotOptimize (out);
         benchmark::ClobberMemory();
     }
@@ -239,7 +307,8 @@ void wholeMarket (benchmark::State& state)
 int main (int argc, char** argv)
 {
     const std::pair<const char*, void (*) (benchmark::State&)> hands[] { { "MA", byHand<hand::ma> }, { "EMA", byHand<hand::ema> },
-        { "MACD", byHand<hand::macd> }, { "KDJ", byHand<hand::kdj> }, { "RSI", byHand<hand::rsi> }, { "BOLL", byHand<hand::boll> }, { "RELATE", byHand<hand::relate> } };
+        { "MACD", byHand<hand::macd> }, { "KDJ", byHand<hand::kdj> }, { "RSI", byHand<hand::rsi> }, { "BOLL", byHand<hand::boll> }, { "RELATE", byHand<hand::relate> },
+        { "OBV", byColumns<columns::obv> }, { "ROC", byColumns<columns::roc> }, { "WMA", byColumns<columns::wma> }, { "STDDEV", byColumns<columns::deviation> } };
     for (size_t i = 0; i < std::size (indicators); ++i)
     {
         benchmark::RegisterBenchmark ((std::string (indicators[i].name) + "/by hand").c_str(), hands[i].second)->Unit (benchmark::kMillisecond);

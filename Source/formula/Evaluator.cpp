@@ -70,7 +70,9 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
         if ((formula->usageFlags & CFormula::dayOnly) != 0 && period != dayPeriod)
             throw Failure { dayBarsOnly };
         reset (arguments);
+        findRepeatedCalls();
         execute();
+        knownCalls.clear();                           // so that results needn't be copied
         collectResults();
     }
     catch (const Failure& failure)
@@ -84,6 +86,7 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
     if (resultCode != 0)
         results.clear();
     stack.clear();
+    knownCalls.clear();
     aligned.clear();
     context->chain.pop_back();
     context = nullptr;
@@ -128,7 +131,11 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opAdd: case opSubtract: case opMultiply: case opDivide: case opEqual: case opNotEqual: case opGreater:
         case opGreaterEqual: case opLess: case opLessEqual: case opAnd: case opOr:
         {
-            Value right = pop(), left = pop();
+            Value right = popPending(), left = popPending();
+            if (auto later = postponeOperator (instruction.opcode, left, right))
+                return push (std::move (*later));
+            settle (left);
+            settle (right);
             push (applyOperator (instruction.opcode, left, right));
             return;
         }
@@ -211,6 +218,13 @@ void Evaluator::chargeLoop()
 
 Value Evaluator::pop()
 {
+    auto value = popPending();
+    settle (value);
+    return value;
+}
+
+Value Evaluator::popPending()
+{
     if (stack.empty())
         throw Failure { failed };
     Value value = std::move (stack.back());
@@ -250,6 +264,7 @@ void Evaluator::loadVariable (const Instruction& instruction)
     if (! instruction.indexFlag() && ! variable.isArray)
         return push (variable.value);
 
+    settle (variable.value);
     const int index = toIndex (popNumber());
     if (variable.isArray)
     {
@@ -273,7 +288,9 @@ void Evaluator::storeVariable (const Instruction& instruction)
     if (instruction.elementFlag())
         return storeElement (variable);
 
-    Value value = pop();
+    Value value = popPending();
+    if (! isView (value))
+        settle (value);
     if (position >= 2 && getDrawCode (formula->instructions[position - 2].opcode) != 0)
         variable.drawing = static_cast<int> (drawings.size()) - 1;
     else if (variable.isArray)
@@ -302,6 +319,7 @@ void Evaluator::storeElement (Variable& variable)
     }
 
     // Elements of a series are set in rising order: the first decides where it begins.
+    settle (variable.value);
     if (! variable.value.isValidSeries())
     {
         variable.value = makeConstant (0);
@@ -342,17 +360,15 @@ void Evaluator::fillArray (const Instruction& instruction)
 
 Evaluator::Series Evaluator::makeSeries()
 {
-    for (size_t i = 0; i < pool.size(); ++i)
-    {
-        nextInPool = nextInPool + 1 < pool.size() ? nextInPool + 1 : 0;
-        if (pool[nextInPool].use_count() == 1)
+    // The first that is free: it was used a moment ago and is still in the cache.
+    for (const auto& free : pool)
+        if (free.use_count() == 1)
         {
             // The last holder may have been another thread: taking it this way waits for what that did.
-            auto series = std::weak_ptr (pool[nextInPool]).lock();
+            auto series = std::weak_ptr (free).lock();
             series->setSize (barCount, -1);
             return series;
         }
-    }
     chargeMemory (barCount * static_cast<double> (sizeof (double)));
     pool.push_back (std::make_shared<CDataArray>());
     pool.back()->setSize (barCount, -1);

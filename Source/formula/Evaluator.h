@@ -18,6 +18,8 @@ struct RunContext
     std::map<std::pair<std::string, int>, std::shared_ptr<const std::vector<v1::HisQuote>>> bars;      // by code and period
 };
 
+struct PendingSteps;                                  // see EvaluatorBlocks.cpp
+
 // A number, a text or a series. Series are shared until somebody writes to them.
 struct Value
 {
@@ -37,6 +39,7 @@ struct Value
     double number = 0;
     Series series;
     std::string text;
+    std::shared_ptr<const PendingSteps> pending;      // a series that is still to be computed: only on the stack, views in variables too
 };
 
 class Evaluator
@@ -74,7 +77,8 @@ private:
     void execute();
     void executeOne (const Instruction& instruction);
     void push (Value value);
-    Value pop();
+    Value pop();                                      // computed
+    Value popPending();                               // may still wait
     double popNumber();
     Variable& getVariable (int index, bool create);
     void loadVariable (const Instruction& instruction);
@@ -96,6 +100,21 @@ private:
     Value applyToSeries (int operation, Value& left, Value& right);
     Value combineTexts (int operation, const Value& left, const Value& right) const;
     Value combineOr (Value& left, Value& right);
+
+    // Steps that wait for each other. None: not possible here
+    bool canWait() const;
+    static bool isView (const Value& value);
+    static bool addSteps (PendingSteps& all, const Value& value);
+    Value makePending (PendingSteps steps);
+    std::optional<Value> postponeOperator (int operation, const Value& left, const Value& right);
+    std::optional<Value> postponeIf (Arguments arguments);
+    std::optional<Value> postponeShift (Arguments arguments);
+    void settle (Value& value);
+
+    // Calls that stand in the formula more than once are computed once
+    struct KnownCall { int id; std::vector<Value> arguments; Value result; };
+    void findRepeatedCalls();
+    Value callOnce (int id, Arguments arguments);
 
     // Functions
     static Function findSpecial (int id);
@@ -197,7 +216,11 @@ private:
     std::vector<std::shared_ptr<FormulaDraw>> drawings;
     CResults results;
 
+    std::vector<bool> repeatedCalls;                  // by position in the formula that they were found in
+    const CFormula* repeatedIn = nullptr;
+    std::vector<KnownCall> knownCalls;
+
+    std::vector<double> blocks;                       // of the steps in between
     std::vector<Series> pool;
-    size_t nextInPool = 0;
     std::unique_ptr<Winner_Calc> chips;
 };

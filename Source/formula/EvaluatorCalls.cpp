@@ -111,10 +111,70 @@ void Evaluator::callFunction (int id)
     Value result;
     {
         const Arguments arguments (stack.end() - static_cast<std::ptrdiff_t> (count), stack.end());
-        result = getDrawCode (id) != 0 ? draw (id, arguments) : (this->*findSpecial (id)) (id, arguments);
+        constexpr int shift = 20, choice = 29;
+        auto later = id == shift ? postponeShift (arguments) : id == choice ? postponeIf (arguments) : std::nullopt;
+        if (! later)
+            for (auto& argument : arguments)
+                settle (argument);
+        const auto special = findSpecial (id);
+        if (later)
+            result = std::move (*later);
+        else if (getDrawCode (id) != 0)
+            result = draw (id, arguments);
+        else if (special == &Evaluator::callKernel && position <= repeatedCalls.size() && repeatedCalls[position - 1])
+            result = callOnce (id, arguments);
+        else
+            result = (this->*special) (id, arguments);
     }
     stack.resize (stack.size() - count);
     push (std::move (result));
+}
+
+// Calls whose arguments are simply loaded, and that stand in the formula again, word for word.
+void Evaluator::findRepeatedCalls()
+{
+    const auto& program = formula->instructions;
+    if (repeatedIn == formula && repeatedCalls.size() == program.size())
+        return;                                       // one formula over many securities. Marks of another one would cost time only
+    repeatedIn = formula;
+    repeatedCalls.assign (program.size(), false);
+    std::map<std::string, size_t> known;
+    for (size_t i = 0; i < program.size(); ++i)
+    {
+        const auto* function = findFunction (program[i].opcode);
+        const auto count = function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
+        if (count == 0 || count > i || findSpecial (program[i].opcode) != &Evaluator::callKernel || getDrawCode (program[i].opcode) != 0)
+            continue;
+        const auto isSimple = [] (const Instruction& one)
+        {
+            const auto* called = findFunction (one.opcode);
+            return one.opcode == opLoadVariable || one.opcode == opLoadParameter || one.opcode == opPushConstant || (called != nullptr && called->argumentCount == 0);
+        };
+        if (! std::all_of (program.begin() + static_cast<std::ptrdiff_t> (i - count), program.begin() + static_cast<std::ptrdiff_t> (i), isSimple))
+            continue;
+        std::string text;
+        for (size_t k = i - count; k <= i; ++k)
+            text += std::to_string (program[k].opcode) + "," + std::to_string (program[k].operand) + ";";
+        const auto [first, isNew] = known.emplace (std::move (text), i);
+        if (! isNew)
+            repeatedCalls[i] = repeatedCalls[first->second] = true;
+    }
+}
+
+// Holding the arguments keeps their values: whoever writes to them gets a copy.
+Value Evaluator::callOnce (int id, Arguments arguments)
+{
+    const auto isSame = [] (const Value& a, const Value& b)
+    {
+        return a.type == b.type && (a.isNumber() ? a.number == b.number : a.isSeries() && a.series == b.series);     // NOLINT: the same number
+    };
+    for (const auto& call : knownCalls)
+        if (call.id == id && std::equal (call.arguments.begin(), call.arguments.end(), arguments.begin(), arguments.end(), isSame))
+            return call.result;
+    std::vector<Value> given (arguments.begin(), arguments.end());
+    auto result = callKernel (id, arguments);
+    knownCalls.push_back ({ id, std::move (given), result });
+    return result;
 }
 
 KernelInput Evaluator::toInput (const Value& value)

@@ -151,6 +151,7 @@ Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
     const auto variable = std::bit_cast<uint32_t> (static_cast<float> (arguments[0].number));
     auto& value = getVariable (static_cast<int> (variable & 0xffff), false).value;
+    settle (value);
     toSeries (value);
     if (! value.isSeries() || value.series == nullptr)
         return 0.0;
@@ -252,6 +253,7 @@ Value Evaluator::callSort (int id, Arguments arguments)
     auto& variable = getVariable (static_cast<int> (std::bit_cast<uint32_t> (static_cast<float> (arguments[0].number)) & 0xffff), false);
     std::span<double> elements;
     int64_t lowest = 1;
+    settle (variable.value);
     if (variable.isArray)
         elements = variable.numbers;
     else if (variable.value.isValidSeries())

@@ -1,10 +1,9 @@
 #include "formula/Evaluator.h"
+#include "formula/Operators.h"
 
 #include <algorithm>
 
 namespace {
-
-constexpr double epsilon = 0.000001;
 
 template <typename Function> void apply (const double* left, const double* right, double* out, int first, int count, Function function)
 {
@@ -13,28 +12,19 @@ template <typename Function> void apply (const double* left, const double* right
         out[i] = function (left[i], right[i]);
 }
 
-// Calls visit with the function of an operator.
-template <typename Visit> auto withOperator (int operation, Visit visit)
-{
-    const auto toNumber = [] (bool value) { return value ? 1.0 : 0.0; };
-    switch (operation)
-    {
-        case opAdd:          return visit ([] (double l, double r) { return l + r; });
-        case opSubtract:     return visit ([] (double l, double r) { return l - r; });
-        case opMultiply:     return visit ([] (double l, double r) { return l * r; });
-        case opDivide:       return visit ([] (double l, double r) { return std::abs (r) <= epsilon ? 0.0 : l / r; });
-        case opEqual:        return visit ([=] (double l, double r) { return toNumber (std::abs (l - r) < epsilon); });
-        case opNotEqual:     return visit ([=] (double l, double r) { return toNumber (std::abs (l - r) >= epsilon); });
-        case opGreater:      return visit ([=] (double l, double r) { return toNumber (l >= r + epsilon); });
-        case opGreaterEqual: return visit ([=] (double l, double r) { return toNumber (l > r - epsilon); });
-        case opLess:         return visit ([=] (double l, double r) { return toNumber (l <= r - epsilon); });
-        case opLessEqual:    return visit ([=] (double l, double r) { return toNumber (l < r + epsilon); });
-        case opAnd:          return visit ([=] (double l, double r) { return toNumber (l > epsilon && r > epsilon); });
-        case opOr:
-        default:             return visit ([=] (double l, double r) { return toNumber (l > epsilon || r > epsilon); });
-    }
 }
 
+WIDE void applyElements (int operation, const double* left, double leftNumber, const double* right, double rightNumber, double* out, int first, int count)
+{
+    withOperator (operation, [&] (auto function)
+    {
+        if (right == nullptr)
+            apply (left, left, out, first, count, [&, rightNumber] (double value, double) { return function (value, rightNumber); });
+        else if (left == nullptr)
+            apply (right, right, out, first, count, [&, leftNumber] (double value, double) { return function (leftNumber, value); });
+        else
+            apply (left, right, out, first, count, function);
+    });
 }
 
 Value Evaluator::applyOperator (int operation, Value& left, Value& right)
@@ -63,16 +53,7 @@ Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
                 : right.isSeries() && ! isShared (right.series) ? right.series : makeSeries();
     const double* l = left.isSeries() ? left.series->values.data() : nullptr;
     const double* r = right.isSeries() ? right.series->values.data() : nullptr;
-    double* out = result->values.data();
-    withOperator (operation, [&] (auto function)
-    {
-        if (r == nullptr)
-            apply (l, l, out, first, barCount, [&, number = right.number] (double value, double) { return function (value, number); });
-        else if (l == nullptr)
-            apply (r, r, out, first, barCount, [&, number = left.number] (double value, double) { return function (number, value); });
-        else
-            apply (l, r, out, first, barCount, function);
-    });
+    applyElements (operation, l, left.number, r, right.number, result->values.data(), first, barCount);
     result->firstValid = first;
     return result;
 }

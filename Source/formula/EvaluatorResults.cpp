@@ -76,6 +76,7 @@ void Evaluator::collectResults()
 std::shared_ptr<FormulaLine> Evaluator::makeLine (Variable& variable)
 {
     Value value = std::move (variable.value);
+    settle (value);
     variable.value = {};
     if (value.isNumber() && value.number != invalidValue)
         toSeries (value);

@@ -215,3 +215,33 @@ TEST (Values, correlateEveryWindowByItself)
         EXPECT_NEAR (market.line (2).getValue (bar), ch / hh, 1e-9) << last;
     }
 }
+
+// Over many bars steps wait for each other and run block by block; over few they don't. The first bars have the same values.
+TEST (Values, dontDependOnTheNumberOfBars)
+{
+    auto bars = makeDays (9000);
+    bars[1200].close = 1e7;
+    for (int i = 2000; i < 2400; ++i)
+        bars[static_cast<size_t> (i)].close = 12.34;     // equal values after a leap
+    Market few (std::vector<v1::HisQuote> (bars.begin(), bars.begin() + 4000)), many (bars);
+    for (const char* source : {
+        "LC:=REF(C,1);VA:=IF(C>LC,V,IF(C<LC,0-V,0));OBV:SUM(VA,0);X:LC;",
+        "X:100*(C-REF(C,12))/REF(C,12);Y:REF(C*2+REF(H,3),5);",
+        "MID:MA(C,20);UP:MID+2*STD(C,20);DN:MID-2*STD(C,20);W:WMA(C,20);",
+        "A:IF(REF(C,9)>C,REF(C,30),5);B:IF(C>10,1,O)/(C-C);D:(C>O)+(C>=O)*(L<H)-(C=O);E:C>O OR REF(C,3)>O;F:C>O AND C<H;",
+        "P:=REF(C,1);Q:=P;Q[5]:=3;X:P+Q;Y:Q;Z:P;", "X:STDP(C,250);Y:VAR(C,7);Z:DEVSQ(C,3);", "N:=C;X:MA(N,5)+MA(N,5);N:=O;Y:MA(N,5);" })
+    {
+        ASSERT_EQ (few.evaluate (source), 0) << source;
+        ASSERT_EQ (many.evaluate (source), 0) << source;
+        for (size_t line = 0; line < few.results.size(); ++line)
+            for (int i = 0; i < 4000; ++i)
+            {
+                const double expected = few.line (line).getValue (i), value = many.line (line).getValue (i);
+                ASSERT_NEAR (value, expected, std::abs (expected) * 1e-9) << source << " line " << line << " bar " << i;
+            }
+    }
+    ASSERT_EQ (many.evaluate ("X:STD(C,20);"), 0);
+    EXPECT_EQ (many.line (0).getValue (2100), 0);
+    ASSERT_EQ (many.evaluate ("X:MA(C,20)-MA(O,20);Y:MA(C,20);"), 0);
+    EXPECT_NEAR (many.line (0).getValue (8000), many.line (1).getValue (8000) - [&] { double sum = 0; for (int i = 7981; i <= 8000; ++i) sum += bars[static_cast<size_t> (i)].open; return sum / 20; }(), 1e-9);
+}

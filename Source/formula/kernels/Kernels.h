@@ -14,6 +14,13 @@
  #define ELEMENTWISE _Pragma ("GCC ivdep")
 #endif
 
+// Compiled for wider registers, too; the processor decides which is called. Sanitizers don't know such functions.
+#if defined (__x86_64__) && defined (__GNUC__) && ! defined (__clang__) && ! defined (__SANITIZE_ADDRESS__) && ! defined (__SANITIZE_THREAD__)
+ #define WIDE __attribute__ ((flatten, target_clones ("avx2", "default")))
+#else
+ #define WIDE
+#endif
+
 // A series with the index of its first valid value, or a number.
 struct KernelInput
 {

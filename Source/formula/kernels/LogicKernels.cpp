@@ -57,7 +57,10 @@ int choose (const KernelCall& call)
         first = std::max (first, std::abs (x[i]) >= threshold ? call.a.first : call.b.first);
     ELEMENTWISE
     for (int i = first; i < call.count; ++i)
-        out[i] = std::abs (x[i]) >= threshold ? a[i] : b[i];
+    {
+        const double yes = a[i], no = b[i];           // both are read: so the loop needs no branches
+        out[i] = std::abs (x[i]) >= threshold ? yes : no;
+    }
     return first < call.count ? first : -1;
 }
 

@@ -5,7 +5,8 @@
 #include <algorithm>
 
 // out[i] = fold of x[i - length + 1 .. i] for i from first + length - 1. out is not x.
-template <typename Fold, typename Get> void slideWindow (Get x, double* out, int first, int count, int length, Fold fold)
+// onDone hears up to where they are final.
+template <typename Fold, typename Get, typename Done> void slideWindow (Get x, double* out, int first, int count, int length, Fold fold, Done onDone)
 {
     for (int block = first; block + length <= count; block += length)
     {
@@ -29,16 +30,23 @@ template <typename Fold, typename Get> void slideWindow (Get x, double* out, int
                 out[i] = fold (out[i], value);
             }
         }
+        onDone (end);
     }
 }
 
+template <typename Fold, typename Get> void slideWindow (Get x, double* out, int first, int count, int length, Fold fold)
+{
+    slideWindow (x, out, first, count, length, fold, [] (int) {});
+}
+
 // Calls take (i, sum, weighted, pivot) for each window of length values that ends at i, from start on. Both sums are of the
-// values less the pivot; the oldest one weighs 0, the newest length - 1. Each follows from the one before; every length bars
-// they are made anew.
+// values less the pivot; the oldest one weighs 0, the newest length - 1. Each follows from the one before; now and then they
+// are made anew.
 template <typename Take> void slideWeighted (const double* x, int start, int count, int length, Take take)
 {
     const double newest = length - 1;
-    for (int block = start; block < count; block += length)
+    const int step = std::max (length, 1024);
+    for (int block = start; block < count; block += step)
     {
         const double pivot = x[block];
         const double* window = x + block - length + 1;
@@ -49,7 +57,7 @@ template <typename Take> void slideWeighted (const double* x, int start, int cou
             weighted += k * (window[k] - pivot);
         }
         take (block, sum, weighted, pivot);
-        const int end = std::min (block + length, count);
+        const int end = std::min (block + step, count);
         for (int i = block + 1; i < end; ++i)
         {
             const double added = x[i] - pivot, left = x[i - length] - pivot;

@@ -22,6 +22,15 @@ template <Deviation kind> double finishDeviation (double squares, double length)
     return squares;
 }
 
+template <Deviation kind> WIDE void finishDeviations (double* values, int count, double length)
+{
+    const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance, isSum = kind == Deviation::squares;
+    const double scale = isSum ? 1 : 1 / (isSample ? length - 1 : length);
+    ELEMENTWISE
+    for (int i = 0; i < count; ++i)
+        values[i] = kind == Deviation::sample || kind == Deviation::population ? std::sqrt (values[i] * scale) : values[i] * scale;
+}
+
 // The window of the call, -1 when it doesn't fit.
 int getLength (const KernelCall& call, double number, int minimum)
 {
@@ -31,29 +40,23 @@ int getLength (const KernelCall& call, double number, int minimum)
 
 // Sums of a window are the end of one block and the beginning of the next. They are taken relative to the value between the
 // two, which lies in every one of these windows: so equal values give exactly 0, and nothing is lost by subtraction.
-template <Deviation kind> int deviation (const KernelCall& call)
+void sumSquares (const double* x, double* out, int start, int end, int length)
 {
-    const int length = getLength (call, call.a.number, 1), first = call.x.first, count = call.count;
-    if (length < 0)
-        return -1;
-    const double* x = call.x.values;
-    double* out = call.out;
-    const double size = length, scale = 1 / size;
+    const double scale = 1.0 / length;
     std::vector<double> sums (static_cast<size_t> (length)), squares (static_cast<size_t> (length));
-    for (int block = first; block + length <= count; block += length)
+    for (int last = start; last < end; last += length)
     {
-        const int last = block + length - 1;
         const double pivot = x[last];
         double sum = 0, square = 0;
         for (int i = length - 1; i >= 0; --i)         // ends of the block, by their first bar
         {
-            const double value = x[block + i] - pivot;
+            const double value = x[last - length + 1 + i] - pivot;
             sums[static_cast<size_t> (i)] = sum += value;
             squares[static_cast<size_t> (i)] = square += value * value;
         }
         sum = square = 0;
-        const int windows = std::min (length, count - last);
-        for (int i = 0; i < windows; ++i)             // the window from block + i to last + i
+        const int windows = std::min (length, end - last);
+        for (int i = 0; i < windows; ++i)
         {
             const double value = x[last + i] - pivot;
             sum += value;
@@ -63,10 +66,48 @@ template <Deviation kind> int deviation (const KernelCall& call)
             out[last + i] = result > 0 ? result : 0;
         }
     }
-    ELEMENTWISE
-    for (int i = first + length - 1; i < count; ++i)
-        out[i] = finishDeviation<kind> (out[i], size);
-    return first + length - 1;
+}
+
+// The same with running sums, in half the time. False: too much was lost by subtraction.
+bool sumSquaresQuickly (const double* x, double* out, int start, int end, int length)
+{
+    constexpr double smallestPart = 1e-6;
+    const double scale = 1.0 / length, pivot = x[start];
+    double sum = 0, squares = 0;
+    for (int i = start - length + 1; i < start; ++i)
+    {
+        const double value = x[i] - pivot;
+        sum += value;
+        squares += value * value;
+    }
+    double largest = squares, smallestResult = out[start] = squares - sum * sum * scale;
+    for (int i = start + 1; i < end; ++i)
+    {
+        const double added = x[i] - pivot, left = x[i - length] - pivot;
+        sum += added - left;
+        squares += (added - left) * (added + left);
+        const double result = squares - sum * sum * scale;
+        largest = squares > largest ? squares : largest;
+        smallestResult = result < smallestResult ? result : smallestResult;
+        out[i] = result;
+    }
+    return std::isfinite (sum + squares) && smallestResult > largest * smallestPart;         // what isn't finite stays in the sums
+}
+
+template <Deviation kind> int deviation (const KernelCall& call)
+{
+    const int length = getLength (call, call.a.number, 1), start = call.x.first + length - 1;
+    if (length < 0)
+        return -1;
+    const int part = std::max (1024, length);
+    for (int from = start; from < call.count; from += part)
+    {
+        const int end = std::min (from + part, call.count);
+        if (! sumSquaresQuickly (call.x.values, call.out, from, end, length))
+            sumSquares (call.x.values, call.out, from, end, length);
+        finishDeviations<kind> (call.out + from, end - from, length);
+    }
+    return start;
 }
 
 double getMean (const double* values, int length)

@@ -82,11 +82,23 @@ int average (const KernelCall& call)
     double* out = call.out;
     if (length < 0)
         return -1;
-    slideWindow ([x] (int i) { return x[i]; }, out, first, call.count, length, std::plus<>());
+    // Sums are divided while they are in the cache.
     const double divisor = length;
-    ELEMENTWISE
-    for (int i = first + length - 1; i < call.count; ++i)
-        out[i] /= divisor;
+    int finished = first + length - 1;
+    const auto finish = [&] (int end)
+    {
+        ELEMENTWISE
+        for (int i = finished; i < end; ++i)
+            out[i] /= divisor;
+        finished = end;
+    };
+    constexpr int finishedAtOnce = 1024;
+    slideWindow ([x] (int i) { return x[i]; }, out, first, call.count, length, std::plus<>(), [&] (int end)
+    {
+        if (end - finished >= finishedAtOnce)
+            finish (end);
+    });
+    finish (call.count);
     return first + length - 1;
 }
 
@@ -116,10 +128,10 @@ int weightedAverage (const KernelCall& call)
     const int length = getLength (call, 1, getValidBars (call)), start = call.x.first + length - 1;
     if (length < 0)
         return -1;
-    const double divisor = length * (length + 1.0) / 2;
+    const double scale = 2 / (length * (length + 1.0));
     slideWeighted (call.x.values, start, call.count, length, [&] (int i, double sum, double weighted, double pivot)
     {
-        call.out[i] = pivot + (weighted + sum) / divisor;                // the oldest weighs 1 here
+        call.out[i] = pivot + (weighted + sum) * scale;                  // the oldest weighs 1 here
     });
     return start;
 }
