@@ -4,6 +4,7 @@
 
 #include "K_Chart/indicators/IndicatorPane.h"
 #include "K_Chart/page/MainPane.h"
+#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HistoryBars.h"
 #include "QZ_Common/LookAndFeelManager.h"
@@ -66,6 +67,21 @@ public:
             pane->refresh (event);
     }
 
+    void leavePaintingToToolkit (bool on)
+    {
+        const auto change = [on] (juce::Component& pane)
+        {
+            pane.setCachedComponentImage (nullptr);
+            if (on)
+                pane.setBufferedToImage (true);
+            else
+                keepPicture (pane);
+        };
+        change (price);
+        for (auto& pane : panes)
+            change (*pane);
+    }
+
     void moveCrossHair (int slot)
     {
         price.getData().setAnchorOffset (slot);
@@ -123,6 +139,9 @@ int main (int argc, char** argv)
         measure ("a new quote, all painted", 200, [&] (int) { chart.refresh (CGraphBasicData::newBars); chart.paintAll(); });
         measure ("a new quote, calculated only", 200, [&] (int) { chart.refresh (CGraphBasicData::newBars); });
         measure ("one bar further, all painted", 500, [&] (int) { chart.price.scrollBars (-1, true); chart.paintAll(); });
+        chart.leavePaintingToToolkit (true);
+        measure ("the same, by the toolkit alone", 500, [&] (int) { chart.price.scrollBars (1, true); chart.paintAll(); });
+        chart.leavePaintingToToolkit (false);
         measure ("the cross-hair moves", 400, [&] (int i) { chart.moveCrossHair (i); chart.paintTitles(); });
         if (argc > 1)
         {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "K_Chart/pane/AxisTicks.h"
+#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HeldBars.h"
 #include "K_Chart/series/ValueRange.h"
@@ -159,6 +160,56 @@ static std::vector<juce::String> labels (double minimum, double maximum, const A
     for (const auto& tick : makeValueTicks ({ (float) inner.getY(), (float) inner.getHeight(), maximum, minimum }, area, settings))
         texts.push_back (tick.text);
     return texts;
+}
+
+// Lines that go straight into the picture look as the toolkit's do, also where only a part is painted anew.
+TEST (ChartPicture, drawsLinesLikeTheToolkit)
+{
+    struct Pane : juce::Component
+    {
+        Pane()
+        {
+            setOpaque (true);
+            setSize (300, 200);
+        }
+        void paint (juce::Graphics& g) override
+        {
+            g.fillAll (juce::Colours::black);
+            g.setColour (juce::Colours::white);
+            juce::Path path;
+            path.startNewSubPath (-20, 100);
+            for (int i = 0; i < 60; ++i)
+                path.lineTo ((float) i * 6 - 10, 100 + 110 * std::sin ((float) i * 0.4f));       // leaves the pane at times
+            strokeLine (g, path, juce::PathStrokeType (1.0f, juce::PathStrokeType::mitered, juce::PathStrokeType::butt));
+            g.setColour (juce::Colours::red);
+            g.fillRect (-5, 190, 50, 50);
+        }
+    };
+    const auto paint = [] (Pane& pane)
+    {
+        juce::Image image (juce::Image::RGB, 300, 200, true, juce::SoftwareImageType());
+        juce::Graphics g (image);
+        pane.paintEntireComponent (g, true);
+        return image;
+    };
+    Pane plain, quick;
+    keepPicture (quick);
+    const auto expected = paint (plain), first = paint (quick);
+    quick.repaint (100, 50, 40, 60);
+    quick.repaint (0, 0, 10, 200);
+    const auto again = paint (quick);
+
+    double difference = 0, light = 0;
+    for (int x = 0; x < 300; ++x)
+        for (int y = 0; y < 200; ++y)
+        {
+            ASSERT_EQ (first.getPixelAt (x, y), again.getPixelAt (x, y)) << x << ", " << y;
+            difference += std::abs (expected.getPixelAt (x, y).getBrightness() - first.getPixelAt (x, y).getBrightness());
+            light += expected.getPixelAt (x, y).getBrightness();
+        }
+    EXPECT_LT (difference, light * 0.1);
+    EXPECT_EQ (first.getPixelAt (44, 199), juce::Colours::red);
+    EXPECT_EQ (first.getPixelAt (45, 199), expected.getPixelAt (45, 199));
 }
 
 TEST (ValueAxis, namesEvenSteps)

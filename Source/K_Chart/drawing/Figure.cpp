@@ -1,5 +1,6 @@
 #include "K_Chart/drawing/Figure.h"
 
+#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/Dashes.h"
 
 namespace
@@ -113,7 +114,7 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
     const juce::PathStrokeType stroke (style.thick);
     g.setColour (colour);
     if (! solid.isEmpty())
-        g.strokePath (solid, stroke);
+        strokeLine (g, solid, stroke);
     strokeDashes (g, dashed, stroke, { 2, 4 });
     strokeDashes (g, dashDotted, stroke, { 2, 4, 8, 4 });
 

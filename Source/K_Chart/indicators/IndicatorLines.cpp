@@ -1,5 +1,6 @@
 // Output lines in their styles.
 #include "K_Chart/indicators/IndicatorCanvas.h"
+#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/Dashes.h"
 #include "widgets/SkinColourIds.h"
 
@@ -147,7 +148,7 @@ void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float t
         case dashes:        return strokeDashes (g, path, stroke, { 8, 4 });
         case dots:          return strokeDashes (g, path, stroke, { 2, 4 });
         case dashesAndDots: return strokeDashes (g, path, stroke, { 2, 4, 8, 4 });
-        default:            g.strokePath (path, stroke);
+        default:            strokeLine (g, path, stroke);
     }
 }
 

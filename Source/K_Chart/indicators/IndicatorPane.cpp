@@ -4,6 +4,7 @@
 #include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/indicators/IndicatorServices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
+#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/FlagBadges.h"
 #include "QZ_Common/Images.h"
 #include "formula/FormulaStore.h"
@@ -89,7 +90,7 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
     if (overlay)
         return;
 
-    setBufferedToImage (true);
+    keepPicture (*this);
     setOpaque (true);                                    // so that nothing is drawn behind it
     view->titleBand = false;
     axis = std::make_unique<CY_BasicCoordinate> (*data);

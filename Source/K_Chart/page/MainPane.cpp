@@ -2,6 +2,7 @@
 
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/ToolTable.h"
+#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/Overlay.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "widgets/SkinColourIds.h"
@@ -32,7 +33,7 @@ private:
 
 CK_MainBlock::CK_MainBlock()
 {
-    setBufferedToImage (true);
+    keepPicture (*this);
     setInterceptsMouseClicks (false, true);
 }
 
