@@ -235,7 +235,7 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
         captionButton.setColour (id, juce::Colours::transparentBlack);
     for (int id : { skin::button::text, skin::button::textOver, skin::button::textOn })
         captionButton.setColour (id, textColour);
-    captionButton.onStateChange = offMark.onStateChange = [this] { updateMark(); };
+    addMouseListener (this, true);
     addAndMakeVisible (captionButton);
 
     if (const auto images = findPictures (61); ! images.empty())
@@ -250,7 +250,12 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
     addChildComponent (offMark);
 }
 
-void COffButton::updateMark() { offMark.setVisible (isMarkKept || captionButton.isOver() || offMark.isOver() || offMark.isDown()); }
+COffButton::~COffButton() { removeMouseListener (this); }
+
+void COffButton::mouseEnter (const juce::MouseEvent&) { updateMark(); }
+void COffButton::mouseExit (const juce::MouseEvent&) { updateMark(); }
+
+void COffButton::updateMark() { offMark.setVisible (isMarkKept || isMouseOver (true)); }     // also between caption and cross
 
 void COffButton::showMark (bool shown)
 {

@@ -101,12 +101,15 @@ class COffButton : public juce::Component
 {
 public:
     COffButton (const juce::String& caption, juce::Colour textColour);
+    ~COffButton() override;
 
     int getPreferredWidth() const;
     void showMark (bool shown);                          // also while the mouse is elsewhere
     std::function<void (const juce::String& caption)> onOff;
 
     void resized() override;
+    void mouseEnter (const juce::MouseEvent&) override;  // also over its parts
+    void mouseExit (const juce::MouseEvent&) override;
 
 private:
     void updateMark();

@@ -79,7 +79,8 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
 
     std::vector<v1::stBlock> ranges;
     for (const auto& item : readElements (state, "range"))
-        ranges.push_back (findRange (readText (item, "code"), readText (item, "name")));
+        if (const auto block = findRange (readText (item, "code"), readText (item, "name")); isKnownRange (block))
+            ranges.push_back (block);
     if (! ranges.empty())
         range.setRanges (std::move (ranges));
 
@@ -114,7 +115,6 @@ void CBasicSelectStock::onExecuteClicked()
 
 void CBasicSelectStock::executeSelection()
 {
-    range.dropUnknown();
     CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::selectionStarted).from (getComponentName()).to (resultPanel));
     data.runFilter (resolveRange (range.getRanges()), makeFilterText (selected.getConditions(), selected.isAllSatisfy()), selected.isIncludeST());
 }

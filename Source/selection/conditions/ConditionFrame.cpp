@@ -6,6 +6,7 @@
 CBaseConditionCom::CBaseConditionCom (const juce::String& title)
 {
     titleBar.addTab ({ .id = title, .text = title });
+    titleBar.setInterceptsMouseClicks (false, false);
     addAndMakeVisible (titleBar);
 }
 
