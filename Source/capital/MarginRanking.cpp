@@ -144,8 +144,9 @@ void CMarginTradingViewBase::showRanking()
         if (codes.empty() && onNothingFound)
             return onNothingFound();
     }
-    const auto block = model->getBlock();
-    model->setStockListSorted (codes, block.sortField, block.descending);
+    const auto& ranked = data.getRequest();
+    setMarketBlock (ranked.memberBlock.isEmpty() && isSectorListBlock (ranked.blockId) ? ranked.blockId : juce::String());
+    refreshResultStocks (codes);
 }
 
 void CMarginTradingViewBase::sortByColumn (int columnId, bool forwards)

@@ -120,15 +120,15 @@ TEST_F (Pools, OnlyTheLatestChoiceCounts)
         conditions.setSelectedConditions (signal, false);
         conditions.onConfirm();
     };
+    const int whole = countRows (*page);
     choose ("震荡突破"_s);
-    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 0; }));
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 0 && countRows (*page) != whole; }));
     const int wanted = countRows (*page);
     control ("next lrcl::getResult delay=600");
     choose ("趋势共振"_s);
     choose ("震荡突破"_s);
-    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 0; }));
     runMessageLoop (900);
-    EXPECT_EQ (countRows (*page), wanted) << "the first answer came too late";
+    EXPECT_TRUE (waitUntil ([&] { return countRows (*page) == wanted; })) << "the first answer came too late";
 }
 
 TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
