@@ -47,8 +47,8 @@ void watch (service::Library& library, const service::Arguments& arguments)
     const auto text = lessonOf (library, arguments.front()).text();
     {
         const std::lock_guard lock (mutex);
-        auto& known = latest[arguments];
-        if (std::exchange (known, text) == text || known.empty())
+        const auto former = std::exchange (latest[arguments], text);
+        if (former.empty() || former == text)
             return;
     }
     lessons.push (arguments, service::node ("/zbj/" + arguments.front(), "[" + text + "]"));

@@ -37,6 +37,27 @@ TEST_F (NewsLists, AFailedRefreshKeepsTheRows)
     EXPECT_EQ (data.getRecord (0)->id, first);
 }
 
+TEST_F (NewsLists, NewRowsLeaveTheReaderWhereHeWas)
+{
+    constexpr int rowHeight = 26, top = 20;
+    auto panel = makePanel ("GongGaoList");
+    auto& view = *find<juce::ListBox> (*panel).getViewport();
+    CGongGaoData before (CGongGaoData::Kind::announcements), after (CGongGaoData::Kind::announcements);
+    before.request (0);
+    ASSERT_TRUE (waitUntil ([&] { return before.getRecord (top) != nullptr && view.getViewedComponent()->getHeight() > 1000; }));
+    view.setViewPosition (0, top * rowHeight);
+
+    control ("clock 2024-05-10 16:40:00");               // some companies have written meanwhile
+    after.request (0);
+    ASSERT_TRUE (waitUntil ([&] { return after.getRecord (top) != nullptr; }));
+    int place = top;
+    while (after.getRecord (place) != nullptr && after.getRecord (place)->id != before.getRecord (top)->id)
+        ++place;
+    ASSERT_GT (place, top);
+    panel->reloadData();
+    EXPECT_TRUE (waitUntil ([&] { return view.getViewPositionY() == place * rowHeight; })) << view.getViewPositionY() / rowHeight << " " << place;
+}
+
 TEST_F (NewsLists, AddressOfAPaper)
 {
     const auto address = addressOfPaper ({ .title = "A B", .date = "2020-06-01 15:30:00", .content = "10/yb/1.html" });
