@@ -126,6 +126,7 @@ const juce::String TarnwickApplication::getApplicationVersion() { return Program
 // Always true: the toolkit's own lock knows copies by their name only, and another installation may run beside this one.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
+    desktopWindows = std::make_unique<platform::DesktopWindows>();               // before the first window, which may be asked for here
     if (platform::isAnotherInstanceRunning())
     {
         CLookAndFeelMgr::getInstance();
@@ -251,5 +252,6 @@ void TarnwickApplication::shutdown()
     if (isStarted)
         dvx_fini();
     inputMethod = nullptr;
+    desktopWindows = nullptr;
     quitRequests = nullptr;
 }

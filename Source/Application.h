@@ -4,6 +4,7 @@
 #include "Login/LoginDialog.h"
 #include "MainWindow.h"
 #include "QZ_Common/Upgrade.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "platform/input_method/InputMethod.h"
 #include "platform/quit/Quit.h"
 #include "platform/single_instance/SingleInstance.h"
@@ -33,6 +34,7 @@ private:
     bool isSuspended = false;
 
     std::unique_ptr<platform::QuitRequests> quitRequests;
+    std::unique_ptr<platform::DesktopWindows> desktopWindows;
     std::unique_ptr<platform::InputMethod> inputMethod;
     std::unique_ptr<platform::SleepWatch> sleepWatch;
     std::unique_ptr<CCheckDownload> resourceCheck;

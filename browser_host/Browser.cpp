@@ -54,6 +54,15 @@ const char* contentTypeOf (const std::string& path, const std::string& body)
     return body.starts_with ('{') || body.starts_with ('[') ? "application/json" : "text/html";
 }
 
+// The skin is no part of which page it is.
+std::string withoutStyle (std::string address)
+{
+    for (const char* value : { "style=black", "style=white" })
+        if (const auto place = address.find (value); place != std::string::npos)
+            address.erase (place, std::strlen (value));
+    return address;
+}
+
 std::string addressOf (WebKitWebView* view)
 {
     const auto* address = webkit_web_view_get_uri (view);
@@ -105,6 +114,12 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     g_signal_connect (plug, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);   // the program takes it out of one window and puts it into another
     gtk_container_add (GTK_CONTAINER (plug), GTK_WIDGET (view));
     gtk_window_set_default_size (GTK_WINDOW (plug), 800, 600);
+
+    // Until the program takes it into its own window, this one is nobody's: out of sight, and none that a window manager
+    // would put into a frame, from which it might come back hidden.
+    gtk_widget_realize (plug);
+    gdk_window_set_override_redirect (gtk_widget_get_window (plug), TRUE);
+    gtk_window_move (GTK_WINDOW (plug), -4000, -4000);
     gtk_widget_show_all (plug);
 
     g_unix_fd_add (channel.getDescriptor(), static_cast<GIOCondition> (G_IO_IN | G_IO_HUP | G_IO_ERR), [] (int, GIOCondition, gpointer self) -> gboolean
@@ -115,6 +130,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
         return G_SOURCE_REMOVE;
     }, this);
     webkit_web_view_load_uri (view, blankPage);          // so that the first page finds its process running
+    gdk_display_sync (gtk_widget_get_display (plug));    // the window is there, and shown, before the program hears of it
     send ("HWND");
 }
 
@@ -210,7 +226,7 @@ void Browser::showText (const std::string& html)
 // Back through the page; from its first address back to the program.
 void Browser::goBack()
 {
-    if (baseAddress.empty() || (showsError && failedAddress == baseAddress) || addressOf (view).starts_with (baseAddress) || ! webkit_web_view_can_go_back (view))
+    if (baseAddress.empty() || (showsError && failedAddress == baseAddress) || withoutStyle (addressOf (view)).starts_with (withoutStyle (baseAddress)) || ! webkit_web_view_can_go_back (view))
         send ("juceBack");
     else
     {
@@ -240,6 +256,15 @@ void Browser::setStyle (const std::string& name)
     GdkRGBA value;
     gdk_rgba_parse (&value, colour.c_str());
     webkit_web_view_set_background_color (view, &value);
+    giveStyleToPage();
+}
+
+// The page changes its colours in its place, so an article stays open. One that can't is loaded again with another address.
+void Browser::giveStyleToPage()
+{
+    const auto script = "(name => { if (typeof setStyle == 'function') return setStyle (name); const other = location.href.replace (/([?&]style=)(black|white)/, '$1' + name);"
+                        "if (other != location.href) location.replace (other) }) (" + scriptLiteral (settings.style) + ")";
+    webkit_web_view_evaluate_javascript (view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
 }
 
 void Browser::showError (const std::string& address)
@@ -366,6 +391,7 @@ void Browser::loadChanged (WebKitLoadEvent event)
     {
         if (std::exchange (started, false) && counts)
             send ("OnLoadEnd");
+        giveStyleToPage();                               // it may be one from before the skin was changed
     }
 }
 

@@ -38,6 +38,7 @@ private:
     void goBack();
     void runInPage (const std::string& function, const std::string& argument);
     void giveToPage (const std::string& text);
+    void giveStyleToPage();
     void setStyle (const std::string& name);
     void showError (const std::string& address);
     std::string readErrorPage() const;

@@ -75,6 +75,13 @@ void Web_Component::showPage (bool force)
     shownAddress = address;
 }
 
+// Addresses name the skin, but the browser changes it in the page that is open, which may be an article behind this address.
+void Web_Component::lookAndFeelChanged()
+{
+    if (shownAddress.isNotEmpty())
+        shownAddress = expandUrl (url, params.code);
+}
+
 void Web_Component::hostMessageArrived (const HostMessage& message)
 {
     if (leaving)

@@ -27,7 +27,7 @@ public:
     bool keyPressed (const juce::KeyPress& key) override;
     void visibilityChanged() override { showPage(); }
     void parentHierarchyChanged() override { showPage(); }
-    void lookAndFeelChanged() override { showPage(); }   // addresses may name the skin
+    void lookAndFeelChanged() override;
     void resized() override;
 
     // Requests of the page

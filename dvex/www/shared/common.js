@@ -1,8 +1,13 @@
 // Shared by all pages: what the address says, figures of the server, and a few ways to show them. Texts from outside only
 // ever become text.
 const query = new URLSearchParams (location.search)
-const style = query.get ('style') == 'white' ? 'white' : 'black'
-document.documentElement.className = style
+let style
+function setStyle (name)                                 // the terminal calls it, too
+{
+    style = name == 'white' ? 'white' : 'black'
+    document.documentElement.className = style
+}
+setStyle (query.get ('style'))
 const client = window.qzClient || {}
 const pathParts = location.pathname.split ('/').filter (part => part)
 

@@ -1,0 +1,255 @@
+#include "platform/desktop_windows/DesktopWindows.h"
+
+#include <map>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+#include <X11/Xresource.h>
+#include <X11/Xutil.h>
+#include <X11/extensions/XShm.h>
+#include <X11/extensions/Xinerama.h>
+#include <X11/extensions/Xrandr.h>
+#include <X11/Xcursor/Xcursor.h>
+
+// Names of the toolkit that Xlib takes for itself.
+#undef KeyPress
+#undef KeyRelease
+#undef None
+
+#include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
+
+namespace juce
+{
+unsigned long juce_getCurrentFocusWindow (ComponentPeer* peer);                  // where its keys belong; 0: it holds no web page
+}
+
+namespace platform
+{
+
+namespace
+{
+juce::ComponentPeer* findPeer (Window window)
+{
+    for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
+        if (auto* peer = juce::ComponentPeer::getPeer (i); reinterpret_cast<Window> (peer->getNativeHandle()) == window)
+            return peer;
+    return nullptr;
+}
+
+// Menus, tips and the like, which the window manager leaves alone.
+bool isManaged (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary) == 0; }
+
+void changeState (::Display* display, Window window, bool add, const char* state, const char* otherState = nullptr)
+{
+    XEvent request {};
+    request.xclient.type = ClientMessage;
+    request.xclient.window = window;
+    request.xclient.message_type = XInternAtom (display, "_NET_WM_STATE", False);
+    request.xclient.format = 32;
+    request.xclient.data.l[0] = add;                     // or remove
+    request.xclient.data.l[1] = static_cast<long> (XInternAtom (display, state, False));
+    if (otherState != nullptr)
+        request.xclient.data.l[2] = static_cast<long> (XInternAtom (display, otherState, False));
+    request.xclient.data.l[3] = 1;                       // asked by a program
+    XSendEvent (display, DefaultRootWindow (display), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
+}
+
+void maximise (::Display* display, Window window, bool maximised)
+{
+    changeState (display, window, maximised, "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT");
+}
+
+bool fillsScreen (juce::Rectangle<int> bounds)
+{
+    const auto& displays = juce::Desktop::getInstance().getDisplays();
+    return std::any_of (displays.displays.begin(), displays.displays.end(), [&] (const auto& display) { return bounds == displays.logicalToPhysical (display.totalArea); });
+}
+}
+
+struct DesktopWindows::Watch
+{
+    Watch()
+    {
+        instance = this;
+        juce::Desktop::getInstance();                    // loads the table below
+        auto& symbols = *juce::X11Symbols::getInstance();
+        nextEvent = std::exchange (symbols.xNextEvent, [] (::Display* display, XEvent* event)
+        {
+            const int result = instance->nextEvent (display, event);
+            instance->eventArrived (display, *event);
+            return result;
+        });
+        moveWindow = std::exchange (symbols.xMoveResizeWindow, [] (::Display* display, Window window, int x, int y, unsigned width, unsigned height)
+        {
+            instance->willMove (display, window, { x, y, static_cast<int> (width), static_cast<int> (height) });
+            instance->moveWindow (display, window, x, y, width, height);
+        });
+        destroyWindow = std::exchange (symbols.xDestroyWindow, [] (::Display* display, Window window)
+        {
+            instance->places.erase (window);
+            instance->destroyWindow (display, window);
+        });
+        mapWindow = std::exchange (symbols.xMapWindow, [] (::Display* display, Window window)
+        {
+            instance->willOpen (display, window);
+            instance->mapWindow (display, window);
+        });
+        findPlace = std::exchange (symbols.xTranslateCoordinates, [] (::Display* display, Window from, Window to, int x, int y, int* newX, int* newY, Window* child) -> Bool
+        {
+            const auto result = instance->findPlace (display, from, to, x, y, newX, newY, child);
+            if (const auto place = instance->places.find (from); place != instance->places.end() && place->second.isOpening && to == DefaultRootWindow (display))
+            {
+                *newX = place->second.position.x + x;
+                *newY = place->second.position.y + y;
+            }
+            return result;
+        });
+        giveFocus = std::exchange (symbols.xSetInputFocus, [] (::Display* display, Window window, int revert, Time time)
+        {
+            if (takesKeys (window))
+                instance->giveFocus (display, window, revert, time);
+        });
+        sendEvent = std::exchange (symbols.xSendEvent, [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event) -> Status
+        {
+            bringForward (display, *event);
+            return instance->sendEvent (display, window, propagate, mask, event);
+        });
+        setHints = std::exchange (symbols.xSetWMNormalHints, [] (::Display* display, Window window, XSizeHints* hints)
+        {
+            if (! isPassing (window, *hints))
+                instance->setHints (display, window, hints);
+        });
+    }
+
+    ~Watch()
+    {
+        auto& symbols = *juce::X11Symbols::getInstance();
+        symbols.xNextEvent = nextEvent;
+        symbols.xMoveResizeWindow = moveWindow;
+        symbols.xDestroyWindow = destroyWindow;
+        symbols.xMapWindow = mapWindow;
+        symbols.xTranslateCoordinates = findPlace;
+        symbols.xSetInputFocus = giveFocus;
+        symbols.xSendEvent = sendEvent;
+        symbols.xSetWMNormalHints = setHints;
+        instance = nullptr;
+    }
+
+    // While the window manager puts a new window into its frame, the window stands in the screen's corner for a moment. The
+    // toolkit would read that, take it for a move, and write it back: until the window is there, its place is the wanted one.
+    void willOpen (::Display* display, Window window)
+    {
+        if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer))
+        {
+            XWindowAttributes attributes;
+            if (XGetWindowAttributes (display, window, &attributes) != 0 && attributes.map_state == IsUnmapped)
+                places[window].isOpening = true;
+        }
+    }
+
+    // The toolkit gives the keyboard to each window that is clicked, wanted or not.
+    static bool takesKeys (Window window)
+    {
+        for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
+            if (auto* peer = juce::ComponentPeer::getPeer (i); (peer->getStyleFlags() & juce::ComponentPeer::windowIgnoresKeyPresses) != 0)
+                if (window == reinterpret_cast<Window> (peer->getNativeHandle()) || window == juce::juce_getCurrentFocusWindow (peer))
+                    return false;
+        return true;
+    }
+
+    // The toolkit asks the window manager, which doesn't know menus, lists and notices.
+    static void bringForward (::Display* display, const XEvent& event)
+    {
+        if (event.type == ClientMessage && event.xclient.message_type == XInternAtom (display, "_NET_ACTIVE_WINDOW", False))
+            if (const auto* peer = findPeer (event.xclient.window); peer != nullptr && ! isManaged (*peer))
+                XRaiseWindow (display, event.xclient.window);
+    }
+
+    // Before each place the toolkit tells limits that hold the window at its present size, and then replaces them. A window
+    // manager that reads between the two takes the window for one that can't be maximised, and without a place of its own.
+    static bool isPassing (Window window, const XSizeHints& hints)
+    {
+        const auto* peer = findPeer (window);
+        return peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasTitleBar) == 0 && (hints.flags & USPosition) == 0;
+    }
+
+    // Window managers take a plain window of the screen's size for a film or a game, above all that is "always on top".
+    void willMove (::Display* display, Window window, juce::Rectangle<int> bounds)
+    {
+        auto& place = places[window];
+        place.position = bounds.getPosition();
+        if (findPeer (window) != nullptr && std::exchange (place.isMaximised, fillsScreen (bounds)) != place.isMaximised)
+            maximise (display, window, place.isMaximised);
+    }
+
+    void eventArrived (::Display* display, const XEvent& event)
+    {
+        if (event.type == MapNotify)
+            windowOpened (display, event.xmap.window);
+        else if (event.type == PropertyNotify && event.xproperty.atom == XInternAtom (display, "WM_STATE", False))
+            stateChanged (event.xproperty.window);
+        else if (event.type == FocusIn)
+            keepKeysFromPages (display, event.xfocus.window);
+    }
+
+    void windowOpened (::Display* display, Window window)
+    {
+        auto* peer = findPeer (window);
+        if (peer == nullptr || ! isManaged (*peer))
+            return;
+        auto& place = places[window];
+        place.isOpening = false;
+        if (peer->getComponent().isAlwaysOnTop())        // what was asked before is forgotten with each hiding
+            changeState (display, window, true, "_NET_WM_STATE_ABOVE");
+        if (place.isMaximised)
+            maximise (display, window, true);
+    }
+
+    // The toolkit looks for this only when a window moves.
+    static void stateChanged (Window window)
+    {
+        juce::MessageManager::callAsync ([window]
+        {
+            if (auto* peer = findPeer (window))
+                peer->handleMovedOrResized();
+        });
+    }
+
+    // Keys of the window itself would go to whatever part of it lies under the mouse, and a page is one.
+    static void keepKeysFromPages (::Display* display, Window window)
+    {
+        auto* peer = findPeer (window);
+        Window focused = 0;
+        int revert = 0;
+        if (peer == nullptr)
+            return;
+        XGetInputFocus (display, &focused, &revert);
+        if (const auto keys = focused == window ? juce::juce_getCurrentFocusWindow (peer) : 0; keys != 0)
+            XSetInputFocus (display, keys, RevertToParent, CurrentTime);
+    }
+
+    struct Place
+    {
+        juce::Point<int> position;
+        bool isOpening = false, isMaximised = false;
+    };
+
+    static inline Watch* instance = nullptr;
+
+    juce::X11Symbols::XNextEvent nextEvent;              // the toolkit's own
+    juce::X11Symbols::XMoveResizeWindow moveWindow;
+    juce::X11Symbols::XDestroyWindow destroyWindow;
+    juce::X11Symbols::XMapWindow mapWindow;
+    juce::X11Symbols::XTranslateCoordinates findPlace;
+    juce::X11Symbols::XSetInputFocus giveFocus;
+    juce::X11Symbols::XSendEvent sendEvent;
+    juce::X11Symbols::XSetWMNormalHints setHints;
+    std::map<Window, Place> places;
+};
+
+DesktopWindows::DesktopWindows() : watch (std::make_unique<Watch>()) {}
+DesktopWindows::~DesktopWindows() = default;
+
+}

@@ -1,0 +1,26 @@
+// The program's windows among those of the desktop: what the toolkit leaves open between itself and the window manager.
+#pragma once
+
+#include <memory>
+
+namespace platform
+{
+
+// Alive between the start and the end of the toolkit, on the message thread. While it lives
+// - a window opens where the program has put it,
+// - one that is always on top stays there, also when it is shown again,
+// - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
+// - keys go to the component with the focus, never to a web page that lies under the mouse, nor to a window that was
+//   made with windowIgnoresKeyPresses and clicked.
+class DesktopWindows
+{
+public:
+    DesktopWindows();
+    ~DesktopWindows();
+
+private:
+    struct Watch;
+    std::unique_ptr<Watch> watch;
+};
+
+}
