@@ -15,6 +15,7 @@ namespace
 {
 constexpr uint32_t noticeBrowser = 900000;
 constexpr int width = 270, height = 180, slideTime = 1000;
+constexpr int freeBelow = 46;                            // the strip with the search field and the clock
 const char* const agreement = "补充协议";
 
 juce::Rectangle<int> workArea()
@@ -47,6 +48,7 @@ JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
+    addToDesktop();                                      // again, as a window that takes no keys
     juce::Desktop::getInstance().getAnimator().addChangeListener (this);
 }
 
@@ -70,7 +72,20 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
         setName (title);
     leaving = false;
     loadText (html);
-    slideTo (workArea().getBottom() - height);
+    slideTo (workArea().getBottom() - freeBelow - height);
+}
+
+int MessagePostDialog::getDesktopWindowStyleFlags() const
+{
+    return WebWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses;
+}
+
+// It never is the active window, whose buttons alone can be clicked.
+void MessagePostDialog::activeWindowStatusChanged()
+{
+    WebWindow::activeWindowStatusChanged();
+    if (auto* button = getCloseButton())
+        button->setEnabled (true);
 }
 
 void MessagePostDialog::slideTo (int top)
@@ -96,7 +111,7 @@ void MessagePostDialog::changeListenerCallback (juce::ChangeBroadcaster*)
 void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 {
     if (! leaving)
-        slideTo (workArea().getBottom() - height);
+        slideTo (workArea().getBottom() - freeBelow - height);
 }
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }

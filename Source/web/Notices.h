@@ -15,6 +15,8 @@ public:
     void closeWindow() override;
     void mouseEnter (const juce::MouseEvent& event) override;
     void toMessageCenter() override;
+    int getDesktopWindowStyleFlags() const override;
+    void activeWindowStatusChanged() override;
 
     JUCE_DECLARE_SINGLETON (MessagePostDialog, true)
 

@@ -61,15 +61,6 @@ void WebWindow::makeBrowser()
     }
 }
 
-// Over a modal dialog a window gets no mouse unless it is modal, too.
-void WebWindow::showWindow()
-{
-    const auto* modal = juce::Component::getCurrentlyModalComponent();
-    setVisible (true);
-    if (modal != nullptr && modal != this && ! isCurrentlyModal())
-        enterModalState (true);
-}
-
 void WebWindow::loadPage (const juce::String& urlTemplate)
 {
     const auto address = expandUrl (urlTemplate);
@@ -77,7 +68,7 @@ void WebWindow::loadPage (const juce::String& urlTemplate)
         return;
     pageUrl = urlTemplate;
     makeBrowser();
-    showWindow();
+    setVisible (true);
     toFront (true);
     view.load (address, true);                           // also back from where a link has led
 }
@@ -85,8 +76,7 @@ void WebWindow::loadPage (const juce::String& urlTemplate)
 void WebWindow::loadText (const juce::String& html)
 {
     makeBrowser();
-    showWindow();
-    toFront (false);
+    setVisible (true);
     view.loadString (html);
 }
 
@@ -100,8 +90,6 @@ void WebWindow::closeWindow()
 {
     if (! isVisible())
         return;
-    if (isCurrentlyModal())
-        exitModalState (0);
     closeBuried();
     setVisible (false);
     // A page may have asked for this: its browser still runs.

@@ -15,7 +15,7 @@ struct WebDialogParam
 };
 enum class BaseAddress { none = 0, news = 1, announcement = 2 };                 // what the address is relative to
 
-class WebWindow : public DocumentTopWindow, public Web_Base, protected BrowserListener
+class WebWindow : public DocumentTopWindow, public WindowBesideDialogs, public Web_Base, protected BrowserListener
 {
 public:
     ~WebWindow() override;
@@ -41,7 +41,6 @@ protected:
 private:
     void hostMessageArrived (const HostMessage& message) override;
     void makeBrowser();
-    void showWindow();
 
     const uint32_t browserId;
     PageView view;
