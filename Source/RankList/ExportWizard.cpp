@@ -59,6 +59,7 @@ class CSelectFile final : public juce::Component
 public:
     CSelectFile()
     {
+        path.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
         path.setFont (makeYaHeiFont (18.0f));
         path.setText (juce::File::getSpecialLocation (juce::File::userDesktopDirectory).getChildFile ("table").getFullPathName());
         browse.onClick = [this] { chooseFile(); };

@@ -39,6 +39,7 @@ ChooseBlockPanel::ChooseBlockPanel()
     }
 
     editor.setInputFilter (new CInputMyStockBlockFilter, true);          // the editor owns it
+    editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
     editor.setFont (makeYaHeiFont (16.0f));
     editor.setJustification (juce::Justification::centredLeft);
     editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);

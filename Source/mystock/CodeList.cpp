@@ -17,6 +17,7 @@ juce::String fromLibrary (const std::string& text) { return juce::String (text);
 CCodeList::CCodeList (const GroupName& newGroup) : group (newGroup)
 {
     list.setModel (this);
+    list.setWantsKeyboardFocus (false);                  // the search field keeps it, and hands on the keys for the list
     list.setRowHeight (30);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colour (ground));
     list.setColour (juce::ListBox::outlineColourId, {});

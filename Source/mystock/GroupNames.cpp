@@ -54,6 +54,7 @@ CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::func
     editor.setJustification (juce::Justification::centredLeft);
     editor.setText (oldName, false);
     editor.setInputFilter (new CInputMyStockBlockFilter, true);          // the editor owns it
+    editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
     editor.addKeyListener (this);
     addAndMakeVisible (editor);
     setSize (360, 175);

@@ -117,6 +117,7 @@ CStockSelect::CStockSelect()
     okButton.onClick = [this] { confirm(); };
     cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };
 
+    editor.setExplicitFocusOrder (1);                    // typed at once
     editor.keepFocusWhenEmpty = true;
     editor.listener = this;
     editor.setKeyboardSpirit (&searchList);

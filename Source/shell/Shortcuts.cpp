@@ -84,8 +84,8 @@ void FrameActions::openKLine (const juce::var& parameters)
 bool FrameActions::keyPressed (const juce::KeyPress& key)
 {
     const auto modifiers = key.getModifiers();
-    const bool plain = ! modifiers.isShiftDown() && ! modifiers.isCtrlDown() && ! modifiers.isAltDown();
-    if (plain && owner.searchTakesKey (key))
+    const bool typed = ! modifiers.isCtrlDown() && ! modifiers.isAltDown();      // capitals, too
+    if (typed && owner.searchTakesKey (key))
         return true;
     if (pages.getContent().dispatchToActive (key))
         return true;

@@ -24,6 +24,10 @@ public:
 
 private:
     class Layer;
+    struct ScrollArea final : juce::Viewport
+    {
+        bool keyPressed (const juce::KeyPress&) override { return false; }       // Page Up and Page Down are the chart's
+    };
 
     void followSecurity (const juce::String& code);
     void showTabsFor (bool index);
@@ -34,7 +38,7 @@ private:
     CStockInfoDetail figures;
     InnerPanel content { *this };
     std::unique_ptr<Layer> layer;                                                // what scrolls when the window is low
-    juce::Viewport viewport;
+    ScrollArea viewport;
 
     juce::var tabDescription;
     juce::Array<juce::var> contents;                                             // settings of the panels, one a tab

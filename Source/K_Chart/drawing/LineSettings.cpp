@@ -165,6 +165,7 @@ public:
 
         text.setMultiLine (true);
         text.setReturnKeyStartsNewLine (true);
+        text.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
         text.setExplicitFocusOrder (1);                  // typed at once
         text.setInputRestrictions (200);
         text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));

@@ -75,6 +75,7 @@ public:
         editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
         editor.setFont (makeYaHeiFont (18.0f));
         editor.setText (juce::String (value), false);
+        editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
         editor.onTextChange = [this] { textChanged(); };
         up.onClick = [this] { step (1); };
         down.onClick = [this] { step (-1); };

@@ -245,7 +245,8 @@ void BaseContent::updateFoldButton()
 void BaseContent::takeKeyboard()
 {
     keyboardContainer = this;
-    if (isShowing())
+    const auto* typing = dynamic_cast<juce::TextEditor*> (getCurrentlyFocusedComponent());
+    if (isShowing() && (typing == nullptr || typing->isEmpty()))                 // a page that comes up leaves the user's text alone
         grabKeyboardFocus();
 }
 
