@@ -154,6 +154,26 @@ TEST_F (Search, ListsInFiles)
     EXPECT_EQ (importStocks (folder.getChildFile ("missing.txt"), none, {}), parseStockFromFile::noFile);
 }
 
+TEST_F (Search, ADamagedWorkbookEndsItsReaderOnly)
+{
+    const auto folder = juce::File::getCurrentWorkingDirectory();
+    const auto program = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory().getSiblingFile ("Tarnwick/read_workbook");
+    ASSERT_TRUE (program.createSymbolicLink (folder.getChildFile ("read_workbook"), true));
+
+    juce::MemoryBlock workbook;
+    ASSERT_TRUE (juce::File (TEST_DATA).getChildFile ("list.xls").loadFileAsData (workbook));
+    const auto file = folder.getChildFile ("list.xls");
+    std::vector<v1::ObjInfo> found;
+    file.replaceWithData (workbook.getData(), workbook.getSize());
+    EXPECT_EQ (importStocks (file, found, {}), parseStockFromFile::recognised);
+    EXPECT_EQ (codesOf (found), "SH600000,SH600036,SZ000001");
+
+    workbook[1365] = (char) 213;                         // the library falls over these two
+    workbook[1648] = (char) 191;
+    file.replaceWithData (workbook.getData(), workbook.getSize());
+    EXPECT_EQ (importStocks (file, found, {}), parseStockFromFile::noFile);
+}
+
 TEST_F (Search, ALaterImportReplacesTheEarlier)
 {
     const auto write = [] (const char* name, const juce::String& text)
