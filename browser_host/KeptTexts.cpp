@@ -8,6 +8,8 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include "platform/files/SafeFile.h"
+
 namespace host
 {
 namespace
@@ -73,32 +75,16 @@ std::string textOf (const KeptTexts& texts)
     return out.str();
 }
 
-bool writeWhole (const std::string& file, const std::string& content)
+// False: the file is damaged, and `texts` holds what could still be read.
+bool read (const std::string& file, KeptTexts& texts)
 {
-    const int out = open (file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    if (out < 0)
-        return false;
-    size_t written = 0;
-    while (written < content.size())
-    {
-        const auto count = write (out, content.data() + written, content.size() - written);
-        if (count <= 0)
-            break;
-        written += static_cast<size_t> (count);
-    }
-    const bool good = written == content.size() && fsync (out) == 0;
-    return close (out) == 0 && good;
-}
-}
-
-KeptTexts readKeptTexts (const std::string& file)
-{
-    KeptTexts texts;
     std::ifstream in (file);
+    if (! in || in.peek() == std::ifstream::traits_type::eof())
+        return true;                                     // none yet
     long version = 0, users = 0, entries = 0;
     if (! readNumber (in, version) || ! readNumber (in, users))
-        return texts;
-    const auto read = [&] (std::string& item)
+        return false;
+    const auto readItem = [&] (std::string& item)
     {
         if (! (in >> item))
             return false;
@@ -106,13 +92,26 @@ KeptTexts readKeptTexts (const std::string& file)
             item = plain (item);
         return true;
     };
-    for (std::string user, key, text; users > 0 && read (user) && readNumber (in, entries); --users)
+    for (; users > 0; --users)
     {
-        std::map<std::string, std::string> list;
-        for (; entries > 0 && read (key) && read (text); --entries)
+        std::string user, key, text;
+        if (! readItem (user) || ! readNumber (in, entries))
+            return false;
+        for (auto& list = texts[user]; entries > 0; --entries)
+        {
+            if (! readItem (key) || ! readItem (text))
+                return false;
             list[key] = text;
-        texts.emplace (user, std::move (list));
+        }
     }
+    return true;
+}
+}
+
+KeptTexts readKeptTexts (const std::string& file)
+{
+    KeptTexts texts;
+    read (file, texts);
     return texts;
 }
 
@@ -134,9 +133,10 @@ bool keepText (const std::string& file, const std::string& user, const std::stri
     bool kept = false;
     if (flock (lock, LOCK_EX) == 0)
     {
-        auto texts = readKeptTexts (file);
+        KeptTexts texts;
+        const bool damaged = ! read (file, texts);
         texts[user][key] = text;
-        kept = writeWhole (file + ".tmp", textOf (texts)) && std::rename ((file + ".tmp").c_str(), file.c_str()) == 0;
+        kept = safe_file::replace (file, textOf (texts), 0600, damaged);
     }
     close (lock);
     return kept;

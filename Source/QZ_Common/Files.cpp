@@ -18,6 +18,21 @@ bool replaceFile (const juce::File& file, const juce::String& text, const FileWr
     return replaceFile (file, text.toRawUTF8(), text.getNumBytesAsUTF8(), how);
 }
 
+static juce::ThreadPool& backgroundWriter()
+{
+    static juce::ThreadPool pool (1);
+    return pool;
+}
+
+void writeInBackground (std::function<void()> job) { backgroundWriter().addJob (std::move (job)); }
+
+void finishBackgroundWriting()
+{
+    juce::WaitableEvent done;                            // the jobs run in order
+    writeInBackground ([&done] { done.signal(); });
+    done.wait();
+}
+
 void setFileAside (const juce::File& file)
 {
     const auto path = file.getFullPathName().toStdString();
@@ -36,7 +51,18 @@ juce::var readJsonFile (const juce::File& file)
     return json;
 }
 
+static std::function<void()> unsavedSettingsCallback;
+
+void setUnsavedSettingsCallback (std::function<void()> callback) { unsavedSettingsCallback = std::move (callback); }
+
 bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how)
 {
-    return replaceFile (file, juce::JSON::toString (json), how);
+    const bool ok = replaceFile (file, juce::JSON::toString (json), how);
+    if (! ok)
+        juce::MessageManager::callAsync ([]
+        {
+            if (const auto callback = std::exchange (unsavedSettingsCallback, nullptr))
+                callback();
+        });
+    return ok;
 }

@@ -1,6 +1,8 @@
 // Reading and writing the user's files so that a full disk, a crash or a broken file never costs what was there before.
 #pragma once
 
+#include <functional>
+
 #include <juce_core/juce_core.h>
 
 struct FileWriting
@@ -12,9 +14,16 @@ struct FileWriting
 bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& how = {});
 bool replaceFile (const juce::File& file, const juce::String& text, const FileWriting& how = {});      // UTF-8
 
+// For records that may be lost: the jobs run in their order on a thread of their own, so that nobody waits for the disk.
+void writeInBackground (std::function<void()> job);
+void finishBackgroundWriting();                          // before such a file is read, and at the end
+
 // Keeps an unreadable file as <name>.bad, so that something new can be written in its place.
 void setFileAside (const juce::File& file);
 
 // The JSON in a file of the user. Void: no such file or an empty one, or it was no JSON and has been set aside.
 juce::var readJsonFile (const juce::File& file);
 bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how = {});
+
+// Called on the message thread the first time that writeJsonFile fails: the user's settings won't outlast the program.
+void setUnsavedSettingsCallback (std::function<void()> callback);

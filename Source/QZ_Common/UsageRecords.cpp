@@ -98,6 +98,7 @@ void CBuriedPointMgr::timerCallback()
 QZBuriedMgr::~QZBuriedMgr()
 {
     leavePage (true);
+    finishBackgroundWriting();
     clearSingletonInstance();
 }
 
@@ -199,9 +200,24 @@ void QZBuriedMgr::store (juce::NamedValueSet record)
     auto object = std::make_unique<juce::DynamicObject>();
     object->getProperties() = record;
 
-    const auto file = getQueueFile();
-    file.getParentDirectory().createDirectory();
-    file.appendText (juce::JSON::toString (object.release(), true) + "\n", false, false, nullptr);
+    writeInBackground ([file = getQueueFile(), line = juce::JSON::toString (object.release(), true) + "\n"]
+    {
+        file.getParentDirectory().createDirectory();
+        file.appendText (line, false, false, nullptr);
+    });
+}
+
+// The oldest; others may have come meanwhile.
+static void dropRecords (int count)
+{
+    writeInBackground ([file = getQueueFile(), count]
+    {
+        juce::StringArray left;
+        file.readLines (left);
+        left.removeEmptyStrings();
+        left.removeRange (0, count);
+        replaceFile (file, left.isEmpty() ? juce::String() : left.joinIntoString ("\n") + "\n");
+    });
 }
 
 void QZBuriedMgr::timerCallback()
@@ -213,8 +229,9 @@ void QZBuriedMgr::timerCallback()
         return;
     if (lines.size() > recordLimit)                      // nobody has taken them for long
     {
-        lines.removeRange (0, lines.size() - recordLimit);
-        replaceFile (getQueueFile(), lines.joinIntoString ("\n") + "\n");
+        const int tooMany = lines.size() - recordLimit;
+        lines.removeRange (0, tooMany);
+        dropRecords (tooMany);
     }
 
     sending = true;
@@ -224,11 +241,7 @@ void QZBuriedMgr::timerCallback()
                                 self.sending = false;
                                 if (status == dvex::getter_indicator::failed || readInt (parseJson (json), "code") != 200)
                                     return;
-                                juce::StringArray left;  // others came meanwhile
-                                getQueueFile().readLines (left);
-                                left.removeEmptyStrings();
-                                left.removeRange (0, sent);
-                                replaceFile (getQueueFile(), left.isEmpty() ? juce::String() : left.joinIntoString ("\n") + "\n");
+                                dropRecords (sent);
                             }));
 }
 

@@ -1,7 +1,6 @@
 #include "mystock/SearchHistory.h"
 
 #include "QZ_Common/Files.h"
-#include "QZ_Common/Log.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/FunctionKeys.h"
 
@@ -36,7 +35,11 @@ template <typename Info, typename Apply> void eachNumber (Info& info, Apply appl
 }
 
 KeyboardSpiritHistory::KeyboardSpiritHistory() { load(); }
-KeyboardSpiritHistory::~KeyboardSpiritHistory() { clearSingletonInstance(); }
+KeyboardSpiritHistory::~KeyboardSpiritHistory()
+{
+    finishBackgroundWriting();
+    clearSingletonInstance();
+}
 
 bool KeyboardSpiritHistory::isToday (const Day& day) const
 {
@@ -74,6 +77,7 @@ void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
 //======================================================================================================================
 void KeyboardSpiritHistory::load()
 {
+    finishBackgroundWriting();
     juce::MemoryBlock content;
     if (! historyFile().existsAsFile() || ! historyFile().loadFileAsData (content))
         return;
@@ -118,6 +122,5 @@ void KeyboardSpiritHistory::save() const
             out.writeInt (record.historyKind);
         }
     }
-    if (! replaceFile (historyFile(), out.getData(), out.getDataSize()))
-        getLogger().warn ("The search history can't be written");
+    writeInBackground ([file = historyFile(), content = out.getMemoryBlock()] { replaceFile (file, content.getData(), content.getSize()); });
 }

@@ -273,6 +273,7 @@ TEST_F (Services, OpenPagesFormAStackAndWaitInAFile)
     records.writeRecordText ("no json");
     records.writeRecordText (R"({"x":")" + juce::String::repeatedString ("x", 20000) + "\"}");
 
+    finishBackgroundWriting();
     juce::StringArray lines;
     file.readLines (lines);
     lines.removeEmptyStrings();

@@ -82,3 +82,17 @@ TEST (KeptTexts, FilesOfFormerVersionsAreRead)
     EXPECT_EQ (host::findKeptText (path, "10016", "last"), "text");
     EXPECT_EQ (host::findKeptText (path, "10016", "none"), "");
 }
+
+TEST (KeptTexts, ADamagedFileIsSetAside)
+{
+    for (const auto* content : { "20240601\n2\nuser\n1\nkey\ntext\nother", "no such file" })
+    {
+        const auto file = fileInTestFolder ("damaged.bin"), former = file.getSiblingFile ("damaged.bin.bad");
+        former.deleteFile();
+        file.replaceWithText (content);
+        const auto path = file.getFullPathName().toStdString();
+        EXPECT_TRUE (host::keepText (path, "user", "new", "x"));
+        EXPECT_EQ (former.loadFileAsString(), content);
+        EXPECT_EQ (host::findKeptText (path, "user", "new"), "x");
+    }
+}
