@@ -13,7 +13,7 @@ namespace market
 namespace
 {
 // Which article of its subject's day one is; a part of its id.
-enum Number { firstNews = 1, lastNews = 3, announcementNumber = 4, researchNumber = 5, focusNumber = 6 };
+enum Number { firstNews = 1, lastNews = 3, announcementNumber = 4, researchNumber = 5, focusNumber = 6, marketsNumber = 7 };
 
 struct SubjectRow
 {
@@ -25,7 +25,8 @@ struct SubjectRow
 constexpr SubjectRow subjects[] = { { Subject::news, "10/xw/", 25, 7, 20 },
                                     { Subject::announcement, "10/gg/", 40, 16, 21 },
                                     { Subject::research, "10/yb/", 120, 7, 19 },
-                                    { Subject::focus, "10/rd/", 30, 7, 9 } };
+                                    { Subject::focus, "10/rd/", 30, 7, 9 },
+                                    { Subject::markets, "10/sc/", 1, 16, 18 } };
 
 const SubjectRow& rowOf (Subject subject) { return subjects[static_cast<size_t> (subject)]; }
 constexpr unsigned bitOf (Subject subject) { return 1u << static_cast<unsigned> (subject); }
@@ -33,7 +34,7 @@ constexpr unsigned bitOf (Subject subject) { return 1u << static_cast<unsigned> 
 Subject subjectOf (int number)
 {
     return number == announcementNumber ? Subject::announcement : number == researchNumber ? Subject::research
-         : number == focusNumber ? Subject::focus : Subject::news;
+         : number == focusNumber ? Subject::focus : number == marketsNumber ? Subject::markets : Subject::news;
 }
 
 bool isTradingDay (int64_t midnight)
@@ -44,6 +45,8 @@ bool isTradingDay (int64_t midnight)
 
 constexpr int yearOfDays = 365;
 constexpr const char* chosenShare = "SH600000";   // has news on ten of sixty trading days, three items on one of them
+
+constexpr std::array reportedIndices { "SH000001", "SZ399001", "SZ399006", "SH000300", "SH000016", "SZ399005" };
 
 constexpr std::array papers { "塔恩财经", "市场早报", "证券观察", "资本日刊" };
 constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "松原研究" };
@@ -102,6 +105,14 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
             shares.push_back ({ &info, hashText (info.code) });
         else if (info.isBlock())
             sectors.push_back ({ &info, hashText (info.code) });
+    for (const auto* code : reportedIndices)
+        if (const auto* info = exchange.find (code))
+            indices.push_back ({ info, hashText (info->code) });
+}
+
+const std::vector<Articles::Known>& Articles::writtenAbout (Subject subject) const
+{
+    return subject == Subject::focus ? sectors : subject == Subject::markets ? indices : shares;
 }
 
 void Articles::collect (const v1::ObjInfo& about, uint64_t key, int64_t day, unsigned wanted, std::vector<Entry>& out) const
@@ -140,6 +151,12 @@ void Articles::collect (const v1::ObjInfo& about, uint64_t key, int64_t day, uns
     {
         if (open && happens (Subject::focus, 0))
             add (focusNumber);
+        return;
+    }
+    if (about.isIndex())
+    {
+        if (open && (wanted & bitOf (Subject::markets)) != 0 && std::ranges::find (reportedIndices, about.code) != reportedIndices.end())
+            add (marketsNumber);
         return;
     }
     if (happens (Subject::news, 0))
@@ -196,6 +213,13 @@ Article Articles::write (const Entry& entry) const
             article.title = past.known ? name + "板块前一交易日" + past.move() : name + "板块受关注";
             break;
         }
+        case Subject::markets:
+        {
+            article.source = choose (papers, bits);
+            const Writer past (exchange, about, day + secondsPerDay);            // the day itself, which has closed
+            article.title = past.known ? name + "收" + past.move() + "，成交" + money (past.amount) : name + "收盘";
+            break;
+        }
     }
     return article;
 }
@@ -237,7 +261,7 @@ Articles::Part Articles::latest (Subject subject, size_t first, size_t count, co
     for (const auto& code : codes)
         if (const auto* about = exchange.find (code))
             chosen.push_back ({ about, hashText (about->code) });
-    const auto& range = ! codes.empty() ? chosen : subject == Subject::focus ? sectors : shares;
+    const auto& range = ! codes.empty() ? chosen : writtenAbout (subject);
 
     const auto now = exchange.now(), today = beijingMidnight (now);
     std::vector<Entry> entries;
@@ -257,7 +281,7 @@ Articles::Part Articles::latest (Subject subject, size_t first, size_t count, co
 size_t Articles::countOfDay (Subject subject, int64_t day) const
 {
     std::vector<Entry> entries;
-    for (const auto& [about, key] : subject == Subject::focus ? sectors : shares)
+    for (const auto& [about, key] : writtenAbout (subject))
         collect (*about, key, beijingMidnight (day), bitOf (subject), entries);
     return static_cast<size_t> (std::count_if (entries.begin(), entries.end(), [now = exchange.now()] (const Entry& e) { return e.time <= now; }));
 }
@@ -266,7 +290,7 @@ std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) co
 {
     const auto now = exchange.now();
     std::vector<std::string> codes;
-    for (const auto& [about, key] : subject == Subject::focus ? sectors : shares)
+    for (const auto& [about, key] : writtenAbout (subject))
     {
         std::vector<Entry> entries;
         for (auto day = beijingMidnight (time); day <= now; day += secondsPerDay)
@@ -311,7 +335,7 @@ std::vector<std::string> Articles::paragraphs (const Article& article) const
     std::vector<std::string> text;
     if (article.subject == Subject::announcement)
         text.push_back ("本公司董事会及全体董事保证本公告内容不存在虚假记载、误导性陈述或者重大遗漏。");
-    const Writer past (exchange, *about, beijingMidnight (article.time));
+    const Writer past (exchange, *about, beijingMidnight (article.time) + (article.subject == Subject::markets ? secondsPerDay : 0));
     if (past.known)
         text.push_back (past.date + "，" + article.name + "收于" + fixedText (past.close, about->decimals) + "，" + past.move() + "，成交额"
                         + money (past.amount) + (past.mainNet == 0 ? "。" : "，主力资金净" + std::string (past.mainNet > 0 ? "流入" : "流出")

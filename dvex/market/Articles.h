@@ -8,13 +8,13 @@
 
 namespace market
 {
-enum class Subject { news, announcement, research, focus };
+enum class Subject { news, announcement, research, focus, markets };         // markets: how an index closed
 
 struct Article
 {
     std::string id;                       // digits
     Subject     subject = Subject::news;
-    std::string code, name;               // the security; for `focus` a sector block
+    std::string code, name;               // the security; for `focus` a sector block, for `markets` an index
     std::string title;
     int64_t     time = 0;                 // seconds
     std::string source, author;           // paper, exchange or research house; author of research only
@@ -51,7 +51,9 @@ private:
     const Exchange& exchange;
     const uint64_t  seed;
     struct Known { const v1::ObjInfo* info; uint64_t key; };
-    std::vector<Known> shares, sectors;
+    std::vector<Known> shares, sectors, indices;
+
+    const std::vector<Known>& writtenAbout (Subject subject) const;
 };
 
 } // namespace market

@@ -20,21 +20,49 @@ static json::Object articleRecord (const market::Article& article)
              { "source", article.source }, { "author", article.author }, { "link", article.link } };
 }
 
-// ?kind=news, notice, report, focus&codes=SH600000,...&first=0&count=50
+// The lists of articles by their names. Each has pieces of its own; the flash list has the newest of all.
+struct ArticleList
+{
+    const char* kind;
+    std::vector<market::Subject> subjects;
+    v1::eBlockType blocks = v1::eBlockType {};           // pieces on these sectors only
+};
+
+static const ArticleList& findList (const std::string& kind)
+{
+    using market::Subject;
+    static const ArticleList lists[] { { "news", { Subject::news } }, { "notice", { Subject::announcement } }, { "report", { Subject::research } }, { "focus", { Subject::focus } },
+                                       { "markets", { Subject::markets } }, { "flash", { Subject::news, Subject::focus, Subject::markets } },
+                                       { "industries", { Subject::focus }, v1::eBlockType::industry }, { "concepts", { Subject::focus }, v1::eBlockType::conceptBlock } };
+    const auto found = std::find_if (std::begin (lists), std::end (lists), [&] (const ArticleList& list) { return kind == list.kind; });
+    return found != std::end (lists) ? *found : lists[0];
+}
+
+// ?kind=news&codes=SH600000,...&first=0&count=50
 static json::Value makeArticles (Library& library, const Fields& fields)
 {
-    const auto kind = fieldOf (fields, "kind");
-    const auto subject = kind == "notice" ? market::Subject::announcement : kind == "report" ? market::Subject::research
-                       : kind == "focus" ? market::Subject::focus : market::Subject::news;
-    const auto codes = runtime::split (fieldOf (fields, "codes"), ',');
+    const auto& wanted = findList (fieldOf (fields, "kind"));
+    auto codes = runtime::split (fieldOf (fields, "codes"), ',');
     const auto number = [&] (const char* name, size_t missing) { const auto text = fieldOf (fields, name); return text.empty() ? missing : std::strtoul (text.c_str(), nullptr, 10); };
+    const size_t first = std::min<size_t> (number ("first", 0), 1'000'000), count = std::min<size_t> (number ("count", 50), 200);
+    const bool noCodes = fields.find ("codes") != fields.end() && codes.empty();                 // an empty list of codes has no articles
+    if (wanted.blocks != v1::eBlockType {})
+        for (const auto* block : library.exchange.blocksOfType (wanted.blocks))
+            codes.push_back (block->code);
+
+    market::Articles::Part part;
+    if (! noCodes)
+        for (const auto subject : wanted.subjects)
+        {
+            const auto more = library.articles.latest (subject, 0, first + count, codes);
+            part.total += more.total;
+            part.articles.insert (part.articles.end(), more.articles.begin(), more.articles.end());
+        }
+    std::stable_sort (part.articles.begin(), part.articles.end(), [] (const auto& a, const auto& b) { return a.time > b.time; });
 
     json::Array list;
-    market::Articles::Part part;
-    if (fields.find ("codes") == fields.end() || ! codes.empty())                // an empty list of codes has no articles
-        part = library.articles.latest (subject, number ("first", 0), std::min<size_t> (number ("count", 50), 200), codes);
-    for (const auto& article : part.articles)
-        list.add (articleRecord (article));
+    for (size_t i = first; i < std::min (part.articles.size(), first + count); ++i)
+        list.add (articleRecord (part.articles[i]));
     return json::Object { { "total", part.total }, { "list", list } };
 }
 
@@ -53,7 +81,7 @@ static json::Value makeCalendar (Library& library, const Fields&)
 {
     const auto& exchange = library.exchange;
     const auto today = exchange.currentDay();
-    const auto days = exchange.tradingDays();
+    const auto& days = market::allTradingDays();         // next year's too
     json::Array list;
     for (int i = -7; i < 35; ++i)
     {
@@ -76,6 +104,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
 {
     if (name == "articles")   return makeArticles (library, fields).text;
     if (name == "article")    return makeArticle (library, fields).text;
+    if (name == "clock")      return json::Object { { "now", market::timeText (library.exchange.now()) } }.text();
     if (name == "calendar")   return makeCalendar (library, fields).text;
     if (name == "rank")       return makeRanking (library, fieldOf (fields, "kind")).toJson().text;
     if (name == "company")    return makeCompany (library, fieldOf (fields, "code")).text;

@@ -17,7 +17,7 @@ protected:
 
 TEST_F (MarketArticles, EachIsFoundAgainByItsLinkAndOnItsDay)
 {
-    for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::focus })
+    for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets })
     {
         const auto part = articles.latest (subject, 10, 40);
         ASSERT_EQ (part.articles.size(), 40u);
