@@ -5,6 +5,7 @@
 #include "Login/LoginDialog.h"
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/Files.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Network.h"
@@ -89,6 +90,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
 
 MainContentComponent::~MainContentComponent()
 {
+    setUnsavedSettingsCallback (nullptr);
     signInFeed = nullptr;
     loginWindow = nullptr;
     if (auto* users = CUserMgr::getInstance())
@@ -118,6 +120,10 @@ void MainContentComponent::handleAsyncUpdate()
     activityCallback = QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String&, int)
     {
         mainMenu.updateUserState();
+    });
+    setUnsavedSettingsCallback ([]
+    {
+        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("设置无法保存"_s, "本次所做的设置在退出后将会丢失，请检查磁盘空间和程序文件夹的写入权限。"_s, {}));
     });
     pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
     pushedNotices.onNotice = playNotificationSound;
@@ -202,7 +208,20 @@ void MainContentComponent::loginSucceeded (bool backToHome)
 {
     loginWindow = nullptr;
     followSignIns();
+    updateAccountWindows (backToHome);
     refreshAfterLogin (backToHome);
+}
+
+// What the former user had open. The home page is a new beginning; elsewhere his pages go on for the new user.
+void MainContentComponent::updateAccountWindows (bool backToHome)
+{
+    if (auto* live = CLiveWindow::getInstanceWithoutCreating())
+        live->closeRoom();
+    for (auto* window : { accountWindow.get(), lessonsWindow.get() })
+        if (window != nullptr && backToHome)
+            window->closeWindow();
+    if (accountWindow != nullptr && accountWindow->isVisible())
+        openUrlWithToken ({});                           // a page of a visitor has other parameters
 }
 
 bool MainContentComponent::runLoginDialog (const LoginRequest& request)
@@ -247,6 +266,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 
 void MainContentComponent::onLevelChanged()
 {
+    pushedNotices.follow();                              // each level has its own
     refreshAfterLogin (true);
 }
 

@@ -83,6 +83,7 @@ private:
 
     WebUserCenter& openAccountWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId);
 
+    void updateAccountWindows (bool backToHome);         // after a login
     void accountWindowClosed();                          // a visitor is invited to register
 
     std::unique_ptr<WebUserCenter> accountWindow, lessonsWindow;

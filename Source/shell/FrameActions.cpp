@@ -10,8 +10,10 @@
 #include "QZ_Common/Upgrade.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Formulas.h"
+#include "constants/Pages.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
+#include "constants/Tables.h"
 #include "formula/FormulaStore.h"
 #include "shell/Dialogs.h"
 #include "shell/framework/ComponentMgr.h"
@@ -34,6 +36,13 @@ constexpr ConstantText fundIndicators[] { "资金博弈", "资金雷达", "主�
 template <size_t size> bool contains (const ConstantText (&list)[size], const juce::String& text)
 {
     return std::any_of (std::begin (list), std::end (list), [&] (ConstantText known) { return known == text; });
+}
+
+// Some entries have another name than their page.
+bool isForSignedIn (const stMenuItem& entry)
+{
+    const auto* page = findRow (PageFileTitles, &stPageFileTitle::page, entry.page_name);
+    return contains (signedInOnly, entry.menu_name) || (page != nullptr && contains (signedInOnly, page->title));
 }
 
 // From the top of the menu down to the entry.
@@ -99,7 +108,7 @@ bool FrameActions::mayOpen (const stMenuItem& entry)
 {
     const bool visitor = CUserMgr::getInstance()->isVisitor();
     const bool refused = Function_Mgr::getInstance()->checkPermission (entry.funcid) == FunctionRight::notUsable;
-    if (! refused && ! (visitor && contains (signedInOnly, entry.menu_name)))
+    if (! refused && ! (visitor && isForSignedIn (entry)))
         return true;
     if (visitor)
         owner.showLoginWindow ({ .source = entry.menu_name, .backToHome = false });

@@ -18,7 +18,13 @@ constexpr Entry entries[] =
 constexpr int watchListTab = 0, analysisTab = 2;
 }
 
-AnalysisComponent::AnalysisComponent (const PanelContext& context) : BaseComponent (context), myStockGroup (getMyStockGroupName()) {}
+AnalysisComponent::AnalysisComponent (const PanelContext& context) : BaseComponent (context) {}
+
+void AnalysisComponent::onLoginChanged()
+{
+    shownGroup.onLoginChanged();
+    BaseComponent::onLoginChanged();
+}
 
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 {
@@ -43,7 +49,7 @@ void AnalysisComponent::showPanel (const juce::String& name)
     const juce::var ownSettings (settings);
     PanelContext context { .componentName = name, .params = { .typeLinkage = entry->typeLinkage } };
     if (entry->typeLinkage == 1)
-        context.params.sourceLinkage = myStockGroup;
+        context.params.sourceLinkage = shownGroup.getName();
     if (entry->typeLinkage == 0)
         settings->setProperty ("url", url);
     settings->setProperty ("TypeLinkage", entry->typeLinkage);
@@ -68,7 +74,7 @@ void AnalysisComponent::showTab (int index)
 void AnalysisComponent::showGroup()
 {
     if (content)
-        postToSelf (ComponentCommand (HubCommand::showGroup).set ("GroupName", myStockGroup).set ("ComponentName", content->getComponentName()));
+        postToSelf (ComponentCommand (HubCommand::showGroup).set ("GroupName", shownGroup.getName()).set ("ComponentName", content->getComponentName()));
 }
 
 void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
@@ -78,7 +84,7 @@ void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     else if (kind == TabClickKind::popupArrow)
         showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group)
         {
-            myStockGroup = group;
+            shownGroup.choose (group);
             tabBar->setTabText (index, group);
             if (index == tabBar->getCurrentIndex())
                 showGroup();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "shell/framework/InnerPanel.h"
+#include "shell/framework/WatchLists.h"
 
 class AnalysisComponent : public BaseComponent
 {
@@ -12,6 +13,7 @@ public:
     void showPanel (const juce::String& name);
 
     void applyLayoutParams (const juce::var& settings) override;
+    void onLoginChanged() override;
 
     void tabClicked (const TabEvent& tab, TabClickKind kind) override;
     void tabChanged (const TabEvent& tab) override;
@@ -23,5 +25,6 @@ private:
     void showGroup();
 
     InnerPanel content { *this };
-    juce::String url, myStockGroup;
+    juce::String url;
+    ShownGroup shownGroup { tabBar };                                            // in the watch list
 };

@@ -7,32 +7,11 @@
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 
-CombineComponent::CombineComponent (const PanelContext& context)
-    : BaseComponent (context), ownContext (context), myStockGroup (getMyStockGroupName())
-{
-    groupChanges = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
-    {
-        if (previousName.text == myStockGroup && change != WatchListChange::created)
-            renameGroup (change == WatchListChange::deleted ? getMyStockGroupName() : group.text);
-    });
-}
-
-// The tab names the group on show.
-void CombineComponent::renameGroup (const juce::String& newName)
-{
-    if (auto* bar = dynamic_cast<CTabBarButtonWithPopupMenu*> (tabBar.get()))
-        bar->renameTab (myStockGroup, newName);
-    myStockGroup = newName;
-}
+CombineComponent::CombineComponent (const PanelContext& context) : BaseComponent (context), ownContext (context) {}
 
 void CombineComponent::onLoginChanged()
 {
-    if (const auto& getGroups = getWatchLists().getGroups)
-    {
-        const auto groups = getGroups();
-        if (std::none_of (groups.begin(), groups.end(), [this] (const GroupName& group) { return group.text == myStockGroup; }))
-            renameGroup (getMyStockGroupName());
-    }
+    shownGroup.onLoginChanged();
     BaseComponent::onLoginChanged();
 }
 
@@ -181,7 +160,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     else if (kind == TabClickKind::tab && tab.index >= 0)
     {
         showContentAt (tab.index, true);
-        showGroup (myStockGroup);
+        showGroup (shownGroup.getName());
     }
     else if (kind == TabClickKind::popupArrow)
     {
@@ -191,7 +170,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
                 showContentAt (index, true);
             selectTab (index);
             tabBar->setTabText (index, group);
-            myStockGroup = group;
+            shownGroup.choose (group);
             showGroup (group);
         });
     }

@@ -48,15 +48,13 @@ private:
     bool showContent (const juce::String& name, const juce::var& settings, bool primary);
     CombineComponent* getNestedCombination() const;
     void toggleMinimized();
-    void renameGroup (const juce::String& newName);
 
     const PanelContext ownContext;
     InnerPanel content { *this };
     int shownContent = -1;                                                       // index of the tab whose panel is shown
     std::map<int, juce::var> associations;                                       // by kind of security
     SecurityKind securityKind = SecurityKind::none;
-    juce::String myStockGroup;                                                   // the one that the watch list shows
-    CallbackHandle groupChanges;
+    ShownGroup shownGroup { tabBar };                                            // in the watch list
 };
 
 // The one that page files name: it may have a tab for each watch-list group, and opens on the list that the page asks for.

@@ -3,11 +3,35 @@
 #include <dvex/lookups.h>
 
 #include "QZ_Common/PopupMenu.h"
+#include "shell/framework/PageCommands.h"
 
 WatchLists& getWatchLists()
 {
     static WatchLists watchLists;
     return watchLists;
+}
+
+ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getMyStockGroupName())
+{
+    changes = getWatchLists().changed.keep ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
+    {
+        if (previousName.text == name && change != WatchListChange::created)
+            rename (change == WatchListChange::deleted ? getMyStockGroupName() : group.text);
+    });
+}
+
+void ShownGroup::onLoginChanged()
+{
+    if (const auto& getGroups = getWatchLists().getGroups)
+        if (const auto groups = getGroups(); std::none_of (groups.begin(), groups.end(), [this] (const GroupName& group) { return group.text == name; }))
+            rename (getMyStockGroupName());
+}
+
+void ShownGroup::rename (const juce::String& newName)
+{
+    if (auto* bar = dynamic_cast<CTabBarButtonWithPopupMenu*> (tabBar.get()))
+        bar->renameTab (name, newName);
+    name = newName;
 }
 
 namespace

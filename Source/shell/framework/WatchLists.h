@@ -47,6 +47,25 @@ struct WatchLists
 
 WatchLists& getWatchLists();
 
+// The group that one tab of a panel shows. It keeps up with the group's new name; the user's first group takes the place of
+// one that is gone. The tab follows.
+class ShownGroup
+{
+public:
+    explicit ShownGroup (std::unique_ptr<CTabBarComponent>& tabBar);
+
+    const juce::String& getName() const { return name; }
+    void choose (const juce::String& group) { name = group; }
+    void onLoginChanged();
+
+private:
+    void rename (const juce::String& newName);
+
+    std::unique_ptr<CTabBarComponent>& tabBar;                                   // of the panel, which may get it later
+    juce::String name;
+    CallbackHandle changes;
+};
+
 // Page Up (-1) and Page Down (+1) in charts, trades and prices: the neighbour in the watch-list group, else in the stock list,
 // else in the library's order. Wraps at both ends. Empty: the security stays.
 juce::String getNeighbourStock (const ComponentParams& shown, int step);
