@@ -29,6 +29,13 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
     cellCount = juce::jlimit (1, 16, static_cast<int> (settings.getProperty ("componentCount", 4)));
     periodId = settings["componentName"] == "MinuteView" ? 1 : 7;
 
+    if (const auto kept = callback ? callback() : juce::var(); kept["Cells"].isArray())
+    {
+        leftState = kept;
+        cellCount = juce::jlimit (1, 16, kept["Cells"].size());
+        periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (kept["Period"]));
+    }
+
     cellSettings = settings.clone();
     for (const auto* own : { "mainModule", "GroupTabBar", "TabBar", "ArchiveName" })
         cellSettings.getDynamicObject()->removeProperty (own);
@@ -63,7 +70,10 @@ void MultiStockComponent::rebuildCells()
         auto& chart = cells[i].chart = std::make_unique<InnerPanel> (*this);
         chart->followsCommands = false;
         if (chart->show ({ .componentName = (period < 0 ? "MinuteView_cell" : "KChart_cell") + juce::String (i + 1), .groupName = getGroupName(), .primary = false }, settings))
+        {
             chart->get()->addMouseListener (this, true);
+            chart->get()->addKeyListener (this);
+        }
     }
     resized();
     repaint();
@@ -149,8 +159,32 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
             codeList.add (juce::String (other));
     }
 
-    showFrom (code);
-    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+    if (const auto left = std::exchange (leftState, {}); left.isObject() && ! isOneSecurity)
+        restoreCells (left);
+    else
+        showFrom (code);
+    postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(), .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+}
+
+juce::var MultiStockComponent::getPageState() const
+{
+    juce::Array<juce::var> codes;
+    for (const auto& cell : cells)
+        codes.add (cell.code);
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("Cells", codes);
+    state->setProperty ("Period", periodId);
+    state->setProperty ("FirstRow", firstRow);
+    state->setProperty ("Selected", selectedCell);
+    return state;
+}
+
+void MultiStockComponent::restoreCells (const juce::var& state)
+{
+    firstRow = juce::jlimit (0, juce::jmax (0, codeList.size() - cellCount), static_cast<int> (state["FirstRow"]));
+    for (size_t i = 0; i < cells.size(); ++i)
+        showCell (i, state["Cells"][static_cast<int> (i)].toString());
+    select (juce::jlimit (0, cellCount - 1, static_cast<int> (state["Selected"])));
 }
 
 juce::String MultiStockComponent::getStockCode() const

@@ -3,12 +3,13 @@
 
 #include "shell/framework/InnerPanel.h"
 
-class MultiStockComponent final : public BaseComponent
+class MultiStockComponent final : public BaseComponent, private juce::KeyListener
 {
 public:
     explicit MultiStockComponent (const PanelContext& context);
 
     void applyLayoutParams (const juce::var& settings) override;
+    juce::var getPageState() const override;                                     // cells, their shares and their period
     void commandArrived (const ComponentCommand& command) override;
     juce::String getStockCode() const override;
     juce::String getStockName() const override;
@@ -21,6 +22,7 @@ public:
     void mouseDown (const juce::MouseEvent& event) override;                     // over the cells too; so does the next
     void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
     bool keyPressed (const juce::KeyPress& key) override;
+    bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return keyPressed (key); }  // before the cell with the focus
     void paint (juce::Graphics& g) override;
     void resized() override;
 
@@ -36,6 +38,7 @@ private:
     void showFrom (const juce::String& code);
     void showCell (size_t index, const juce::String& code);
     void showPage (int first);
+    void restoreCells (const juce::var& state);
     void select (int index);
     void chooseStock();
     void showPeriodMenu (const TabEvent& tab);
@@ -49,4 +52,5 @@ private:
     int cellCount = 4, selectedCell = 0, firstRow = 0;   // firstRow: of the list, in the first cell
     int periodId = 1;                                    // entry of the period menu: 1 is the minute chart
     bool isOneSecurity = false;
+    juce::var leftState;                                 // how the page was left, until its list has come
 };

@@ -34,12 +34,12 @@ void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String&
     if (! security.isIndex())
         menu.addItem (profile, "个股资料\tF10"_s);
     menu.addItem (multiStock, "多股同列"_s);
+    if (isMyStockView())
+        menu.addItem (exportList, "导出股票数据"_s);
     if (lists.openBatchOperation)
         menu.addItem (batchOperation, "代码批量操作"_s);
     if (isMyStockView() && lists.manageGroups)
         menu.addItem (manageGroups, "管理自选组合"_s);
-    if (isMyStockView())
-        menu.addItem (exportList, "导出股票数据"_s);
     if (lists.showHistoryRiseFallDialog && security.getType() == 9)
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }

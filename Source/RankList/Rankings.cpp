@@ -59,11 +59,11 @@ void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
         columns.back().key = speed->columnKey;           // the title stays: the box above says of how many minutes
 
     // The list is as wide as its cell, and so are its columns.
-    constexpr int scrollBar = 10;
+    constexpr int barAndFrame = CTableView::scrollBarThickness + 2;
     int needed = 0;
     for (const auto& column : columns)
         needed += column.width;
-    if (const int spare = getWidth() - scrollBar - needed; spare > 0)
+    if (const int spare = getWidth() - barAndFrame - needed; spare > 0)
         for (auto& column : columns)
             column.width += spare * column.width / needed;
 }
@@ -180,6 +180,13 @@ void CRankListComponent::setBlockForAll (const juce::String& blockId)
     chosen = 0;
     for (size_t i = 0; i < lists.size(); ++i)
         static_cast<CRankComponent*> (lists[i]->get())->setBlock (blockId, {}, i == 0 ? 0 : -1);
+}
+
+bool CRankListComponent::keyPressed (const juce::KeyPress& key)
+{
+    if (key.getKeyCode() == juce::KeyPress::escapeKey)
+        return tabBar != nullptr && tabBar->selectPreviousTab();
+    return getChosen().keyPressed (key);
 }
 
 void CRankListComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::pageGaps)); }

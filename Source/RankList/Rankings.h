@@ -35,7 +35,7 @@ public:
     juce::String getStockName() const override { return getChosen().getStockName(); }
     const ComponentParams& getComponentParams() override { return getChosen().getComponentParams(); }
     juce::var getPageState() const override;
-    bool keyPressed (const juce::KeyPress& key) override { return getChosen().keyPressed (key); }
+    bool keyPressed (const juce::KeyPress& key) override;
     void paint (juce::Graphics& g) override;
     void resized() override;
 

@@ -26,7 +26,13 @@ void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& s
         own.getDynamicObject()->setProperty ("sortTitleId", 0);                  // as the library gives them
     place.followsCommands = false;
     place.show ({ .componentName = getComponentName() + suffix, .groupName = getGroupName() }, own,
-                [] (const PanelContext& context) { return std::make_unique<CQuotationViewBase> (context); });
+                [isFixed = &place == &blocks] (const PanelContext& context)
+                {
+                    auto list = std::make_unique<CQuotationViewBase> (context);
+                    if (isFixed)                         // it can't be sorted: the sectors have no order but the library's
+                        list->getTable().getView().setColumnMask (~TableColumns::sortable);
+                    return list;
+                });
 }
 
 void CRelationBlockComponent::commandArrived (const ComponentCommand& command)

@@ -88,6 +88,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int position)
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
     sidebar->hiddenForIndex = "qzp_f10";
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
+    sidebar->hasFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);
     sidebar->applyLayoutParams (ownSettings);
     resized();

@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr int scrollBarThickness = 13, sidewaysStep = 20, wheelRows = 3;
+constexpr int sidewaysStep = 20, wheelRows = 3;
 constexpr juce::uint32 changeDuration = 500;
 constexpr int changeTimerInterval = 50;
 constexpr int rowsBeyondVisible = 2;                     // reported to be ready for the next scroll step

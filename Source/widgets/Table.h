@@ -33,6 +33,8 @@ public:
         virtual void restoreDefaultColumns() {}
     };
 
+    static constexpr int scrollBarThickness = 13;
+
     explicit CTableView (Listener* listener);
     ~CTableView() override;
 

@@ -53,7 +53,8 @@ void TableBody::paint (juce::Graphics& g)
     }
     paintCells (g, rows, true, now);
 
-    if (draggedRow >= 0 && dropRow >= 0)
+    const bool movesRow = dropRow != draggedRow && dropRow != draggedRow + 1;    // above or below itself it stays
+    if (draggedRow >= 0 && dropRow >= 0 && movesRow)
     {
         g.setColour (lineUnderMouse);
         g.fillRect (getRowBounds (dropRow).withHeight (2).translated (0, -1));

@@ -190,7 +190,11 @@ void SidebarComponent::choose (const juce::String& chosenId)
     const auto id = chosenId;                                                    // it may belong to a button that goes away below
     const auto former = selectedId;
     if (id == former)
+    {
+        if (hasFailed && hasFailed())
+            report (id);
         return;
+    }
 
     if (former.isNotEmpty())
         history.push_back (former);

@@ -18,6 +18,7 @@ public:
 
     // False: the former entry stays. Not set: a choice opens the page.
     std::function<bool (const juce::String& function, const juce::String& id)> onItemSelected;
+    std::function<bool()> hasFailed;                                             // true: a click on the chosen entry opens it again
     std::function<void (const juce::MouseEvent& event)> onItemMouse;             // each press on the list
     juce::String hiddenForIndex;                                                 // id: the stock page has no company data of an index
 
