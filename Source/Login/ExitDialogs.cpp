@@ -17,6 +17,16 @@ constexpr int longestLogout = 2000;                      // milliseconds; then t
 enum ExitResult { quitProgram = 1, cancelExit = 2, switchAccount = 4 };
 using namespace skin::button;
 
+// One question at a time: the window manager and the tray ask for the end whatever is open.
+bool isLeavingAsked = false;
+
+bool isAskedAlready()
+{
+    if (isLeavingAsked)
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
+    return isLeavingAsked;
+}
+
 // A text on white with a column or row of buttons that end the dialog.
 class ChoicePage final : public juce::Component
 {
@@ -86,6 +96,9 @@ private:
 
 int showExitLoginDialog (juce::Component&)
 {
+    if (isAskedAlready())
+        return cancelExit;
+    juce::ScopedValueSetter asking (isLeavingAsked, true);
     ChoicePage page ("确定要离开吗？"_s, { { "退出程序"_s, quitProgram }, { "切换账户"_s, switchAccount }, { "取消"_s, cancelExit } }, 420, 300);
     ExitPicture picture;
     page.setPicture (picture);
@@ -128,6 +141,9 @@ int showRegisterBoot (juce::Rectangle<int> loginButton)
 
 void confirmLogout()
 {
+    if (isAskedAlready())
+        return;
+    juce::ScopedValueSetter asking (isLeavingAsked, true);
     if (showMessageComponentDialog ({ .heading = "确定要退出此账户？"_s, .cancelText = "取消"_s }) == dialogOk)
         postLogout (true);
 }

@@ -64,6 +64,7 @@ void CTopCountComponent::request()
 {
     highest = nullptr;
     lowest = nullptr;
+    getTable().getView().setSecondPart (0);
     v1::stBlock block;
     const auto& id = model->getBlock().blockId;
     if (id.empty() || topCount <= 0 || ! v1::QZdata_GetBlockInfo (id, block))
@@ -92,6 +93,7 @@ void CTopCountComponent::join()
         for (const auto& row : *rows)
             if (known.insert (row.code).second)
                 codes.push_back (row.code);
+    getTable().getView().setSecondPart (static_cast<int> (best.size()));
     model->setStockList (codes);
 }
 

@@ -62,6 +62,12 @@ void CTableView::applyColumns (const std::vector<stTableColumn>& records, bool k
     updateContent();
 }
 
+void CTableView::setSecondPart (int first)
+{
+    if (std::exchange (secondPart, first) != first)
+        body->repaint();
+}
+
 void CTableView::setColumnMask (int mask)
 {
     columnMask = mask;

@@ -65,6 +65,7 @@ public:
     void scrollToRow (int firstRow);
     juce::Rectangle<int> getCellBounds (int row, int columnId) const;     // column 0: the whole row; empty when not on screen
     void setRowHeight (int height);
+    void setSecondPart (int firstRow);                                    // a line sets it off from the rows above; 0: one part
     void setHeaderHeight (int height);                                    // 0: no header
     int  getRowHeight() const { return rowHeight; }
 
@@ -121,6 +122,7 @@ private:
     juce::SparseSet<int> selection;
     int currentRow = -1, anchorRow = -1;
     int firstRow = 0, sideways = 0;
+    int secondPart = 0;
     int rowHeight = 26, headerHeight = 26;
     bool rowDragEnabled = false;
     juce::Range<int> reportedRange { -1, -1 };

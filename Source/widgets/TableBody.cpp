@@ -32,7 +32,7 @@ void TableBody::paint (juce::Graphics& g)
                                  juce::jmin (table.getNumRows(), table.firstRow + (clip.getBottom() + height - 1) / height));
 
     g.fillAll (findColour (skin::list::row));
-    const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineOver), selected = findColour (skin::list::selectedRow);
+    const auto line = findColour (skin::list::grid), lineUnderMouse = findColour (skin::list::lineOver), divider = findColour (skin::list::text).withAlpha (0.5f), selected = findColour (skin::list::selectedRow);
     for (int row = rows.getStart(); row < rows.getEnd(); ++row)
     {
         auto area = getRowBounds (row);
@@ -41,7 +41,7 @@ void TableBody::paint (juce::Graphics& g)
             g.setColour (selected);
             g.fillRect (area);
         }
-        g.setColour (row == hoveredRow ? lineUnderMouse : line);
+        g.setColour (row == hoveredRow ? lineUnderMouse : row + 1 == table.secondPart ? divider : line);
         g.fillRect (area.removeFromBottom (1));
     }
 
@@ -80,7 +80,10 @@ void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, bool froze
                 continue;
 
             const auto& cell = *content->cells[index];
-            const auto cellArea = area.withX (place.x).withWidth (place.column->width);
+            const auto part = table.columns.getReadablePart (place);
+            if (part.isEmpty())
+                continue;
+            const auto cellArea = area.withX (part.getStart()).withWidth (part.getLength());
             if (changes != nullptr && table.isChanged (*changes, place.column->id, now))
             {
                 g.setColour (cell.textColour.withMultipliedAlpha (changedAlpha));

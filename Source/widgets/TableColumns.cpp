@@ -99,6 +99,14 @@ void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition
     }
 }
 
+juce::Range<int> TableColumns::getReadablePart (const Place& place) const
+{
+    const juce::Range<int> whole (place.x, place.getRight()), room (place.frozen ? 0 : frozenWidth, width);
+    const bool isNumber = (place.column->record.justification & juce::Justification::right) != 0;
+    const bool isCut = ! room.contains (whole) && whole.getLength() <= room.getLength();
+    return isNumber && isCut ? juce::Range<int>() : whole.getIntersectionWith (room);
+}
+
 int TableColumns::getScrollRange() const
 {
     return juce::jmax (0, totalWidth - width);

@@ -29,7 +29,10 @@ void TableHeader::lookAndFeelChanged()
 void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& place, bool highlighted)
 {
     const auto& column = *place.column;
-    auto area = juce::Rectangle<int> (place.x, 0, column.width, getHeight() - 1).reduced (titlePadding, 0);
+    const auto part = highlighted && action == Action::move ? juce::Range<int> (place.x, place.getRight()) : table.columns.getReadablePart (place);
+    if (part.isEmpty())
+        return;
+    auto area = juce::Rectangle<int> (part.getStart(), 0, part.getLength(), getHeight() - 1).reduced (titlePadding, 0);
 
     g.setColour (findColour (highlighted ? skin::list::textOver : skin::list::text));
     if (column.has (TableColumns::sortedDown) || column.has (TableColumns::sortedUp))

@@ -9,6 +9,7 @@
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/Files.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MarketingData.h"
