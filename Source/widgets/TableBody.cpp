@@ -89,6 +89,13 @@ void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, bool froze
                 g.setColour (cell.textColour.withMultipliedAlpha (changedAlpha));
                 g.fillRect (cellArea);
             }
+            if (place.holdsNumbers() && part.getLength() < place.column->width && ! cell.fits (font, part.getLength()))
+            {
+                g.setColour (cell.textColour);           // a part of a number would read as another one
+                g.setFont (font);
+                g.drawText ("…"_s, cellArea.reduced (4, 0), juce::Justification::centredRight, false);
+                continue;
+            }
             cell.paint (g, cellArea, font, juce::Justification (place.column->record.justification));
         }
     }

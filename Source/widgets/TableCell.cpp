@@ -46,6 +46,8 @@ int CCellBase::getPreferredWidth (const juce::Font& font) const
     return (int) std::ceil (getRun (font, 10000).getWidth()) + getDecorationWidth (decoration);
 }
 
+bool CCellBase::fits (const juce::Font& font, int width) const { return text.isEmpty() || getPreferredWidth (font) <= width - 2 * padding; }
+
 void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
     if (! backgroundColour.isTransparent())

@@ -13,6 +13,7 @@ struct CCellBase
     virtual ~CCellBase() = default;
     virtual void paint (juce::Graphics&, juce::Rectangle<int> area, const juce::Font&, juce::Justification) const;
 
+    bool fits (const juce::Font& font, int width) const; // the whole text
     void keepLayoutOf (const CCellBase& former);         // saves measuring a text that has not changed
 
     juce::String text;

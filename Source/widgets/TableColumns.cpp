@@ -101,10 +101,8 @@ void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition
 
 juce::Range<int> TableColumns::getReadablePart (const Place& place) const
 {
-    const juce::Range<int> whole (place.x, place.getRight()), room (place.frozen ? 0 : frozenWidth, width);
-    const bool isNumber = (place.column->record.justification & juce::Justification::right) != 0;
-    const bool isCut = ! room.contains (whole) && whole.getLength() <= room.getLength();
-    return isNumber && isCut ? juce::Range<int>() : whole.getIntersectionWith (room);
+    const auto part = juce::Range<int> (place.x, place.getRight()).getIntersectionWith ({ place.frozen ? 0 : frozenWidth, width });
+    return place.holdsNumbers() && 2 * part.getLength() < place.column->width ? juce::Range<int>() : part;
 }
 
 int TableColumns::getScrollRange() const

@@ -37,6 +37,7 @@ public:
         int x;
         bool frozen;
         int getRight() const { return x + column->width; }
+        bool holdsNumbers() const { return (column->record.justification & juce::Justification::right) != 0; }
     };
 
     void set (const std::vector<stTableColumn>& records, int mask, bool keepWidths);
@@ -48,7 +49,7 @@ public:
     // Frozen columns stand still, the others are moved left by the scroll position.
     void layOut (int availableWidth, int numFrozen, int scrollPosition);
     const std::vector<Place>& getPlaces() const { return places; }        // from left to right, visible ones
-    juce::Range<int> getReadablePart (const Place& place) const;          // a text may be shortened; a number is whole or isn't there
+    juce::Range<int> getReadablePart (const Place& place) const;          // what the edges leave of it; of a column of numbers at least half, or nothing
     int  getFrozenWidth() const { return frozenWidth; }
     int  getScrollRange() const;                         // how far it can be scrolled sideways
     int  getTotalWidth() const { return totalWidth; }

@@ -90,9 +90,10 @@ TEST (KeptTexts, ADamagedFileIsSetAside)
         const auto file = fileInTestFolder ("damaged.bin"), former = file.getSiblingFile ("damaged.bin.bad");
         former.deleteFile();
         file.replaceWithText (content);
+        const auto written = file.loadFileAsString();
         const auto path = file.getFullPathName().toStdString();
         EXPECT_TRUE (host::keepText (path, "user", "new", "x"));
-        EXPECT_EQ (former.loadFileAsString(), content);
+        EXPECT_EQ (former.loadFileAsString(), written);
         EXPECT_EQ (host::findKeptText (path, "user", "new"), "x");
     }
 }
