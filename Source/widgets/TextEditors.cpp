@@ -25,6 +25,18 @@ void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::Mo
     menu.addItem (juce::StandardApplicationCommandIDs::del, "删除"_s, writable);
     menu.addSeparator();
     menu.addItem (juce::StandardApplicationCommandIDs::selectAll, "全选"_s);
+
+    // Only the toolkit's own menu knows what can be taken back.
+    juce::PopupMenu original;
+    juce::TextEditor::addPopupMenuItems (original, nullptr);
+    for (juce::PopupMenu::MenuItemIterator item (original); writable && item.next();)
+    {
+        const int id = item.getItem().itemID;
+        if (id == juce::StandardApplicationCommandIDs::undo)
+            menu.addSeparator();
+        if (id == juce::StandardApplicationCommandIDs::undo || id == juce::StandardApplicationCommandIDs::redo)
+            menu.addItem (id, id == juce::StandardApplicationCommandIDs::undo ? "撤销"_s : "重做"_s, item.getItem().isEnabled);
+    }
 }
 
 void CCustomTextEditor::paintOverChildren (juce::Graphics& g)

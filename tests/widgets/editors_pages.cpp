@@ -37,6 +37,11 @@ TEST (TextEditors, ContextMenuOffersWhatIsPossible)
     EXPECT_EQ (menuOf (editor), "剪切 粘贴 删除 全选"_s);
     editor.selectAll();
     EXPECT_EQ (menuOf (editor), "剪切 复制 粘贴 删除 全选"_s);
+    editor.insertTextAtCaret ("x");
+    EXPECT_EQ (menuOf (editor), "剪切 粘贴 删除 全选 撤销"_s);
+    editor.undo();
+    EXPECT_TRUE (menuOf (editor).endsWith ("重做"_s));
+    editor.selectAll();
     editor.setReadOnly (true);
     EXPECT_EQ (menuOf (editor), "复制 全选"_s);
     editor.contextMenuEnabled = false;

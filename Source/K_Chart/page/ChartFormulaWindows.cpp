@@ -11,7 +11,6 @@ void ChartFormulaWindows::chooseIndicator()
 
 void ChartFormulaWindows::editFormula (const std::shared_ptr<CFormula>& formula)
 {
-    editedName = juce::String (formula->getName());
     juce::MessageManager::callAsync ([alive = juce::WeakReference<ChartFormulaWindows> (this), formula]
     {
         if (alive != nullptr)

@@ -21,13 +21,11 @@ private:
     void formulaChosen (const juce::String& name) override { indicators.showByName (name); }
 
     bool isFormulaNameUsed (const juce::String&) override { return false; }      // the editor asks the store itself
-    juce::String getEditedFormulaName() override { return editedName; }
     void formulaRenamed (const juce::String&) override { indicators.storeChanged(); }
     void previewFormula (const std::shared_ptr<CFormula>& formula) override;
     void editCancelled() override { indicators.endPreview(); }
 
     ChartIndicators& indicators;
-    juce::String editedName;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (ChartFormulaWindows)
 };

@@ -27,12 +27,10 @@ public:
     public:
         virtual ~Listener() = default;
         virtual bool isFormulaNameUsed (const juce::String& name) = 0;           // beyond the store
-        virtual juce::String getEditedFormulaName() = 0;
         virtual void formulaAdded (const std::shared_ptr<CFormula>& /*formula*/) {}
         virtual void formulaRenamed (const juce::String& name) = 0;              // saved, perhaps under the same name
         virtual void previewFormula (const std::shared_ptr<CFormula>& formula) = 0;      // a copy, to be given back
         virtual void selectFormula (const juce::String& /*name*/) {}
-        virtual void formulaSaved() {}
         virtual void editCancelled() {}
 
         JUCE_DECLARE_WEAK_REFERENCEABLE (Listener)

@@ -265,7 +265,5 @@ bool CFormulaEditorComponent::saveChanged()
     }
     if (listener != nullptr)
         listener->formulaRenamed (juce::String (name));
-    if (listener != nullptr)
-        listener->formulaSaved();
     return true;
 }

@@ -86,6 +86,14 @@ CTreeViewItemMain* CTreeViewItemMain::find (const juce::String& name, int wanted
     return nullptr;
 }
 
+void CTreeViewItemMain::collectFormulas (std::set<juce::String>& names) const
+{
+    if (level == formulaLevel)
+        names.insert (text);
+    for (int i = 0; i < getNumSubItems(); ++i)
+        static_cast<const CTreeViewItemMain*> (getSubItem (i))->collectFormulas (names);
+}
+
 void CTreeViewItemMain::setOpenRecursive (bool open)
 {
     setOpen (open);

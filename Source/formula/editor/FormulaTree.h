@@ -41,6 +41,7 @@ public:
     int getCategory() const { return category; }
 
     CTreeViewItemMain* find (const juce::String& name, int wantedLevel);         // itself or below it
+    void collectFormulas (std::set<juce::String>& names) const;
     void setOpenRecursive (bool open);
 
     bool mightContainSubItems() override { return getNumSubItems() > 0; }

@@ -209,12 +209,6 @@ void CFormulaMainComponent::menuItemChosen (int id)
 //======================================================================================================================
 // The editor
 
-juce::String CFormulaMainComponent::getEditedFormulaName()
-{
-    const auto* item = getTree().getSelected();
-    return item != nullptr && item->getLevel() == formulaLevel ? item->getText() : juce::String();
-}
-
 void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>& formula)
 {
     refresh();

@@ -104,9 +104,11 @@ bool CFormulaMainComponent::isInTree (const juce::String& text) const
 
 juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keyword)
 {
+    std::set<juce::String> shown;                        // the store finds more
+    getTree().getRoot()->collectFormulas (shown);
     juce::StringArray names;
     for (const auto& formula : store().searchFormulas (keyword.toStdString(), head.getTab() == 0))
-        if (const auto name = juce::String (formula->getName()); getTree().getRoot()->find (name, formulaLevel) != nullptr)
+        if (const auto name = juce::String (formula->getName()); shown.contains (name))
             names.add (name);
     return names;
 }

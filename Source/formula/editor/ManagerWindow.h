@@ -64,7 +64,6 @@ private:
     void contextMenuRequested() override;
 
     bool isFormulaNameUsed (const juce::String& name) override { return isInTree (name); }
-    juce::String getEditedFormulaName() override;
     void formulaAdded (const std::shared_ptr<CFormula>& formula) override;
     void formulaRenamed (const juce::String& name) override;
     void previewFormula (const std::shared_ptr<CFormula>& formula) override;
