@@ -404,6 +404,8 @@ bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
         return true;
     }
 
+    if (key == juce::KeyPress::escapeKey)
+        return false;                                    // closes the window
     const bool used = CodeEditorComponent::keyPressed (key);
     if ((isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown()) || key == juce::KeyPress::backspaceKey)
         updateCompletions();

@@ -68,6 +68,7 @@ void CFormulaEditorComponent::setUpFields()
     noteField.setJustification (juce::Justification::topLeft);
     noteField.setMultiLine (true);
     noteField.setReturnKeyStartsNewLine (true);
+    noteField.setEscapeAndReturnKeysConsumed (false);
     noteField.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
     noteField.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
     noteField.onTextChange = [this] { noteChanged(); };

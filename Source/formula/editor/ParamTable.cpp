@@ -79,6 +79,7 @@ CParamComponent::CParamComponent (int formulaType) : numColumns (formulaType == 
         cell.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
         cell.setIndents (3, 0);
         cell.setSelectAllWhenFocused (true);
+        cell.setEscapeAndReturnKeysConsumed (false);
         if (i % (numColumns - 1) == 0)
             cell.setInputFilter (new CParamNameInputFilter, true);
         else
