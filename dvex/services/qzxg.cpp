@@ -172,6 +172,20 @@ constexpr FundsKind fundsKinds[] { { qzxg::ZiJinType::executives, market::Buyer:
                                    { qzxg::ZiJinType::seats, market::Buyer::seats, "seatFouds", "longhu" },
                                    { qzxg::ZiJinType::mainForce, market::Buyer::mainForce, "daDanFouds", "zhuli" } };
 
+// All of a kind at the pool's time, computed once.
+std::vector<market::Purchase> purchasesAt (Library& library, market::Buyer buyer, int64_t time)
+{
+    struct Known { std::weak_ptr<Library> owner; int64_t time = 0; std::vector<market::Purchase> purchases; };
+    static std::mutex mutex;
+    static std::map<market::Buyer, Known> all;
+
+    std::lock_guard lock (mutex);
+    auto& known = all[buyer];
+    if (const auto running = Library::running(); known.time != time || known.owner.lock() != running)
+        known = { running, time, library.exchange.buyers().pool (buyer, time) };
+    return known.purchases;
+}
+
 std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
 {
     const auto time = contested.stamp (library) / 1000;
@@ -181,7 +195,7 @@ std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& ki
     const auto conditions = found != request.conditions.end() ? found->second : std::vector<int>();
     const auto isOn = [&] (int condition) { return std::find (conditions.begin(), conditions.end(), condition) != conditions.end(); };
 
-    auto purchases = library.exchange.buyers().pool (kind.buyer, time);
+    auto purchases = purchasesAt (library, kind.buyer, time);
     std::erase_if (purchases, [&] (const market::Purchase& purchase)
     {
         const bool fits = isOn (2) ? purchase.chosen : conditions.empty() || (isOn (0) && purchase.first) || (isOn (1) && purchase.second);
@@ -190,10 +204,20 @@ std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& ki
     return purchases;
 }
 
-json::Object& addPools (Library& library, json::Object& record, const std::string& code, const std::map<std::string, int>& targets)
+// Whether a share is in a target pool or the choice, too.
+class OtherPools
 {
-    return record.add ("msjcMb", targets.contains (code) ? 1 : 0).add ("msjcJx", choice.holds (library, code) ? 1 : 0);
-}
+public:
+    explicit OtherPools (Library& library) : targets (flagsOfAll (library)), chosen (codesOf (library, choice)) {}
+    json::Object& addTo (json::Object& record, const std::string& code) const
+    {
+        return record.add ("msjcMb", targets.contains (code) ? 1 : 0).add ("msjcJx", chosen.contains (code) ? 1 : 0);
+    }
+
+private:
+    const std::map<std::string, int> targets;
+    const std::set<std::string> chosen;
+};
 
 std::string writeConditions (const qzxg::ZiJinRequest& request)                   // "{0:[],1:[],2:[2]}"
 {
@@ -210,12 +234,12 @@ std::string writeConditions (const qzxg::ZiJinRequest& request)                 
 
 std::string answerFunds (Library& library, const FundsKind& kind, const qzxg::ZiJinRequest& request)
 {
-    const auto targets = flagsOfAll (library);
+    const OtherPools others (library);
     json::Array list;
     for (const auto& purchase : purchasesOf (library, kind, request))
     {
         json::Object record { { "marketCode", purchase.code }, { kind.amount, purchase.money } };
-        list.add (addPools (library, record, purchase.code, targets));
+        list.add (others.addTo (record, purchase.code));
     }
     return listAnswer (list);
 }
@@ -271,14 +295,14 @@ void qzxg::QZdata_getIntersection (const ZiJinRequest& request, JsonCallback cal
         if (byFunds)
             std::stable_sort (order.begin(), order.end(), [] (const auto& a, const auto& b) { return a.second.money > b.second.money; });
 
-        const auto targets = flagsOfAll (library);
+        const OtherPools others (library);
         json::Array list;
         for (const auto& [code, bought] : order)
         {
             json::Object record { { "marketCode", code } };
             for (const char* mark : { "longhu", "zhuli", "gaoguan" })
                 record.add (mark, bought.marks.contains (mark) ? 1 : 0);
-            list.add (addPools (library, record, code, targets));
+            list.add (others.addTo (record, code));
         }
         return listAnswer (list);
     });

@@ -1,10 +1,12 @@
 // Pages of pools: what is shown stays the reader's while the server computes anew, and what he chose comes back.
+#include <dvex/yjsd.h>
+
 #include "tests/ranklist/Lists.h"
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
-#include "selection/pools/Combinations.h"
+#include "selection/pools/OneKeyPage.h"
 #include "selection/pools/PoolPage.h"
 #include "selection/pools/TargetPage.h"
 
@@ -120,13 +122,14 @@ TEST_F (Pools, OnlyTheLatestChoiceCounts)
         conditions.setSelectedConditions (signal, false);
         conditions.onConfirm();
     };
-    const int whole = countRows (*page);
+    const auto isAnswered = [&] { return ! findChild<Loading_Component> (*findChild<CSelectStockResult> (*page))->isVisible(); };
     choose ("震荡突破"_s);
-    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 0 && countRows (*page) != whole; }));
+    ASSERT_TRUE (waitUntil (isAnswered));
     const int wanted = countRows (*page);
     control ("next lrcl::getResult delay=600");
     choose ("趋势共振"_s);
     choose ("震荡突破"_s);
+    ASSERT_TRUE (waitUntil (isAnswered));
     runMessageLoop (900);
     EXPECT_TRUE (waitUntil ([&] { return countRows (*page) == wanted; })) << "the first answer came too late";
 }
@@ -193,4 +196,55 @@ TEST_F (Pools, CombinationsChangeOnTheServerFirst)
 
     changeUser ({ .userName = "another", .userId = "4712" });
     EXPECT_EQ (own(), "") << "they are somebody else's";
+}
+
+TEST_F (Pools, WhatIsDoneElsewhereLeavesTheUserWhereHeIs)
+{
+    const auto change = [] (auto call) { ASSERT_EQ (library_test::answerOf (call).status, dvex::getter_indicator::data); };
+    const auto add = [&] (const char* name, const char* signal)
+    {
+        juce::String key;
+        change ([&] (JsonCallback callback)
+        {
+            yjsd::add ("4713", name, "qz_1_sec_8", signal, false, [callback, &key] (const std::string& text, const std::string& second, auto status)
+            {
+                key = library_test::parsed (text)["data"]["key"].toString();
+                callback (text, second, status);
+            });
+        });
+        return key;
+    };
+    const auto former = library_test::parsed (library_test::answerOf ([] (JsonCallback callback) { yjsd::get ("4713", callback); }).text);
+    for (const auto& entry : former.getDynamicObject()->getProperties())         // of an earlier run
+        change ([&] (JsonCallback callback) { yjsd::remove ("4713", entry.name.toString().toStdString(), callback); });
+
+    const auto first = add ("First", "x%E8%93%9D%E5%8F%98%E7%B2%89"), second = add ("Second", "x%E7%AB%99%E4%B8%8A%E4%B8%AD%E8%BD%A8");
+    changeUser ({ .userName = "third", .userId = "4713" });
+    CYIJianSanDiao page (PanelContext { .componentName = "OneKey" });
+    page.setVisible (true);
+    page.setSize (1280, 768);
+    page.applyLayoutParams (juce::JSON::parse ("{}"));
+    auto& sidebar = *findChild<SidebarComponent> (page);
+    const auto has = [&] (const juce::String& key) { return sidebar.findItem ("qzp_" + key) >= 0; };
+    ASSERT_TRUE (waitUntil ([&] { return has (second) && countRows (page) > 0; }));
+    sidebar.selectItemByTitle ("First");
+    EXPECT_EQ (sidebar.getSelectedTitle(), "First");
+
+    auto& conditions = *findChild<CSelectStockCondition> (page);
+    conditions.setChoices ({ .ranges = { "SHind365" }, .signals = { "orva蓝变粉"_s } }, false);
+    const auto typed = conditions.getChoices();
+    const auto third = add ("Third", "y");
+    ASSERT_TRUE (waitUntil ([&] { return has (third); }));
+    EXPECT_EQ (sidebar.getSelectedTitle(), "First");
+    EXPECT_EQ (conditions.getChoices(), typed);
+
+    change ([&] (JsonCallback callback) { yjsd::remove ("4713", first.toStdString(), callback); });
+    ASSERT_TRUE (waitUntil ([&] { return ! has (first); }));
+    EXPECT_TRUE (sidebar.getSelectedTitle().isNotEmpty()) << "the one on show is gone, another follows";
+
+    // Left and opened again
+    const auto state = page.getPageState();
+    CYIJianSanDiao again (PanelContext { .componentName = "Again", .pageParams = [state] { return state; } });
+    again.applyLayoutParams (juce::JSON::parse ("{}"));
+    EXPECT_EQ (juce::JSON::toString (again.getPageState()), juce::JSON::toString (state));
 }
