@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int fewestBars = 4096;                      // below, whole series stay in the cache anyway
-constexpr int blockLength = 1024;
+constexpr int blockLength = 512;
 constexpr size_t mostSteps = 32;
 constexpr double truthThreshold = 0.0001;
 

@@ -4,6 +4,7 @@
 #include "K_Chart/drawing/LineSettings.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/Images.h"
+#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/UserChange.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/SkinColours.h"
@@ -30,7 +31,8 @@ juce::Colour inPresentSkin (juce::uint32 argb)
     for (const auto& entry : lineColours)
         if (entry.dark == argb || entry.light == argb)
             return getSkinColour (entry.id);
-    return juce::Colour (argb);
+    const auto& skins = *CLookAndFeelMgr::getInstance();
+    return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) argb) : juce::Colour (argb);      // the tools' own yellow, for example
 }
 }
 

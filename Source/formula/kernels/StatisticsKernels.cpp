@@ -80,18 +80,19 @@ bool sumSquaresQuickly (const double* x, double* out, int start, int end, int le
         sum += value;
         squares += value * value;
     }
-    double largest = squares, smallestResult = out[start] = squares - sum * sum * scale;
+    double largest = squares, smallestResult = DBL_MAX;
+    out[start] = squares - sum * sum * scale;
     for (int i = start + 1; i < end; ++i)
     {
         const double added = x[i] - pivot, left = x[i - length] - pivot;
         sum += added - left;
         squares += (added - left) * (added + left);
         const double result = squares - sum * sum * scale;
-        largest = squares > largest ? squares : largest;
-        smallestResult = result < smallestResult ? result : smallestResult;
+        largest = std::max (largest, squares);
+        smallestResult = std::min (smallestResult, result);
         out[i] = result;
     }
-    return std::isfinite (sum + squares) && smallestResult > largest * smallestPart;         // what isn't finite stays in the sums
+    return std::isfinite (sum + squares) && std::min (smallestResult, out[start]) > largest * smallestPart;         // what isn't finite stays in the sums
 }
 
 template <Deviation kind> int deviation (const KernelCall& call)
