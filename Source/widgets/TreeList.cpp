@@ -85,7 +85,7 @@ void CTreeListItem::paintItem (juce::Graphics& g, int width, int height)
         g.fillAll (list->findColour (skin::selection::accent));
     else if (getLevel() == groupLevel)
         g.fillAll (list->findColour (skin::selection::treeGroup));
-    g.setColour (list->findColour (skin::selection::treeText));
+    g.setColour (isSelected() && isEntry ? juce::Colours::white : list->findColour (skin::selection::treeText));
     g.setFont (makeYaHeiFont (list->fontHeight * (isEntry ? 0.9f : 1.0f)));
     g.drawText (getText(), juce::Rectangle<int> (width, height).withTrimmedLeft (isEntry ? entryIndent : indent), juce::Justification::centredLeft);
 }

@@ -51,6 +51,22 @@ constexpr Special specials[] = {
     { "SZ000950", nullptr, "纺织制造", Story::loss, 20, 6.6e8, false, false },
 };
 
+// Companies whose names say where they are at home.
+struct Home { std::string_view beginning, region; };
+constexpr Home homes[] = {
+    { "浦发银行", "上海" }, { "平安银行", "广东" }, { "万科A", "广东" }, { "贵州", "贵州" }, { "申", "上海" }, { "京", "北京" }, { "北", "北京" }, { "川", "四川" }, { "楚", "湖北" },
+    { "汉", "湖北" }, { "广", "广东" }, { "桂", "广西" }, { "闽", "福建" }, { "昆", "云南" }, { "云", "云南" }, { "秦", "陕西" }, { "齐", "山东" }, { "青", "青海" }, { "宁", "宁夏" }, { "江", "江苏" },
+};
+
+int homeOf (std::string_view name)                       // -1: anywhere
+{
+    const auto regions = regionTable();
+    for (const auto& home : homes)
+        if (name.starts_with (home.beginning))
+            return static_cast<int> (std::find (regions.begin(), regions.end(), home.region) - regions.begin());
+    return -1;
+}
+
 // Beginnings that belong to real companies.
 constexpr std::string_view takenNames[] = {
     "海尔", "中信", "兴业", "宁德", "中兴", "海信", "康佳", "长安", "长江", "万达", "恒力", "荣盛", "国信", "国元", "中泰", "华安", "东兴", "华泰", "国泰",
@@ -206,6 +222,7 @@ void Directory::makeShares()
             auto name = names.make (business, random);
             if (isSpecial && special->name != nullptr)
                 name = special->name;
+            const int home = homeOf (name);
             if (share.isB())
                 name = name.substr (0, 6) + "B股";
             if (share.st)
@@ -214,6 +231,8 @@ void Directory::makeShares()
             {
                 share.industry = industry;
                 share.region = random.below (static_cast<int> (regionTable().size()));
+                if (home >= 0)
+                    share.region = home;
             }
 
             v1::ObjInfo info;

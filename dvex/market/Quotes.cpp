@@ -108,41 +108,52 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
 
+// Orders at one price: they come and go within minutes, each price in its own time, so that a book changes little from one
+// moment to the next.
+double Quotes::ordersAt (const Share& share, const Present& present, int price) const
+{
+    constexpr int period = 60;                           // slots of three seconds
+    const auto key = mix (model.mixed (share.key), 0x0b, static_cast<uint64_t> (price));
+    int slot = (present.day * minutesPerDay + present.progress.minute) * slotsPerMinute + present.progress.slots + static_cast<int> (key >> 20 & 0xff) % period;
+    slot -= slot % (2 + static_cast<int> (key >> 40 & 0xff) % 9);                        // nothing happens for some moments
+    const auto at = [&] (int knot) { const double part = unitOf (mix (key, static_cast<uint64_t> (knot))); return 0.25 + 2.2 * part * part; };
+    const double part = static_cast<double> (slot % period) / period;
+    return (at (slot / period) * (1 - part) + at (slot / period + 1) * part) * (0.94 + 0.12 * unitOf (mix (key, 0x0c, static_cast<uint64_t> (slot))));
+}
+
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present,
     v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    Random random (mix (model.mixed (share.key), 0x0b, static_cast<uint64_t> (present.day * 8192 + present.progress.minute * 32
-        + present.progress.slots)));
-    const bool lastWasBuy = moment.last >= moment.minuteAgo ? random.below (10) < 6 : random.below (10) < 4;
+    const auto key = model.mixed (share.key);
+    const bool lastWasBuy = moment.last > moment.minuteAgo || (moment.last == moment.minuteAgo && (mix (key, 0x0d, static_cast<uint64_t> (present.progress.minute)) & 1) != 0);
     const bool atTop = moment.last >= bar.up, atBottom = moment.last <= bar.down;
     const int gap = std::max (1, moment.last / 4000);
-    int bid = atTop ? bar.up : lastWasBuy ? moment.last - 1 - random.below (gap) : moment.last;
-    int ask = atBottom ? bar.down : lastWasBuy ? moment.last : moment.last + 1 + random.below (gap);
+    // Expensive shares have orders at some prices only.
+    const auto isUsed = [&] (int price) { return gap == 1 || mix (key, 0x0e, static_cast<uint64_t> (price)) % static_cast<uint64_t> (gap) == 0; };
+    int bid = atTop ? bar.up : lastWasBuy ? moment.last - 1 : moment.last;
+    int ask = atBottom ? bar.down : lastWasBuy ? moment.last : moment.last + 1;
     const double usual = std::max (3.0, facts.lotsPerMinute / 4);
 
     double bids = 0, asks = 0;
+    const auto fill = [&] (double& price, int64_t& volume, double& sum, int level, bool queue)
+    {
+        price = bar.scale.price (level);
+        volume = bar.scale.shares (std::max<int64_t> (1, static_cast<int64_t> (usual * (queue ? 60 : 1) * ordersAt (share, present, level))));
+        sum += static_cast<double> (volume);
+    };
     for (int i = 0; i < 5; ++i)
     {
-        const auto volume = [&] (bool queue)
-        {
-            const double lots = usual * (queue ? 60 : 0.2 + 2.4 * random.unit() * random.unit());
-            return bar.scale.shares (std::max<int64_t> (1, static_cast<int64_t> (lots)));
-        };
+        for (int tries = 0; i > 0 && tries < 3 * gap && ! isUsed (bid); ++tries)
+            --bid;
+        for (int tries = 0; i > 0 && tries < 3 * gap && ! isUsed (ask); ++tries)
+            ++ask;
         if (! atBottom && bid >= bar.down && bid > 0)
-        {
-            orders.bid[i] = bar.scale.price (bid);
-            orders.bidVolume[i] = volume (atTop && i == 0);
-            bids += static_cast<double> (orders.bidVolume[i]);
-        }
+            fill (orders.bid[i], orders.bidVolume[i], bids, bid, atTop && i == 0);
         if (! atTop && ask <= bar.up)
-        {
-            orders.ask[i] = bar.scale.price (ask);
-            orders.askVolume[i] = volume (atBottom && i == 0);
-            asks += static_cast<double> (orders.askVolume[i]);
-        }
-        bid -= 1 + random.below (gap);
-        ask += 1 + random.below (gap);
+            fill (orders.ask[i], orders.askVolume[i], asks, ask, atBottom && i == 0);
+        --bid;
+        ++ask;
     }
     orders.orderDifference = bids - asks;
     orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;

@@ -1,6 +1,7 @@
 // dvexctl: what the market and the connection do.
 #include <charconv>
 
+#include "market/Buyers.h"
 #include "services/Command.h"
 #include "services/Pools.h"
 
@@ -85,7 +86,13 @@ static json::Value show (Library& library, const Arguments& words)
         for (auto* pool : Pool::all())
             if (pool->holds (library, security->code))
                 holders.push_back (pool->node);
-        result.add ("signals", json::Array (picks)).add ("pools", json::Array (holders));
+        json::Array buyers;
+        const std::pair<market::Buyer, const char*> kinds[] { { market::Buyer::executives, "executives" }, { market::Buyer::seats, "seats" }, { market::Buyer::mainForce, "main force" } };
+        for (const auto& [kind, name] : kinds)
+            for (const auto& purchase : exchange.buyers().pool (kind, exchange.now()))
+                if (purchase.code == security->code)
+                    buyers.add (json::Object { { "who", name }, { "day", market::dateText (purchase.day) }, { "money", purchase.money } });
+        result.add ("signals", json::Array (picks)).add ("pools", json::Array (holders)).add ("buyers", buyers);
     }
     return result;
 }

@@ -252,6 +252,33 @@ TEST_P (OneTruth, PastDaysAddUp)
     }
 }
 
+// Most orders are still there three seconds later.
+TEST (MarketOrders, CarryOver)
+{
+    Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+    for (const auto* code : { "SH600000", "SH600519", "SZ300800" })
+    {
+        auto before = exchange.moment (code).orders;
+        int kept = 0, levels = 0;
+        for (int i = 1; i <= 20; ++i)
+        {
+            exchange.moveClock (exchange.now() + 3);
+            const auto orders = exchange.moment (code).orders;
+            for (size_t level = 0; level < 5; ++level)
+                for (size_t old = 0; old < 5; ++old)
+                    if (orders.bid[level] == before.bid[old])
+                    {
+                        ++levels;
+                        kept += orders.bidVolume[level] == before.bidVolume[old];
+                    }
+            EXPECT_LT (std::abs (orders.orderRatio - before.orderRatio), 45) << code;
+            before = orders;
+        }
+        EXPECT_GT (levels, 60) << code;
+        EXPECT_GT (kept, levels / 2) << code;
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P (Market, OneTruth,
                           ::testing::Values (Moment_ { "2024-05-10 10:30:00", 1 }, Moment_ { "2024-05-10 10:47:32", 2 },
                               Moment_ { "2025-07-22 09:27:00", 3 },
