@@ -12,9 +12,7 @@ namespace market
 {
 namespace
 {
-// Circulating value is counted in this part of a yuan.
-constexpr int weightSteps = 10000;
-int64_t weightOf (const DayFacts& facts) { return static_cast<int64_t> (facts.circulating) * (weightSteps / facts.bar.scale.steps); }
+int64_t weightOf (const DayFacts& facts) { return market::weightOf (facts.circulating, facts.bar.scale); }
 } // namespace
 
 BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& s)
@@ -45,6 +43,8 @@ double BlockDays::sizeOf (int block) const
         size += directory.shares()[static_cast<size_t> (number)].size();
     return std::max (1.0, size);
 }
+
+double BlockDays::pointsPerValue (int block, double paid) const { return 100 * baseOf (block) / sizeOf (block) * exponential (paid) / weightSteps; }
 
 BlockDay dayOf (const BlockMoment& moment, int day)
 {
@@ -121,7 +121,7 @@ void BlockDays::begin (State& state, int block, int day) const
     const double base = baseOf (block) / size;
     const auto levelOf = [&] (const DayFacts::Past& then) { return hundredths (then.value * (base * exponential (then.paid))); };
     state.previousClose = std::max (1, levelOf (past[0]));
-    state.pointsPerValue = 100 * base * exponential (paid) / weightSteps;
+    state.pointsPerValue = pointsPerValue (block, paid);
     state.close3Days = levelOf (past[1]);
     state.close5Days = levelOf (past[2]);
 }

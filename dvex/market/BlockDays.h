@@ -81,8 +81,10 @@ private:
     void   begin (State& state, int block, int day) const;
     void   addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
     std::vector<BlockDay> compute (int block, int first, int last) const;
+    std::pair<int, int> rangeOf (int block, int day) const;                     // highest and lowest points of a day that is over
     double baseOf (int block) const;     // points around the beginning of 2024
     double sizeOf (int block) const;
+    double pointsPerValue (int block, double paid) const;                       // paid: dividends that left the value, by weight
 
     const Directory& directory;
     const DailyModel& model;

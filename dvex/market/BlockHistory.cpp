@@ -1,9 +1,13 @@
 // The days of a block: its level follows the value of its members, whatever day is asked for first.
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <future>
+#include <limits>
 
 #include "BlockState.h"
 #include "Calendar.h"
+#include "Parts.h"
 #include "Random.h"
 
 namespace market
@@ -170,6 +174,80 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
     return days;
 }
 
+std::pair<int, int> BlockDays::rangeOf (int block, int day) const
+{
+    struct Member { std::shared_ptr<const DayPath> path; int64_t weight = 0; int price = 0; double paid = 0; };
+    const auto& numbers = directory.memberShares (block);
+    const double size = sizeOf (block);
+    std::vector<Member> members (numbers.size());
+
+    // Within a minute the block stays between the sums of its members' lowest and highest prices.
+    struct Bounds { int64_t last = 0, high = 0, low = 0; };
+    std::vector<std::array<Bounds, minutesPerDay>> parts (partsOfWork);
+    inParts (numbers.size(), [&] (size_t part, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+        {
+            const auto& share = directory.shares()[static_cast<size_t> (numbers[i])];
+            const auto capital = model.capital (share, day);
+            const auto bars = model.days (share, day, day);
+            auto& member = members[i];
+            member.paid = capital.paid * (share.size() / size);
+            if (bars.empty() || bars[0].previousClose == 0)
+                continue;
+            member.weight = weightOf (std::floor (share.circulating * capital.shares), bars[0].scale);
+            member.price = bars[0].previousClose;
+            member.path = shares.path (share, bars[0]);
+            int price = member.price;
+            for (size_t m = 0; m < minutesPerDay; ++m)
+            {
+                const auto* minute = member.path != nullptr && (*member.path)[static_cast<int> (m)].lots > 0 ? &(*member.path)[static_cast<int> (m)] : nullptr;
+                auto& bounds = parts[part][m];
+                bounds.high += member.weight * std::max (price, minute != nullptr ? minute->high : price);
+                bounds.low += member.weight * std::min (price, minute != nullptr ? minute->low : price);
+                price = minute != nullptr ? minute->last : price;
+                bounds.last += member.weight * price;
+            }
+        }
+    });
+    auto& bounds = parts[0];
+    int64_t highest = 0, lowest = std::numeric_limits<int64_t>::max();
+    for (size_t m = 0; m < minutesPerDay; ++m)
+    {
+        for (size_t part = 1; part < parts.size(); ++part)
+            bounds[m] = { bounds[m].last + parts[part][m].last, bounds[m].high + parts[part][m].high, bounds[m].low + parts[part][m].low };
+        highest = std::max (highest, bounds[m].last);
+        lowest = std::min (lowest, bounds[m].last);
+    }
+
+    // Only minutes that may go beyond those ends are looked at slot by slot. The auction has one price.
+    for (int m = 1; m < minutesPerDay; ++m)
+        if (const auto& minute = bounds[static_cast<size_t> (m)]; minute.high > highest || minute.low < lowest)
+        {
+            std::array<int64_t, slotsPerMinute> values {};
+            SlotPrices prices;
+            for (const auto& [path, weight, before, paid] : members)
+            {
+                prices.fill (0);
+                int price = path != nullptr ? (*path)[m - 1].last : before;
+                if (path != nullptr && (*path)[m].lots > 0)
+                    path->view().prices (m, prices);
+                for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+                {
+                    price = prices[slot] != 0 ? prices[slot] : price;
+                    values[slot] += weight * price;
+                }
+            }
+            highest = std::max (highest, *std::ranges::max_element (values));
+            lowest = std::min (lowest, *std::ranges::min_element (values));
+        }
+    double paid = 0;
+    for (const auto& member : members)
+        paid += member.paid;
+    const double factor = pointsPerValue (block, paid);
+    return { static_cast<int> (static_cast<double> (highest) * factor + 0.5), static_cast<int> (static_cast<double> (lowest) * factor + 0.5) };
+}
+
 const std::vector<FixedBar>* BlockDays::fileOf (int block) const
 {
     return model.fixedHistory().empty() ? nullptr : model.fixedHistory().daysOf (directory.block (block).code);
@@ -194,11 +272,8 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
         state.historyPresent = present;
         state.historyTrades = shares.tradesFromOutside();
         if (! state.history.empty() && state.history.back().bar.traded)
-        {
-            auto& range = state.ranges[present - 1];
-            for (const auto& minute : pastBlocks (present - 1).minutes (block, present - 1, wholeDay))
-                range = { std::max (range.first, minute.high), range.second == 0 ? minute.low : std::min (range.second, minute.low) };
-        }
+            if (auto& range = state.ranges[present - 1]; range.first == 0)
+                range = rangeOf (block, present - 1);
         for (auto& [bar, flows, hasFlows] : state.history)
             if (const auto range = state.ranges.find (bar.day); range != state.ranges.end() && range->second.first > 0)
             {

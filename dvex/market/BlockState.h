@@ -8,6 +8,10 @@
 
 namespace market
 {
+// Circulating value is counted in this part of a yuan.
+constexpr int weightSteps = 10000;
+inline int64_t weightOf (double circulating, const Scale& scale) { return static_cast<int64_t> (circulating) * (weightSteps / scale.steps); }
+
 inline int hundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
 
 struct BlockDays::State
