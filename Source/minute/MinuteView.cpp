@@ -51,11 +51,7 @@ MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
     pricePane.onLegendChanged = [this] { refreshLegends(); };
     watchListCallback = getWatchLists().changed.keep ([this] (auto&&...) { refreshMyStock(); });
     if (auto* rights = Function_Mgr::getInstance())
-        rightsCallback = CallbackHandle ([id = rights->addCallback ([this] { refreshRights(); })]
-        {
-            if (auto* alive = Function_Mgr::getInstance())
-                alive->removeCallback (id);
-        });
+        rightsCallback = rights->keepCallback ([this] { refreshRights(); });
     timeAxis.refreshDates();
 }
 

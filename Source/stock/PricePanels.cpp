@@ -54,7 +54,7 @@ void CFenJia::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::priceVolume::frame);
 
-    auto area = getLocalBounds().toFloat().reduced (5, 0).withTrimmedTop (5);
+    auto area = getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);   // as the order book above
     const auto priceWidth = numbers.getWidth (prices.getSecurity().isIndex() ? "00000.00" : "0000.00");
     const auto& levels = prices.getLevels();
     char text[32];
@@ -72,7 +72,7 @@ void CFenJia::paint (juce::Graphics& g)
         drawHands (g, numbers, prices.toHands (level.total), row.removeFromLeft (90));
 
         g.setColour (getSkinColour (skin::stockPage::secondaryText));
-        numbers.draw (g, formatShare (prices.getShare (level)).toRawUTF8(), row.removeFromRight (60).withTrimmedRight (3), juce::Justification::centredRight);
+        numbers.draw (g, formatShare (prices.getShare (level)).toRawUTF8(), row.removeFromRight (57), juce::Justification::centredRight);
         drawBars (g, row, { 2, 5 }, level);
     }
 }

@@ -59,7 +59,7 @@ void CFenBi::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::ticks::frame);
 
-    auto area = getLocalBounds().toFloat().reduced (5, 0).withTrimmedTop (5);
+    auto area = getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);   // as the order book above
     const auto timeWidth = numbers.getWidth ("00:00:00");
     const auto separator = getSkinColour (skin::ticks::separator);
     const auto& all = ticks.getTicks();
@@ -81,7 +81,7 @@ void CFenBi::paint (juce::Graphics& g)
         Row row;
         row.time = cell.removeFromLeft (timeWidth);
         if (showsTradeCount())
-            row.trades = cell.removeFromRight (timeWidth).withTrimmedRight (3);
+            row.trades = cell.removeFromRight (timeWidth);
         row.price = cell.removeFromLeft (cell.getWidth() / 2 - 5);
         row.arrow = cell.removeFromLeft (arrowWidth);
         row.volume = cell;

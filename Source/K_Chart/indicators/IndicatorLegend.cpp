@@ -36,6 +36,8 @@ int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, ju
     g.setFont (getLegendFont());
     for (const auto& text : texts)
     {
+        if (text.width - gap > area.getWidth())          // half a number would read as another one
+            return area.getRight();
         g.setColour (text.colour);
         g.drawText (text.text, area.removeFromLeft (text.width), juce::Justification::centredLeft, false);
     }
