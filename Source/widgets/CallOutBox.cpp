@@ -5,7 +5,7 @@
 namespace
 {
 constexpr int dismissCommand = 0x4f83a04b;
-constexpr int frontCheckInterval = 200;
+constexpr int frontCheckInterval = 100;
 constexpr float corner = 4.0f, arrowBase = 8.0f;         // half of the arrow's foot
 
 enum Side { right, left, below, above };
@@ -19,7 +19,8 @@ juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std
     auto* box = new CFixDockCallOutBox (std::move (content), options);
     const juce::Component::SafePointer<CFixDockCallOutBox> handle (box);
     box->setVisible (true);
-    box->enterModalState (box->isShowing(), nullptr, true);
+    box->takesKeyboard = box->isShowing();
+    box->enterModalState (box->takesKeyboard, nullptr, true);
     box->startTimer (frontCheckInterval);
     return handle;
 }
@@ -198,6 +199,16 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
 
 void CFixDockCallOutBox::timerCallback()
 {
+    // The window manager may only now give the focus to the window whose click opened the box, unnoticed by the toolkit.
+    if (auto* peer = getPeer(); takesKeyboard && focusChecks > 0 && --focusChecks > 0 && peer != nullptr && ! peer->isFocused()
+                                && juce::Process::isForegroundProcess())
+    {
+        if (content->hasKeyboardFocus (true))
+            peer->grabFocus();
+        else
+            content->grabKeyboardFocus();
+    }
+
     // Without a window manager no program is ever "in front", so the box first has to have the focus.
     hadFocus = hadFocus || hasKeyboardFocus (true);
     if (hadFocus && ! juce::Process::isForegroundProcess())

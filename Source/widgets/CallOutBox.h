@@ -49,7 +49,8 @@ private:
     CallOut options;
     juce::Rectangle<float> frame;                        // the body without the arrow
     juce::Path outline;
-    bool hadFocus = false;
+    bool hadFocus = false, takesKeyboard = false;
+    int focusChecks = 10;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)
 };

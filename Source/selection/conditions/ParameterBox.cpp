@@ -78,12 +78,10 @@ bool ConditionForm::keyPressed (const juce::KeyPress& key)
 
 void ConditionForm::parentHierarchyChanged()
 {
-    juce::MessageManager::callAsync ([self = SafePointer (this)]
+    juce::MessageManager::callAsync ([self = SafePointer (this)]                 // once the call-out is on screen
     {
-        if (self == nullptr || ! self->isShowing() || self->firstField == nullptr)
-            return;
-        self->firstField->grabKeyboardFocus();
-        self->firstField->selectAll();
+        if (self != nullptr && self->isShowing() && self->firstField != nullptr)
+            self->firstField->grabKeyboardFocus();
     });
 }
 
@@ -97,7 +95,7 @@ void ConditionForm::styleEditor (juce::TextEditor& editor)
     editor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
     editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (0xff169dff));
     editor.setFont (makeYaHeiFont (20.0f));
-    editor.onReturnKey = [this] { confirm(); };
+    editor.setEscapeAndReturnKeysConsumed (false);       // they belong to the form and its call-out
     addAndMakeVisible (editor);
 }
 
@@ -150,6 +148,8 @@ CParameterSetBox::CParameterSetBox (const st_condition& edited) : ConditionForm 
         editor->setText (numberText (value, condition.decimalDigits), false);
     }
     firstField = &firstEditor;
+    firstEditor.setExplicitFocusOrder (1);
+    firstEditor.setSelectAllWhenFocused (true);
     comparisonChanged();
     resized();
 }
@@ -227,8 +227,8 @@ CCombinNameSetBox::CCombinNameSetBox() : ConditionForm (350, 176)
     errorLabel.setColour (juce::Label::textColourId, juce::Colours::red);
     styleEditor (nameEditor);
     nameEditor.setInputFilter (new CCombinSetBoxCharacterRestriction, true);
-    nameEditor.onTextChange = [this] { errorLabel.setVisible (false); };
     firstField = &nameEditor;
+    nameEditor.onTextChange = [this] { errorLabel.setVisible (false); };
     resized();
 }
 

@@ -16,7 +16,7 @@ public:
     void paint (juce::Graphics& g) override;
     void resized() override;
     bool keyPressed (const juce::KeyPress& key) override;
-    void parentHierarchyChanged() override;              // the cursor stands in the first field
+    void parentHierarchyChanged() override;
 
 protected:
     virtual void confirm() = 0;
@@ -25,7 +25,7 @@ protected:
     void styleLabel (juce::Label& label, int colourId, const juce::String& text);
     static int getLabelWidth (const juce::Label& label);
 
-    juce::TextEditor* firstField = nullptr;
+    juce::TextEditor* firstField = nullptr;              // where the cursor stands at once
 
 private:
     CHvButton okButton { "确定"_s }, cancelButton { "取消"_s };
