@@ -591,7 +591,7 @@ constexpr FormulaFunction functions[] = {
     { 65535, "VARIABLE", "", "申明变量",
       "申明变量或数组。\r\n用法:\r\nVARIABLE:名称=初值,数组[大小]=初值;\r\n例如:\r\nVARIABLE:X=0,A[10]=0;", 0, 22 },
     { 65535, "REFLINE", "", "设置坐标线",
-      "设置坐标线。\r\n用法:\r\nREFLINE:数值,...;\r\n例如:\r\nREFLINE:20,80;", 0, 22 },
+      "设置坐标线。图表上不显示，请使用常数输出，如A:80;。\r\n用法:\r\nREFLINE:数值,...;\r\n例如:\r\nREFLINE:20,80;", 0, 22 },
     { 65535, "BEGIN", "", "把多条语句看作一条语句",
       "把多条语句看作一条语句,以END结束。\r\n用法:\r\nBEGIN 语句;语句; END\r\n例如:\r\nWHILE X<5 DO BEGIN X:=X+1; Y:=Y*2; END;", 0, 22 },
     { 65535, "IF", "", "条件语句",

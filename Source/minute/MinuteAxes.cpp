@@ -145,7 +145,7 @@ int64_t BasicXCoordinate::timeAtX (double x) const
 void BasicXCoordinate::showHoverAt (double x)
 {
     hoverTime = timeAtX (x);
-    label.setTopLeftPosition ((int) x - label.getWidth() / 2, 2);
+    label.setTopLeftPosition (juce::jlimit (0, juce::jmax (0, getWidth() - label.getWidth()), (int) x - label.getWidth() / 2), 2);
     label.setText (hoverTime != -1 ? getHoverTimeText() : "00-00 00:00");
     label.setVisible (true);
 }
