@@ -242,6 +242,13 @@ TEST (Values, dontDependOnTheNumberOfBars)
     }
     ASSERT_EQ (many.evaluate ("X:STD(C,20);"), 0);
     EXPECT_EQ (many.line (0).getValue (2100), 0);
+    bars[3000].close = std::numeric_limits<double>::infinity();                  // harms its own windows only
+    Market damaged (bars);
+    ASSERT_EQ (damaged.evaluate ("X:WMA(C,20);Y:STD(C,20);Z:SLOPE(C,20);"), 0);
+    ASSERT_EQ (many.evaluate ("X:WMA(C,20);Y:STD(C,20);Z:SLOPE(C,20);"), 0);
+    for (size_t line = 0; line < 3; ++line)
+        for (const int i : { 2999, 3040, 3100 })
+            EXPECT_NEAR (damaged.line (line).getValue (i), many.line (line).getValue (i), 1e-9) << line << " bar " << i;
     ASSERT_EQ (many.evaluate ("X:MA(C,20)-MA(O,20);Y:MA(C,20);"), 0);
     EXPECT_NEAR (many.line (0).getValue (8000), many.line (1).getValue (8000) - [&] { double sum = 0; for (int i = 7981; i <= 8000; ++i) sum += bars[static_cast<size_t> (i)].open; return sum / 20; }(), 1e-9);
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 // out[i] = fold of x[i - length + 1 .. i] for i from first + length - 1. out is not x.
 // onDone hears up to where they are final.
@@ -40,12 +41,12 @@ template <typename Fold, typename Get> void slideWindow (Get x, double* out, int
 }
 
 // Calls take (i, sum, weighted, pivot) for each window of length values that ends at i, from start on. Both sums are of the
-// values less the pivot; the oldest one weighs 0, the newest length - 1. Each follows from the one before; now and then they
-// are made anew.
-template <typename Take> void slideWeighted (const double* x, int start, int count, int length, Take take)
+// values less the pivot; the oldest one weighs 1, the newest length. Each follows from the one before and is made anew now and
+// then; at once when a value wasn't finite, which would stay in them: take then hears of the same windows again.
+template <typename Take> void slideWeighted (const double* x, int start, int count, int length, Take take, int step = 1024)
 {
-    const double newest = length - 1;
-    const int step = std::max (length, 1024);
+    const double newest = length;
+    step = std::max (length, step);
     for (int block = start; block < count; block += step)
     {
         const double pivot = x[block];
@@ -54,16 +55,17 @@ template <typename Take> void slideWeighted (const double* x, int start, int cou
         for (int k = 0; k < length; ++k)
         {
             sum += window[k] - pivot;
-            weighted += k * (window[k] - pivot);
+            weighted += (k + 1) * (window[k] - pivot);
         }
         take (block, sum, weighted, pivot);
         const int end = std::min (block + step, count);
         for (int i = block + 1; i < end; ++i)
         {
-            const double added = x[i] - pivot, left = x[i - length] - pivot;
-            weighted += newest * added - (sum - left);
-            sum += added - left;
+            weighted += newest * (x[i] - pivot) - sum;
+            sum += x[i] - x[i - length];
             take (i, sum, weighted, pivot);
         }
+        if (! std::isfinite (sum + weighted) && step > length)
+            slideWeighted (x, block, end, length, take, length);
     }
 }

@@ -163,7 +163,7 @@ template <bool wantsSlope> int regression (const KernelCall& call)
     const double size = length, centre = (size - 1) / 2, variance = size * (size * size - 1) / 12;
     slideWeighted (call.x.values, start, call.count, length, [&] (int i, double sum, double weighted, double pivot)
     {
-        const double slope = (weighted - centre * sum) / variance;
+        const double slope = (weighted - (centre + 1) * sum) / variance;
         call.out[i] = wantsSlope ? slope : pivot + sum / size + slope * centre;
     });
     return start;

@@ -75,7 +75,7 @@ template <auto better> int extreme (const KernelCall& call)
     return first;
 }
 
-int average (const KernelCall& call)
+WIDE int average (const KernelCall& call)
 {
     const int length = getLength (call, 1, getValidBars (call)), first = call.x.first;
     const double* x = call.x.values;
@@ -123,15 +123,15 @@ int dynamicAverage (const KernelCall& call)
     return call.x.first;
 }
 
-int weightedAverage (const KernelCall& call)
+WIDE int weightedAverage (const KernelCall& call)
 {
     const int length = getLength (call, 1, getValidBars (call)), start = call.x.first + length - 1;
     if (length < 0)
         return -1;
     const double scale = 2 / (length * (length + 1.0));
-    slideWeighted (call.x.values, start, call.count, length, [&] (int i, double sum, double weighted, double pivot)
+    slideWeighted (call.x.values, start, call.count, length, [&] (int i, double, double weighted, double pivot)
     {
-        call.out[i] = pivot + (weighted + sum) * scale;                  // the oldest weighs 1 here
+        call.out[i] = pivot + weighted * scale;
     });
     return start;
 }
