@@ -5,9 +5,11 @@
 #include "constants/FunctionKeys.h"
 #include "constants/Pages.h"
 #include "formula/FormulaStore.h"
+#include "formula/editor/ManagerWindow.h"
 #include "shell/FrameActions.h"
 #include "shell/NavigationData.h"
 #include "web/BrowserPool.h"
+#include "tests/formula_editor/Answers.h"
 #include "web/WebWindows.h"
 
 namespace
@@ -151,6 +153,28 @@ TEST_F (Actions, F10KnowsNothingOfAnIndex)
     EXPECT_TRUE (actions.keyPressed (juce::KeyPress (juce::KeyPress::F10Key)));
     runMessageLoop (5);
     EXPECT_TRUE (mainContent.commands.empty());
+}
+
+// Its window is modal: the key is done before it opens.
+TEST_F (Actions, CtrlFOpensTheFormulaManager)
+{
+    auto formula = makeFormula (0);
+    formula->setName ("均线");
+    formula->setGroupText ("我的");
+    CFormulaMgr::getInstance()->addFormula (formula);
+    const auto close = [] (CQZCommonDialog& dialog) { dialog.exitModalState (dialogClosed); };
+    Answers answers ({ [&] (CQZCommonDialog& dialog)
+    {
+        auto& manager = dynamic_cast<CFormulaMainComponent&> (*dialog.getContentComponent());
+        EXPECT_TRUE (manager.selectFormula ("均线"_s, formulaLevel));
+        manager.preview();
+        close (dialog);
+    }, close });
+    EXPECT_TRUE (actions.keyPressed ({ 'f', juce::ModifierKeys::ctrlModifier, 0 }));
+    EXPECT_TRUE (waitUntil ([&] { return answers.said.size() == 2 && juce::Component::getCurrentlyModalComponent() == nullptr; }));
+    EXPECT_EQ (answers.said[1], "预览失败K线图无法打开！"_s);                       // no chart is on the pages here
+    EXPECT_TRUE (isStockDetailPage (host.getCurrentFile()));
+    CFormulaMgr::getInstance()->removeFormula ("均线");
 }
 
 TEST_F (Actions, EveryNavigationEntryLeadsSomewhere)
