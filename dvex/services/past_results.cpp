@@ -10,8 +10,7 @@
 
 #include "market/Buyers.h"
 #include "market/ShareFigures.h"
-#include "market/Signals.h"
-#include "services/Service.h"
+#include "services/Pools.h"
 
 namespace service
 {
@@ -33,8 +32,6 @@ struct Question
     bool descending;
     int page, pageSize;
 };
-
-const std::vector<std::string>& allShares (const Library& library) { return library.exchange.findBlock ("qz_1_sec_8")->members; }
 
 int64_t daysBefore (const Library& library, int64_t day, int count)
 {
@@ -128,13 +125,16 @@ Picks northbound (const Library& library, const Days& days)
 }
 
 // Bought on credit on three days running, while the price is above its average of 20 days.
-Picks marginPool (const Library& library, const Days& days)
+Picks marginPool (Library& library, const Days& days)
 {
     const auto start = daysBefore (library, days.first, quietDays);
+    const auto calendar = library.exchange.tradingDays();
+    const auto placeOf = [&] (int64_t day) { return static_cast<int> (std::lower_bound (calendar.begin(), calendar.end(), day) - calendar.begin()); };
+    const int length = placeOf (library.exchange.currentDay()) - placeOf (start) + 4;    // with the days before the first
     Picks all;
     for (const auto& code : allShares (library))
     {
-        const auto margin = library.exchange.figures().marginTrading (code, 320);
+        const auto margin = library.exchange.figures().marginTrading (code, length);
         std::vector<v1::HisQuote> bars;
         for (size_t i = 2; i < margin.size(); ++i)
         {
@@ -250,11 +250,21 @@ void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, con
             return firstOnes (library, boughtBy (library, static_cast<Buyer> (type), days, fitsOf (name)), days);
         if (type == ZiJinType::contested)
             return firstOnes (library, contested (library, days), days);
-        // The days on which the signals laid over the pool came together; the choice is made by the first one.
+        // The days on which a share of the pool gave the signals laid over it; the choice is made by the usual ones.
+        static const std::map<ZiJinType, const char*> byCompany { { ZiJinType::research, "MuBiao_YB" }, { ZiJinType::whiteHorse, "MuBiao_BM" }, { ZiJinType::forecast, "MuBiao_YQ" },
+                                                                  { ZiJinType::basic, "MuBiao_JC" }, { ZiJinType::combined, "MuBiao_ZH" } };
         auto signals = runtime::split (name, ',');
         if (signals.empty())
             signals = { "放量上攻", "趋势共振" };
-        return library.exchange.signals().firstDays (allShares (library), signals, days.first, days.last, quietDays, recentDays);
+        auto codes = allShares (library);
+        if (const auto node = byCompany.find (type); node != byCompany.end())
+        {
+            codes.clear();
+            for (const auto& item : *Pool::find (node->second)->items (library))
+                if (std::find (codes.begin(), codes.end(), item.code) == codes.end())
+                    codes.push_back (item.code);
+        }
+        return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDays, recentDays);
     });
 }
 

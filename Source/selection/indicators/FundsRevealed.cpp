@@ -3,7 +3,6 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/GroupedLists.h"
-#include "selection/PastResults.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -44,11 +43,11 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (co
     lists[lower]->onFundsTopChanged = [this] (bool) { request (true); };
     for (size_t i = 0; i < lists.size(); ++i)
         speakFor (*this, lists[i]->getView(), [this, i] { speaking = i; });
-    lists[upper]->getHead().setHistoryButton ("历史表现"_s, [this]
+    lists[upper]->offerPastResults ([this]
     {
-        showPastResults ({ .fundType = choice.kind, .pools = CAppendCondition::getNames (choice.kind, choice.conditions[static_cast<size_t> (choice.kind)]) });
+        return PastResultsSource { .fundType = choice.kind, .pools = CAppendCondition::getNames (choice.kind, choice.conditions[static_cast<size_t> (choice.kind)]) };
     });
-    lists[lower]->getHead().setHistoryButton ("历史表现"_s, [] { showPastResults ({ .fundType = contestedType }); });
+    lists[lower]->offerPastResults ([] { return PastResultsSource { .fundType = contestedType }; });
 
     for (int kind = 0; kind < kinds; ++kind)
     {
