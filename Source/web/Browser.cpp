@@ -210,6 +210,7 @@ void CCefBrowser::loadURL (const juce::String& url, bool force)
     if (url.isEmpty() || (! force && url == content && host != nullptr) || ! launchHost())
         return;
     content = url;
+    lookAndFeelChanged();                                // it may have waited in the pool since another skin was on
     send (url);
 }
 
