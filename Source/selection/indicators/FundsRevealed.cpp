@@ -201,6 +201,8 @@ void CFundsRevealed::request (bool contestedOnly)
     }
     if (! contestedOnly)
     {
+        if (shownKind != choice.kind)                    // if nothing comes, the amounts of another kind won't do
+            lists[upper]->clearResults();
         lists[upper]->refreshList();
         for (auto& pool : funds)
             pool.request (wanted);
@@ -226,6 +228,7 @@ void CFundsRevealed::showFunds (int kind)
 {
     if (kind != choice.kind)
         return;
+    shownKind = kind;
     const auto& pool = funds[static_cast<size_t> (kind)];
     lists[upper]->showFundsStocks (readTable (pool, fundsKinds[kind].amount), pool.getCodes(), false);
     showTime();

@@ -177,6 +177,7 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
     kept = juce::var();
     conditions.setChoices (choices, true);
 
+    list->clearResults();                                // those of another signal won't do if nothing comes
     historyButton.setEnabled (true);
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
     static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen) + "&pid=" + (isTrial ? "1" : "0"));
