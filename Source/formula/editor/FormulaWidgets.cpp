@@ -10,7 +10,7 @@
 namespace
 {
 constexpr int tipHeight = 7;
-constexpr uint32_t scrollThumb = 0xffcacaca, comboGround = 0xfffafafa, comboMarked = 0xffc2c2c2;
+constexpr uint32_t scrollThumb = 0xffcacaca, menuGround = 0xfffafafa, menuMarked = 0xffc2c2c2;
 }
 
 FormulaLook::FormulaLook()
@@ -23,8 +23,8 @@ FormulaLook::FormulaLook()
         { juce::CaretComponent::caretColourId, text },
         { juce::ComboBox::backgroundColourId, 0xffffffff }, { juce::ComboBox::textColourId, text }, { juce::ComboBox::outlineColourId, frame },
         { juce::ComboBox::buttonColourId, 0xffd3d3d3 }, { juce::ComboBox::arrowColourId, 0xff808080 }, { juce::ComboBox::focusedOutlineColourId, focusedFrame },
-        { juce::PopupMenu::backgroundColourId, comboGround }, { juce::PopupMenu::textColourId, text },
-        { juce::PopupMenu::highlightedBackgroundColourId, comboMarked }, { juce::PopupMenu::highlightedTextColourId, 0xffffffff },
+        { skin::window::menuFill, menuGround }, { skin::window::menuOutline, 0xff808080 }, { skin::window::menuText, text },
+        { skin::window::menuOver, menuMarked }, { skin::window::menuTextOver, 0xffffffff }, { skin::window::menuTextInactive, hint },
         { juce::ListBox::backgroundColourId, listGround }, { juce::ListBox::outlineColourId, frame }, { juce::ListBox::textColourId, text },
         { juce::TreeView::backgroundColourId, 0xffffffff }, { juce::TreeView::selectedItemBackgroundColourId, marked },
         { juce::ScrollBar::thumbColourId, scrollThumb }, { juce::ScrollBar::trackColourId, 0x00ffffff }, { juce::ScrollBar::backgroundColourId, 0x00ffffff },
