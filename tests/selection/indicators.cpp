@@ -1,6 +1,7 @@
 // The pages of feature indicators, funds and research papers.
 #include "tests/ranklist/Lists.h"
 
+#include "selection/PastResults.h"
 #include "selection/indicators/FundsRevealed.h"
 #include "selection/indicators/IndicatorPage.h"
 
@@ -84,4 +85,15 @@ TEST_F (Indicators, APageWaitsForItsRights)
     page->applyLayoutParams (juce::var (new juce::DynamicObject));
     EXPECT_EQ (newCalls ("qzxg::QZdata_getszbXg").size(), 0);
     EXPECT_EQ (page->getPageState()["curFormula"].toString(), "探底回升"_s) << "left again, it is kept";
+}
+
+// Pages that are gone before their answers come. A sanitiser sees more of it than the test does.
+TEST_F (Indicators, PagesMayCloseWhileTheyWait)
+{
+    library_test::control ("next '*' delay=200 times=40");
+    makePanel<CFundsRevealed> (R"({"ShowFundsTop":true})");
+    makePanel<CFormulaSelectStock> (R"({"signalFormula":"多头启动","formulaId":"0"})");
+    std::make_unique<CFormulaHistoryRecord> (PastResultsSource { .kind = 15 });
+    EXPECT_FALSE (waitUntil ([] { return false; }, 400));
+    library_test::control ("next '*' delay=0 times=1");
 }
