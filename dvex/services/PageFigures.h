@@ -26,5 +26,6 @@ FigureTable makeRanking (Library& library, const std::string& kind);
 json::Value makeCompany (Library& library, const std::string& code);
 json::Value makeAnalysis (Library& library, const std::string& code);            // trend, support, volume; a score in five parts
 json::Value makeLesson (Library& library, const std::string& userLevel);         // of the live room
+json::Value makeSignal (Library& library, const std::string& indicator);         // how its picks of the latest month did
 json::Value makeStrategies (Library& library, const std::string& kind);
 }

@@ -107,6 +107,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "clock")      return json::Object { { "now", market::timeText (library.exchange.now()) } }.text();
     if (name == "calendar")   return makeCalendar (library, fields).text;
     if (name == "rank")       return makeRanking (library, fieldOf (fields, "kind")).toJson().text;
+    if (name == "signal")     return makeSignal (library, fieldOf (fields, "name")).text;
     if (name == "company")    return makeCompany (library, fieldOf (fields, "code")).text;
     if (name == "analysis")   return makeAnalysis (library, fieldOf (fields, "code")).text;
     if (name == "lesson")     return makeLesson (library, fieldOf (fields, "level")).text;

@@ -10,6 +10,7 @@
 
 #include "market/Buyers.h"
 #include "market/ShareFigures.h"
+#include "services/PageFigures.h"
 #include "services/Pools.h"
 
 namespace service
@@ -27,10 +28,10 @@ struct Days { int64_t first = 0, last = 0, newest = 0; };        // newest: the 
 
 struct Question
 {
-    std::string start, end;
-    qzxg::TitleTech sort;
-    bool descending;
-    int page, pageSize;
+    std::string start {}, end {};
+    qzxg::TitleTech sort = qzxg::TitleTech::gain20;
+    bool descending = true;
+    int page = 1, pageSize = 1;
 };
 
 int64_t daysBefore (const Library& library, int64_t day, int count)
@@ -230,13 +231,31 @@ void answerPast (const std::string& call, const std::string& source, const Quest
 }
 }
 
+namespace service
+{
+static Picks signalPicks (Library& library, const Days& days, const std::string& signal)
+{
+    return library.exchange.signals().firstDays (allShares (library), { signal }, days.first, days.last, quietDays);
+}
+
+json::Value makeSignal (Library& library, const std::string& indicator)
+{
+    const auto results = resultsOf (library, "qzxg::QZdata_getLiShiZhanJi" + indicator, daysOf (library, {}), [=] (Library& l, const Days& days) { return signalPicks (l, days, indicator); });
+    double gains[3] {};
+    for (const auto& outcome : results->outcomes)
+        for (size_t i = 0; i < 3; ++i)
+            gains[i] += outcome.gain[i] / static_cast<double> (results->outcomes.size());
+    return json::Object { { "count", results->picks.size() }, { "gain3", gains[0] }, { "gain10", gains[1] }, { "gain20", gains[2] } };
+}
+}
+
 using namespace service;
 
 void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end, TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)
 {
     const auto signal = runtime::decoded (name);
     answerPast ("qzxg::QZdata_getLiShiZhanJi", signal, { start, end, sort, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
-                { return library.exchange.signals().firstDays (allShares (library), { signal }, days.first, days.last, quietDays); });
+                { return signalPicks (library, days, signal); });
 }
 
 void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, const std::string& start, const std::string& end, TitleTech sort, bool descending, JsonCallback callback, int page,
