@@ -34,6 +34,8 @@ void MultiStockComponent::applyLayoutParams (const juce::var& settings)
         leftState = kept;
         cellCount = juce::jlimit (1, 16, kept["Cells"].size());
         periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (kept["Period"]));
+        if (tabBar != nullptr)
+            tabBar->selectTabByName (juce::String (cellCount) + "_graph");
     }
 
     cellSettings = settings.clone();

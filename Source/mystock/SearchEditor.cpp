@@ -113,20 +113,8 @@ void MyEditor::focusGained (FocusChangeType cause)
         listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), getText());      // its matches again
 }
 
-// A click on any window takes the focus there: the list gives it back.
 void MyEditor::focusLost (FocusChangeType cause)
 {
-    const auto* window = list != nullptr && list->isVisible() && list->isOnDesktop() ? list->getPeer() : nullptr;
-    if (window != nullptr && window->isFocused())
-    {
-        CCustomTextEditor::focusLost (cause);
-        juce::MessageManager::callAsync ([alive = SafePointer<MyEditor> (this)]
-        {
-            if (alive != nullptr && alive->isShowing())
-                alive->grabKeyboardFocus();
-        });
-        return;
-    }
     if (clearOnFocusLost)
         showText ({});
     hideList();

@@ -41,6 +41,17 @@ juce::ComponentPeer* findPeer (Window window)
 // Menus, tips and the like, which the window manager leaves alone.
 bool isManaged (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary) == 0; }
 
+// The window that a dialog belongs to, and must never be hidden by: the foremost of the others.
+Window findWindowBelow (const juce::Component& dialog)
+{
+    const auto& desktop = juce::Desktop::getInstance();
+    for (int i = desktop.getNumComponents(); --i >= 0;)
+        if (const auto* other = desktop.getComponent (i); other != &dialog && other->isVisible() && dynamic_cast<const juce::TopLevelWindow*> (other) != nullptr)
+            if (auto* peer = other->getPeer(); peer != nullptr && isManaged (*peer) && ! peer->isMinimised())
+                return reinterpret_cast<Window> (peer->getNativeHandle());
+    return 0;
+}
+
 void changeState (::Display* display, Window window, bool add, const char* state, const char* otherState = nullptr)
 {
     XEvent request {};
@@ -141,12 +152,14 @@ struct DesktopWindows::Watch
     // toolkit would read that, take it for a move, and write it back: until the window is there, its place is the wanted one.
     void willOpen (::Display* display, Window window)
     {
-        if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer))
-        {
-            XWindowAttributes attributes;
-            if (XGetWindowAttributes (display, window, &attributes) != 0 && attributes.map_state == IsUnmapped)
-                places[window].isOpening = true;
-        }
+        auto* peer = findPeer (window);
+        XWindowAttributes attributes;
+        if (peer == nullptr || ! isManaged (*peer) || XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsUnmapped)
+            return;
+        places[window].isOpening = true;
+        if (peer->getComponent().isCurrentlyModal (false))
+            if (const auto owner = findWindowBelow (peer->getComponent()); owner != 0)
+                XSetTransientForHint (display, window, owner);
     }
 
     // The toolkit gives the keyboard to each window that is clicked, wanted or not.

@@ -8,6 +8,7 @@ namespace platform
 
 // Alive between the start and the end of the toolkit, on the message thread. While it lives
 // - a window opens where the program has put it,
+// - a dialog that waits for its answer stays above the window that it belongs to,
 // - one that is always on top stays there, also when it is shown again,
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
 // - keys go to the component with the focus, never to a web page that lies under the mouse, nor to a window that was
