@@ -140,4 +140,12 @@ TEST_F (Combined, AnalysisPanelShowsItsThreeParts)
     EXPECT_EQ (list.context.params.typeLinkage, 1);
     ASSERT_TRUE (waitUntil ([&] { return getGroupCommands (list) == 1; }));
     EXPECT_EQ (list.lastCommand.getText ("GroupName"), getMyStockGroupName());
+
+    // The tab has the group's name, whatever becomes of it.
+    const auto& bar = *page->findActiveComponent()->tabBar;
+    const GroupName first (getMyStockGroupName()), renamed ("长线"_s);
+    getWatchLists().changed.call (WatchListChange::changed, renamed, first);
+    EXPECT_EQ (bar.getCurrentTabText(), renamed.text);
+    getWatchLists().changed.call (WatchListChange::deleted, renamed, renamed);
+    EXPECT_EQ (bar.getCurrentTabText(), first.text);
 }
