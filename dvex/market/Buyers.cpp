@@ -160,7 +160,7 @@ std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& 
     const auto add = [&] (size_t post, int sign)
     {
         const auto bits = mix (plan, bitsOf (bar.day), post);
-        const double price = std::floor (bar.scale.yuan (bar.amount) / static_cast<double> (bar.scale.shares (bar.lots)) * 100 + 0.5) / 100;
+        const double price = bar.scale.price (bar.open);     // known all day
         trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post], sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
     };
     if (isDayOfStory (share, bar.day, model.anchor()))

@@ -8,7 +8,7 @@
 namespace
 {
 constexpr int sidebarWidth = 26, conditionsHeight = 50, contestedType = 11;
-constexpr int upperHeight = 424, leastUpperHeight = 300;
+constexpr int upperHeight = 424, leastUpperHeight = 200;
 const auto pageTitle = "资金揭秘"_s, contestedTitle = "抢筹股票池"_s;
 
 struct FundsKind { const char *function, *amount; };     // in the order of qzxg::ZiJinType; the names are the server's own
