@@ -106,6 +106,8 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
                       { webkit_permission_request_deny (request); return TRUE; }), nullptr);
     g_signal_connect (view, "button-press-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean { self->send ("qzMouseDown"); return FALSE; }), this);
 
+    g_signal_connect (view, "button-release-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean { self->askForKeys(); return FALSE; }), this);
+
     plug = gtk_plug_new (0);
     g_signal_connect (plug, "key-press-event", G_CALLBACK (+[] (GtkWidget* window, GdkEventKey* key, Browser* self) -> gboolean
     {
@@ -437,6 +439,21 @@ void Browser::pageProcessEnded()
     baseAddress = base;                                  // the way back stays
 }
 
+// The program gives the keyboard away only where something can be typed.
+void Browser::askForKeys()
+{
+    constexpr const char* script = "(e => !! e && (e.isContentEditable || ['INPUT', 'TEXTAREA', 'SELECT', 'IFRAME'].includes (e.tagName))) (document.activeElement)";
+    webkit_web_view_evaluate_javascript (view, script, -1, nullptr, nullptr, nullptr, [] (GObject* source, GAsyncResult* result, gpointer self)
+    {
+        if (auto* answer = webkit_web_view_evaluate_javascript_finish (WEBKIT_WEB_VIEW (source), result, nullptr))
+        {
+            if (jsc_value_to_boolean (answer))
+                static_cast<Browser*> (self)->send ("qzTyping");
+            g_object_unref (answer);
+        }
+    }, this);
+}
+
 // Keys that the page has no use for.
 bool Browser::keyPressed (const GdkEventKey& key)
 {
@@ -446,7 +463,7 @@ bool Browser::keyPressed (const GdkEventKey& key)
         return true;
     }
     const bool command = (key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK)) != 0;
-    const bool character = (key.keyval >= GDK_KEY_a && key.keyval <= GDK_KEY_z) || (key.keyval >= GDK_KEY_0 && key.keyval <= GDK_KEY_9)
+    const bool character = (key.keyval >= GDK_KEY_a && key.keyval <= GDK_KEY_z) || (key.keyval >= GDK_KEY_A && key.keyval <= GDK_KEY_Z) || (key.keyval >= GDK_KEY_0 && key.keyval <= GDK_KEY_9)
                            || (key.keyval >= GDK_KEY_KP_0 && key.keyval <= GDK_KEY_KP_9);
     const bool functionKey = key.keyval == GDK_KEY_F1 || key.keyval == GDK_KEY_F2 || key.keyval == GDK_KEY_F5;
     if (command || ! (character || functionKey))

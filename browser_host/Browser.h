@@ -53,6 +53,7 @@ private:
     bool loadFailed (const char* address, GError* error);
     bool messageArrived (WebKitUserMessage* message);
     void pageProcessEnded();
+    void askForKeys();
     bool keyPressed (const GdkEventKey& key);
     void followOwnLink (const std::string& address);
 

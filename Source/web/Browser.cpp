@@ -178,6 +178,10 @@ void CCefBrowser::take (const HostMessage& message)
     {
         juce::PopupMenu::dismissAllActiveMenus();        // the toolkit doesn't hear of clicks into a page
     }
+    else if (message.text == "qzTyping" && page != nullptr)
+    {
+        page->grabKeyboardFocus();
+    }
     else if (message.text.startsWith ("qzKey="))
     {
         const int key = message.text.fromFirstOccurrenceOf ("=", false, false).getIntValue();

@@ -116,6 +116,8 @@ bool WebWindow::keyPressed (const juce::KeyPress& key)
 void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
+    if (message.text == "OnLoadEnd" && hasKeyboardFocus (true))
+        browser->grabKeyboardFocus();                    // nothing else in this window has a use for keys
     if (message.text == "OnLoadStart")
         market.forget();
     else if (message.text == "juceBack")

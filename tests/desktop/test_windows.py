@@ -92,6 +92,29 @@ class Windows(unittest.TestCase):
         self.assertTrue(self.desktop.wait_for(lambda: not self.desktop.window("公告"), 5))
         self.close("服务")
 
+    def test_a_page_takes_what_is_typed_into_it(self):
+        self.desktop.click(490, 15)                                              # 工具
+        time.sleep(0.5)
+        self.open((527, 162), "意见反馈")
+        x, y, *_ = self.desktop.window("意见反馈")
+        text = (x + 18, y + 78, 200, 24)
+        self.assertTrue(self.desktop.wait_for(lambda: len(set(self.picture(*text))) > 20, 20), "the page with its hint")
+        self.desktop.click(x + 200, y + 120)
+        time.sleep(0.3)
+        empty = self.picture(*text)
+        self.desktop.type("Abc1")
+        self.assertTrue(self.desktop.wait_for(lambda: self.picture(*text) != empty, 5), "the page got it")
+        self.desktop.click(300, HEIGHT - 150)                                    # the main window, with the mouse over the page then
+        time.sleep(0.3)
+        self.desktop.move(x + 200, y + 120)
+        time.sleep(0.7)
+        typed = self.picture(*text)
+        self.desktop.type("6")
+        time.sleep(0.7)
+        self.assertEqual(self.picture(*text), typed)
+        self.desktop.key("Escape")
+        self.desktop.click(x + 905, y + 15)
+
 
 if __name__ == "__main__":
     unittest.main()
