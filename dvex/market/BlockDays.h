@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <mutex>
+#include <span>
 #include <vector>
 
 #include "ShareDays.h"
@@ -82,6 +83,7 @@ private:
     void   addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
     std::vector<BlockDay> compute (int block, int first, int last) const;
     std::pair<int, int> rangeOf (int block, int day) const;                     // highest and lowest points of a day that is over
+    void   findRanges (int block, std::span<BlockDay> days) const;              // the same for several, from minute to minute
     double baseOf (int block) const;     // points around the beginning of 2024
     double sizeOf (int block) const;
     double pointsPerValue (int block, double paid) const;                       // paid: dividends that left the value, by weight

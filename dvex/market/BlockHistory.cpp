@@ -248,6 +248,51 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day) const
     return { static_cast<int> (static_cast<double> (highest) * factor + 0.5), static_cast<int> (static_cast<double> (lowest) * factor + 0.5) };
 }
 
+void BlockDays::findRanges (int block, std::span<BlockDay> days) const
+{
+    if (days.empty())
+        return;
+    const auto& numbers = directory.memberShares (block);
+    const int first = days.front().bar.day;
+    std::vector<std::vector<std::array<double, minutesPerDay>>> parts (partsOfWork, std::vector<std::array<double, minutesPerDay>> (days.size()));
+    const auto addMembers = [&] (size_t part, size_t begin, size_t end)
+    {
+        std::array<int, minutesPerDay> prices;
+        for (size_t i = begin; i < end; ++i)
+        {
+            const auto& share = directory.shares()[static_cast<size_t> (numbers[i])];
+            for (const auto& bar : model.days (share, first, days.back().bar.day))
+            {
+                if (bar.traded)
+                    shares.findPrices (share, bar, prices);
+                else
+                    prices.fill (bar.previousClose);
+                const double weight = share.circulating * bar.scale.price (1);
+                auto& values = parts[part][static_cast<size_t> (bar.day - first)];
+                for (size_t m = 0; m < minutesPerDay; ++m)
+                    values[m] += weight * prices[m];
+            }
+        }
+    };
+    if (numbers.size() > 200)
+        inParts (numbers.size(), addMembers);
+    else
+        addMembers (0, 0, numbers.size());
+
+    for (auto& [bar, flows, hasFlows] : days)
+    {
+        auto& values = parts[0][static_cast<size_t> (bar.day - first)];
+        for (size_t part = 1; part < parts.size(); ++part)
+            for (size_t m = 0; m < minutesPerDay; ++m)
+                values[m] += parts[part][static_cast<size_t> (bar.day - first)][m];
+        if (values.back() <= 0)
+            continue;
+        const double points = bar.close / values.back();
+        bar.high = std::max ({ bar.open, bar.close, static_cast<int> (*std::ranges::max_element (values) * points + 0.5) });
+        bar.low = std::min ({ bar.open, bar.close, static_cast<int> (*std::ranges::min_element (values) * points + 0.5) });
+    }
+}
+
 const std::vector<FixedBar>* BlockDays::fileOf (int block) const
 {
     return model.fixedHistory().empty() ? nullptr : model.fixedHistory().daysOf (directory.block (block).code);
@@ -274,6 +319,9 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
         if (! state.history.empty() && state.history.back().bar.traded)
             if (auto& range = state.ranges[present - 1]; range.first == 0)
                 range = rangeOf (block, present - 1);
+        // Of sectors, which are looked at by the hundred, only the latest day has its own range. Before them, likely ones.
+        const size_t rangesFound = directory.block (block).code.starts_with ("QZ") ? 0 : 15;
+        findRanges (block, std::span (state.history).last (std::min (rangesFound, state.history.size())));
         for (auto& [bar, flows, hasFlows] : state.history)
             if (const auto range = state.ranges.find (bar.day); range != state.ranges.end() && range->second.first > 0)
             {

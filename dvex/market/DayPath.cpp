@@ -59,9 +59,26 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
 {
     if (! bar.traded)
         return;
+    Levels path, weights;
+    draw (bar, key, shape, kind, path, weights);
+    placeVolumes (bar, path, weights, kind != Kind::index);
+    placePrices (bar, path);
+    placeAmounts (bar, kind != Kind::index);
+}
 
-    // A random walk from the open to the close that reaches the day's highest and lowest price.
-    std::array<double, minutesPerDay> path, weights;
+void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, minutesPerDay>& prices)
+{
+    Levels path, weights;
+    draw (bar, key, shape, kind, path, weights);
+    for (size_t m = 0; m < minutesPerDay; ++m)
+        prices[m] = std::clamp (static_cast<int> (path[m] + 0.5), bar.low, bar.high);
+    prices.front() = bar.open;
+    prices.back() = bar.close;
+}
+
+// A random walk from the open to the close that reaches the day's highest and lowest price.
+void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels& weights)
+{
     const auto& usual = usualVolume();
     double walk = 0, most = 1e-9, least = -1e-9;
     for (int m = 0; m < minutesPerDay; ++m)
@@ -129,10 +146,6 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
         else if (value < bar.low)
             value = std::min<double> (bar.high, 2 * bar.low - value);
     }
-
-    placeVolumes (bar, path, weights, kind != Kind::index);
-    placePrices (bar, path);
-    placeAmounts (bar, kind != Kind::index);
 }
 
 void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,

@@ -98,7 +98,12 @@ public:
     uint64_t keyOfTrades() const { return key; }
     int64_t unplacedAmount() const { return unplaced; }  // only a given bar whose amount doesn't fit its prices has some
 
+    // The last price of each minute alone, in a tenth of the time. A minute without trade may differ.
+    static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, minutesPerDay>& prices);
+
 private:
+    using Levels = std::array<double, minutesPerDay>;
+    static void draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels& weights);
     void sumUp (DayBar& bar) const;
     void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
                        std::array<double, minutesPerDay>& weights, bool balance);

@@ -93,11 +93,22 @@ std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar
     return std::make_shared<const DayPath> (make (share, bar));
 }
 
-DayPath ShareDays::make (const Share& share, const DayBar& bar) const
+static DayPath::Kind kindOf (const Share& share)
 {
-    const bool early = share.story != Story::none && share.story != Story::limitRun;
-    return DayPath (bar, mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (bar.day)), shape (bar.day),
-                    early ? DayPath::Kind::early : DayPath::Kind::share);
+    return share.story != Story::none && share.story != Story::limitRun ? DayPath::Kind::early : DayPath::Kind::share;
+}
+
+uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (day)); }
+
+DayPath ShareDays::make (const Share& share, const DayBar& bar) const { return DayPath (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share)); }
+
+void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& prices) const
+{
+    if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
+        for (size_t m = 0; m < minutesPerDay; ++m)
+            prices[m] = (*settled->path)[static_cast<int> (m)].last;
+    else
+        DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), prices);
 }
 
 // A view that has the minutes from `first` to `last`, and the one before.

@@ -55,6 +55,7 @@ public:
     void        minutes (const Share& share, int day, int first, int last, Part& out) const;
     bool        sleeps (const Share& share, int day) const;                                    // nothing changes today
     std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
+    void        findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& prices) const;      // at the end of each minute
     const IntradayShape& shape (int day) const;
 
     // The flows of any day, minute by minute: add each minute with its key.
@@ -68,6 +69,7 @@ public:
 private:
     struct State;
     DayPath make (const Share& share, const DayBar& bar) const;
+    uint64_t pathKey (const Share& share, int day) const;
     PathView viewOf (State& state, const Share& share, int first, int last, DayPath& scratch) const;
     State& stateOf (const Share& share) const;
     void   begin (State& state, const Share& share, int day) const;

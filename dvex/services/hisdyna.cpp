@@ -4,6 +4,7 @@
 #include <cmath>
 #include <charconv>
 
+#include "market/Parts.h"
 #include "services/Service.h"
 
 namespace service
@@ -154,14 +155,21 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
     std::vector<std::pair<const v1::ObjInfo*, Row>> rows;
     std::unordered_map<std::string, double> changes;
     if (block != nullptr && day > 0)
-        for (const auto& code : block->members)
-            if (const auto* info = library.exchange.find (code))
-                if (auto row = rowOf (library, code, day, 5))
-                {
-                    if (const auto* sector = info->isIndex() ? library.exchange.findBlock (code) : nullptr)
-                        countMembers (library, *sector, day, *row, changes);
-                    rows.emplace_back (info, std::move (*row));
-                }
+    {
+        std::vector<std::optional<Row>> found (block->members.size());
+        market::inParts (found.size(), [&] (size_t, size_t begin, size_t end)
+        {
+            for (size_t i = begin; i < end; ++i)
+                found[i] = rowOf (library, block->members[i], day, 5);
+        });
+        for (size_t i = 0; i < found.size(); ++i)
+            if (const auto* info = library.exchange.find (block->members[i]); info != nullptr && found[i])
+            {
+                if (const auto* sector = info->isIndex() ? library.exchange.findBlock (info->code) : nullptr)
+                    countMembers (library, *sector, day, *found[i], changes);
+                rows.emplace_back (info, std::move (*found[i]));
+            }
+    }
 
     std::ranges::stable_sort (rows, std::greater(), [fieldId] (const auto& row) { return fieldOf (row.second, fieldId); });
     json::Array list;
