@@ -68,7 +68,7 @@ std::vector<v1::HisQuote> joined (const std::vector<v1::HisQuote>& days, int per
 }
 } // namespace
 
-std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first) const
+std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first, int last) const
 {
     std::vector<Day> list;
     if (const auto* share = directory.findShare (info.code))
@@ -109,7 +109,7 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
     const int block = directory.findBlock (info.code);
     for (const auto& day : blocks.days (block, first, present.day))
         list.push_back ({ day.bar, day.flows, day.hasFlows, {} });
-    if (blocks.fileOf (block) == nullptr && present.progress.minute > 0)
+    if (blocks.fileOf (block) == nullptr && present.progress.minute > 0 && last >= present.day)
     {
         const auto m = blocks.moment (block, present.day, present.progress, ShareDays::flows, true);
         if (const auto day = dayOf (*m, present.day); m->opened)
@@ -148,10 +148,10 @@ private:
     std::vector<std::pair<int, double>> steps;
 };
 
-std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Present& present, int first, const Adjuster& adjuster) const
+std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Present& present, int first, int last, const Adjuster& adjuster) const
 {
     std::vector<v1::HisQuote> bars;
-    for (const auto& [bar, flows, withFlows, after] : days (info, present, first))
+    for (const auto& [bar, flows, withFlows, after] : days (info, present, first, last))
     {
         if (! bar.traded)
             continue;
@@ -259,7 +259,7 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
         for (int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000))
             * daysEach[period - 5] - 70);; first = oldest)
         {
-            list = dayBars (info, present, first, adjuster);
+            list = dayBars (info, present, first, last, adjuster);
             if (period > 5)
                 list = joined (list, period, info.isIndex() || adjustment != Adjustment::none);
             if (period > 5 && first > oldest && ! list.empty())

@@ -272,7 +272,7 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
 std::vector<int> Charts::minuteDays (const v1::ObjInfo& info, const Present& present) const
 {
     std::vector<int> list;
-    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1))
+    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, present.day))
         if (day.bar.traded)
             list.push_back (day.bar.day);
     std::reverse (list.begin(), list.end());

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <charconv>
+#include <unordered_map>
 
 #include "market/Parts.h"
 #include "services/Service.h"
@@ -58,22 +59,40 @@ std::optional<Row> rowOf (const Library& library, const std::string& code, int64
     return row;
 }
 
-void countMembers (const Library& library, const v1::stBlock& block, int64_t day, Row& row, std::unordered_map<std::string, double>& changes)
+// How much each member of the sectors changed on that day; NaN: not traded.
+using Changes = std::unordered_map<std::string, double>;
+
+Changes changesOf (const Library& library, const std::vector<const v1::stBlock*>& sectors, int64_t day)
+{
+    Changes changes;
+    for (const auto* sector : sectors)
+        for (const auto& member : sector->members)
+            changes.emplace (member, std::nan (""));
+    std::vector<Changes::value_type*> entries;
+    for (auto& entry : changes)
+        entries.push_back (&entry);
+    market::inParts (entries.size(), [&] (size_t, size_t begin, size_t end)
+    {
+        for (size_t i = begin; i < end; ++i)
+            if (const auto found = rowOf (library, entries[i]->first, day, 0))
+                entries[i]->second = found->percent();
+    });
+    return changes;
+}
+
+void countMembers (const v1::stBlock& block, Row& row, const Changes& changes)
 {
     double best = -1e9;
     for (const auto& member : block.members)
     {
-        const auto [known, isNew] = changes.try_emplace (member, std::nan (""));
-        if (isNew)
-            if (const auto found = rowOf (library, member, day, 0))
-                known->second = found->percent();
-        if (std::isnan (known->second))
+        const double change = changes.at (member);
+        if (std::isnan (change))
             continue;
-        row.rising += known->second > 0;
-        row.falling += known->second < 0;
-        if (known->second > best)
+        row.rising += change > 0;
+        row.falling += change < 0;
+        if (change > best)
         {
-            best = known->second;
+            best = change;
             row.leader = member;
         }
     }
@@ -153,7 +172,6 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
     const auto* block = library.exchange.findBlock (blockId);
     const auto day = midnightOf (library, date);
     std::vector<std::pair<const v1::ObjInfo*, Row>> rows;
-    std::unordered_map<std::string, double> changes;
     if (block != nullptr && day > 0)
     {
         std::vector<std::optional<Row>> found (block->members.size());
@@ -162,13 +180,19 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
             for (size_t i = begin; i < end; ++i)
                 found[i] = rowOf (library, block->members[i], day, 5);
         });
+        std::vector<const v1::stBlock*> sectors;
         for (size_t i = 0; i < found.size(); ++i)
             if (const auto* info = library.exchange.find (block->members[i]); info != nullptr && found[i])
             {
-                if (const auto* sector = info->isIndex() ? library.exchange.findBlock (info->code) : nullptr)
-                    countMembers (library, *sector, day, *found[i], changes);
+                sectors.push_back (info->isIndex() ? library.exchange.findBlock (info->code) : nullptr);
                 rows.emplace_back (info, std::move (*found[i]));
             }
+        std::vector<const v1::stBlock*> known;
+        std::ranges::copy_if (sectors, std::back_inserter (known), [] (const auto* sector) { return sector != nullptr; });
+        const auto changes = changesOf (library, known, day);
+        for (size_t i = 0; i < rows.size(); ++i)
+            if (sectors[i] != nullptr)
+                countMembers (*sectors[i], rows[i].second, changes);
     }
 
     std::ranges::stable_sort (rows, std::greater(), [fieldId] (const auto& row) { return fieldOf (row.second, fieldId); });
