@@ -9,6 +9,7 @@
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/framework/PageCommands.h"
 
 namespace
@@ -17,12 +18,6 @@ constexpr uint32_t noticeBrowser = 900000;
 constexpr int width = 270, height = 180, slideTime = 1000;
 constexpr int freeBelow = 46;                            // the strip with the search field and the clock
 const char* const agreement = "补充协议";
-
-juce::Rectangle<int> workArea()
-{
-    const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
-    return display != nullptr ? display->userArea : juce::Rectangle<int> (1280, 768);
-}
 
 juce::String escapeMarkup (const juce::String& text)
 {
@@ -64,7 +59,7 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
         return;
     if (! isVisible())
     {
-        const auto area = workArea();
+        const auto area = platform::getWorkArea();
         apply ({ .width = width, .height = height });
         setBounds (area.getRight() - width, area.getBottom() - 1, width, height);
     }
@@ -72,7 +67,7 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
         setName (title);
     leaving = false;
     loadText (html);
-    slideTo (workArea().getBottom() - freeBelow - height);
+    slideTo (platform::getWorkArea().getBottom() - freeBelow - height);
 }
 
 int MessagePostDialog::getDesktopWindowStyleFlags() const
@@ -90,13 +85,13 @@ void MessagePostDialog::activeWindowStatusChanged()
 
 void MessagePostDialog::slideTo (int top)
 {
-    juce::Desktop::getInstance().getAnimator().animateComponent (this, { workArea().getRight() - width, top, width, height }, 1.0f, slideTime, false, 0.0, 0.0);
+    juce::Desktop::getInstance().getAnimator().animateComponent (this, { platform::getWorkArea().getRight() - width, top, width, height }, 1.0f, slideTime, false, 0.0, 0.0);
 }
 
 void MessagePostDialog::closeWindow()
 {
     if (isVisible() && ! std::exchange (leaving, true))
-        slideTo (workArea().getBottom() - 1);
+        slideTo (platform::getWorkArea().getBottom() - 1);
 }
 
 void MessagePostDialog::changeListenerCallback (juce::ChangeBroadcaster*)
@@ -111,7 +106,7 @@ void MessagePostDialog::changeListenerCallback (juce::ChangeBroadcaster*)
 void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 {
     if (! leaving)
-        slideTo (workArea().getBottom() - freeBelow - height);
+        slideTo (platform::getWorkArea().getBottom() - freeBelow - height);
 }
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }

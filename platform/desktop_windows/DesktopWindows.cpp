@@ -193,6 +193,8 @@ struct DesktopWindows::Watch
     {
         auto& place = places[window];
         place.position = bounds.getPosition();
+        if (juce::Point (bounds.getWidth(), bounds.getHeight()) == place.size)   // the toolkit repeats itself; panels may have taken a part
+            return;
         if (findPeer (window) != nullptr && std::exchange (place.isMaximised, fillsScreen (bounds)) != place.isMaximised)
             maximise (display, window, place.isMaximised);
     }
@@ -201,6 +203,11 @@ struct DesktopWindows::Watch
     {
         if (event.type == MapNotify)
             windowOpened (display, event.xmap.window);
+        else if (event.type == ConfigureNotify && event.xconfigure.event == event.xconfigure.window)
+        {
+            if (const auto place = places.find (event.xconfigure.window); place != places.end())
+                place->second.size = { event.xconfigure.width, event.xconfigure.height };
+        }
         else if (event.type == PropertyNotify && event.xproperty.atom == XInternAtom (display, "WM_STATE", False))
             stateChanged (event.xproperty.window);
         else if (event.type == FocusIn)
@@ -245,7 +252,7 @@ struct DesktopWindows::Watch
 
     struct Place
     {
-        juce::Point<int> position;
+        juce::Point<int> position, size;                 // size: as the window manager told it last
         bool isOpening = false, isMaximised = false;
     };
 
@@ -261,6 +268,32 @@ struct DesktopWindows::Watch
     juce::X11Symbols::XSetWMNormalHints setHints;
     std::map<Window, Place> places;
 };
+
+juce::Rectangle<int> getWorkArea()
+{
+    const auto& displays = juce::Desktop::getInstance().getDisplays();
+    const auto* primary = displays.getPrimaryDisplay();
+    if (primary == nullptr)
+        return { 1280, 768 };
+
+    static ::Display* const display = XOpenDisplay (nullptr);
+    Atom type = 0;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* data = nullptr;
+    auto area = primary->totalArea;
+    if (display != nullptr && XGetWindowProperty (display, DefaultRootWindow (display), XInternAtom (display, "_NET_WORKAREA", False), 0, 4, False, XA_CARDINAL,
+                                                  &type, &format, &count, &left, &data) == Success && format == 32 && count == 4)
+    {
+        const auto* values = reinterpret_cast<const long*> (data);
+        const juce::Rectangle<int> free (static_cast<int> (values[0]), static_cast<int> (values[1]), static_cast<int> (values[2]), static_cast<int> (values[3]));
+        if (const auto part = area.getIntersection (displays.physicalToLogical (free)); ! part.isEmpty())
+            area = part;
+    }
+    if (data != nullptr)
+        XFree (data);
+    return area;
+}
 
 DesktopWindows::DesktopWindows() : watch (std::make_unique<Watch>()) {}
 DesktopWindows::~DesktopWindows() = default;

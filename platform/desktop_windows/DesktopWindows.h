@@ -3,6 +3,8 @@
 
 #include <memory>
 
+#include <juce_gui_basics/juce_gui_basics.h>
+
 namespace platform
 {
 
@@ -23,5 +25,7 @@ private:
     struct Watch;
     std::unique_ptr<Watch> watch;
 };
+
+juce::Rectangle<int> getWorkArea();                      // of the primary screen: without the panels of the desktop
 
 }
