@@ -1,0 +1,101 @@
+"""An adviser helps on the user's screen, and shows his own."""
+import os
+import subprocess
+import tempfile
+import unittest
+from pathlib import Path
+
+from desktop import Desktop, TOP
+
+PROGRAM = os.environ.get("TARNWICK_FOLDER", TOP / "build/Tarnwick")
+LOGIN, QUESTION = "塔恩维克", "提示"
+END = (84, 134)                                          # the button of the small window
+
+
+class Remote(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.folder = tempfile.TemporaryDirectory(prefix="tarnwick-desktop-")
+        cls.desktop = Desktop(cls.folder.name)
+
+    @classmethod
+    def tearDownClass(cls):
+        cls.desktop.stop()
+        cls.folder.cleanup()
+
+    def setUp(self):
+        self.runtime = Path(self.folder.name) / "runtime"          # where the program opens its door
+        self.runtime.mkdir(exist_ok=True)
+        os.environ["XDG_RUNTIME_DIR"] = str(self.runtime)
+        self.desktop.start(PROGRAM, settings="[ctl]\non=1\n[net]\ndelay=1-5\n")
+        self.expect(lambda: self.desktop.window(LOGIN), "no login window")
+
+    def tearDown(self):
+        self.desktop.stop_program()
+        output = (self.desktop.folder / "output.txt").read_text(errors="replace")
+        self.assertNotRegex(output, "Sanitizer|runtime error|Assertion")
+        self.assertEqual(list(self.runtime.iterdir()), [], "a door stays open")
+
+    def expect(self, condition, message, seconds=20):
+        self.assertTrue(self.desktop.wait_for(condition, seconds), f"{message}: {self.desktop.windows()}")
+
+    def small_window(self):
+        """Place of the window that says that somebody helps."""
+        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", f"^{LOGIN}$"], env=self.desktop.environment(), capture_output=True, text=True).stdout.split()
+        for window in found:
+            lines = dict(line.split("=") for line in self.desktop.xdotool("getwindowgeometry", "--shell", window).splitlines())
+            if lines["WIDTH"] == "168":
+                return int(lines["X"]), int(lines["Y"])
+        return None
+
+    def begin_help(self):
+        """As somebody who can't sign in."""
+        left, top, width, _ = self.desktop.window(LOGIN)
+        self.desktop.click(left + width - 75, top + 15)
+        self.expect(lambda: len(self.desktop.windows()) == 2, "no form")
+        self.desktop.ctl("agent", "control", "19900000016")
+        self.desktop.wait_for(lambda: False, 0.5)
+        self.desktop.type("19900000016")
+        self.desktop.key("Return")
+        self.expect(self.small_window, "nobody helps")
+
+    def test_adviser_sees_and_types_until_the_user_ends_it(self):
+        self.begin_help()
+        x, y = self.small_window()
+        self.assertEqual((x, y), (1920 - 168 - 30, 1080 - 172 - 30))
+
+        self.desktop.ctl("agent", "click", 1100, 465)
+        self.desktop.ctl("agent", "type", "A浦b%")
+        picture = self.desktop.folder / "seen.png"
+        screen = self.desktop.folder / "screen.png"
+
+        def same():
+            self.desktop.ctl("agent", "picture", picture)
+            self.desktop.shot(screen)
+            result = subprocess.run(["compare", "-metric", "AE", picture, screen, "null:"], capture_output=True, text=True)
+            return result.stderr.strip().isdigit() and int(result.stderr) < 600           # the mouse is only in his, the cursor blinks
+        self.expect(same, "he sees something else")
+
+        self.desktop.click(x + END[0], y + END[1])
+        self.expect(lambda: self.desktop.window(QUESTION), "no question")
+        self.desktop.key("Escape")
+        self.expect(lambda: not self.desktop.window(QUESTION), "the question stays")
+        self.assertTrue(self.small_window())
+        self.desktop.click(x + END[0], y + END[1])
+        self.expect(lambda: self.desktop.window(QUESTION), "no question")
+        self.desktop.key("Return")
+        self.expect(lambda: not self.small_window(), "the help goes on")
+        with self.assertRaises(RuntimeError):
+            self.desktop.ctl("agent", "click", 10, 10)
+
+    def test_adviser_who_leaves_takes_the_question_with_him(self):
+        self.begin_help()
+        x, y = self.small_window()
+        self.desktop.click(x + END[0], y + END[1])
+        self.expect(lambda: self.desktop.window(QUESTION), "no question")
+        self.desktop.ctl("agent", "leave")
+        self.expect(lambda: not self.small_window() and not self.desktop.window(QUESTION), "something stays")
+
+
+if __name__ == "__main__":
+    unittest.main()
