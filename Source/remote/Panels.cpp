@@ -12,6 +12,7 @@
 #include "remote/RemoteRoom.h"
 #include "shell/framework/MainContent.h"
 #include "widgets/Bubble.h"
+#include "widgets/Callback.h"
 
 namespace
 {
@@ -27,10 +28,16 @@ public:
     void begin (const RoomLogin& login, Ready onReady)
     {
         end();
+        closeRemoteDemo();
         if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
         {
             room = std::make_unique<URTCEngineImpl>();           // tells the adviser that the user is there; without it the help goes on
-            room->joinForAssistance (login);
+            room->onRoomEnded = [this]                           // he has left before he came to the screen
+            {
+                if (! CSunLoginClient::getInstance()->inUse())
+                    runCallback (CSunLoginClient::getInstance()->onSessionEnded);
+            };
+            room->joinRoom (login);
         }
 
         auto& client = *CSunLoginClient::getInstance();
@@ -91,7 +98,7 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
 // Somebody who can't sign in names his number; whether an adviser waits under it, the exchange knows.
 void applyForAssistance()
 {
-    const auto phone = askForPhoneNumber();
+    const auto phone = askForPhoneNumber (! CSunLoginClient::getInstance()->inUse());
     if (phone.isEmpty() || getHelp() == nullptr)
         return;
     yckz::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone] (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator)

@@ -24,7 +24,9 @@ void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
 
 int getCloseSize() { return findPicture (closePicture).getWidth(); }
 
-int runWhiteDialog (juce::Component& content, int width, int height)
+// typing: the keyboard belongs to the content. Otherwise to the window, which only knows Escape: these questions come by
+// themselves, and the Return key of somebody who is typing must not answer them.
+int runWhiteDialog (juce::Component& content, int width, int height, bool typing = false)
 {
     content.setSize (width, height);
     ShadowDialogEx dialog (ProductDisplayName, &content);
@@ -32,6 +34,7 @@ int runWhiteDialog (juce::Component& content, int width, int height)
     dialog.setContentComponentSize (width, height);
     dialog.centreWithSize (dialog.getWidth(), dialog.getHeight());
     dialog.dragFromContent = true;
+    dialog.setWantsKeyboardFocus (! typing);
     return dialog.runModal();
 }
 
@@ -176,18 +179,16 @@ RemoteAssist_Apply::RemoteAssist_Apply()
     phone.setIndents (4, 7);
     phone.setInputRestrictions (11);
     phone.setPopupMenuEnabled (false);
-    phone.onReturnKey = [this] { confirm(); };
-    phone.onEscapeKey = [this] { endDialog (*this, dialogClosed); };
+    phone.setExplicitFocusOrder (1);                     // typed at once
+    phone.setEscapeAndReturnKeysConsumed (false);        // Escape closes the dialog
+    phone.onReturnKey = [this] { ok.triggerClick(); };
     addAndMakeVisible (phone);
 
     ok.styleAsInvitation();
     ok.onClick = [this] { confirm(); };
     addAndMakeVisible (ok);
     setSize (600, 480);
-    setWantsKeyboardFocus (true);
 }
-
-void RemoteAssist_Apply::focusGained (FocusChangeType) { phone.grabKeyboardFocus(); }
 
 void RemoteAssist_Apply::confirm()
 {
@@ -197,20 +198,11 @@ void RemoteAssist_Apply::confirm()
 
     const SafePointer self (this);
     if (number.isEmpty())
-    {
         tip.showTip (&phone, "手机号为空"_s);
-        placeTip();
-    }
     else
         showInvalidPhoneNotice();
     if (self != nullptr)
         phone.grabKeyboardFocus();
-}
-
-void RemoteAssist_Apply::placeTip()
-{
-    if (tip.isVisible())
-        tip.setTopLeftPosition (phone.localPointToGlobal (juce::Point<int> (5, phone.getHeight() - 8)));
 }
 
 void RemoteAssist_Apply::paint (juce::Graphics& g)
@@ -252,6 +244,7 @@ bool showRemoteAssistMessage (const juce::String& content, const juce::String& o
     RemoteAssistMessageComponent panel ({ .message = content, .okText = okText, .cancelText = cancelText });
     CQZCommonDialog dialog ("提示"_s, &panel, { .buttons = 0 });
     dialog.centreWithSize (360, 236);
+    dialog.setWantsKeyboardFocus (false);                // the content's
     openMessage = &panel;
     return dialog.runModal() == dialogOk;
 }
@@ -266,16 +259,11 @@ bool confirmRemoteAssistDisconnect() { return showRemoteAssistMessage ("确定�
 bool confirmLeaveRemoteDemo() { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s); }
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
-juce::String askForPhoneNumber()
+juce::String askForPhoneNumber (bool mayApply)
 {
     RemoteAssist_Apply form;
-    // Once the window is there: the toolkit gives the keys to the window itself.
-    juce::MessageManager::callAsync ([self = juce::Component::SafePointer<juce::Component> (&form)]
-    {
-        if (self != nullptr)
-            self->grabKeyboardFocus();
-    });
-    return runWhiteDialog (form, 600, 480) == dialogOk ? form.getPhoneNumber() : juce::String();
+    form.ok.setEnabled (mayApply);
+    return runWhiteDialog (form, 600, 480, true) == dialogOk ? form.getPhoneNumber() : juce::String();
 }
 
 //======================================================================================================================

@@ -49,17 +49,15 @@ public:
 
     void paint (juce::Graphics& g) override;
     void resized() override;
-    void moved() override { placeTip(); }
-    void focusGained (FocusChangeType cause) override;
+
+    GradientHvButton ok { "确 定"_s };
 
 private:
     void confirm();
-    void placeTip();
 
     juce::ImageComponent picture;
     juce::ImageButton close;
     CCustomTextEditor phone;
-    GradientHvButton ok { "确 定"_s };
     TipComponent tip;
 };
 
@@ -70,7 +68,7 @@ bool confirmLeaveRemoteDemo();
 void showInvalidPhoneNotice();
 bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {});
 void closeRemoteAssistMessage();                         // whose question is void; answers no
-juce::String askForPhoneNumber();                        // with the form; empty: he changed his mind
+juce::String askForPhoneNumber (bool mayApply);          // with the form; empty: he changed his mind
 
 // The small window of a running help. It stays above all others and answers at any moment.
 std::shared_ptr<juce::Component> showRemoteAssistSuspension (std::function<void()> onEnd);

@@ -3,7 +3,6 @@
 #include "QZ_Common/MessageThread.h"
 #include "platform/paths/Paths.h"
 #include "platform/screen_link/ScreenLink.h"
-#include "remote/DemoWindow.h"
 #include "widgets/Callback.h"
 
 namespace
@@ -40,12 +39,6 @@ int URTCEngineImpl::joinRoom (const RoomLogin& room)
     begun = juce::Time::getMillisecondCounter();
     connect();
     return 0;
-}
-
-int URTCEngineImpl::joinForAssistance (const RoomLogin& room)
-{
-    closeRemoteDemo();
-    return joinRoom (room);
 }
 
 void URTCEngineImpl::leaveRoom()

@@ -17,7 +17,6 @@ public:
     ~URTCEngineImpl() override;                          // leaves the room
 
     int  joinRoom (const RoomLogin& room);               // -1: there can't be such a room
-    int  joinForAssistance (const RoomLogin& room);      // a demonstration on show is closed first
     void leaveRoom();                                    // at once, also when the other side hangs
 
     // All on the message thread, all may destroy this object.

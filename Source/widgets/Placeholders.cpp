@@ -99,20 +99,22 @@ void TipComponent::showTip (juce::Component* newTarget, const juce::String& newT
     text = newText;
     remaining = 1500;
 
-    const auto corner = target->getScreenBounds().getBottomLeft().translated (5, -8);
     addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
     setAlwaysOnTop (true);
-    setBounds (corner.x, corner.y, getTextWidth (font, text) + 6, 25);
+    setSize (getTextWidth (font, text) + 6, 25);
+    followTarget();
     setVisible (true);
     repaint();
-    startTimer (100);
+    startTimer (25);
 }
+
+void TipComponent::followTarget() { setTopLeftPosition (target->getScreenBounds().getBottomLeft().translated (5, -8)); }
 
 void TipComponent::timerCallback()
 {
     remaining -= getTimerInterval();
     if (remaining > 0 && target != nullptr && target->isShowing())
-        return;
+        return followTarget();                           // while its window is dragged, too
     stopTimer();
     setVisible (false);
     removeFromDesktop();

@@ -68,6 +68,7 @@ public:
     void paint (juce::Graphics&) override;
 
 private:
+    void followTarget();
     void timerCallback() override;
 
     juce::String text;

@@ -160,6 +160,8 @@ void Adviser::closeRooms (Request request, const std::string& phone)
 
 void Adviser::accepted (const std::string& phone, const std::string& address, const std::string& password)
 {
+    if (! waiting (Request::control, phone))
+        return;                                          // he has left meanwhile
     auto next = std::make_shared<View>();
     next->viewer = std::make_unique<platform::ScreenViewer> (address, password, platform::ScreenEvents {
         .onPicture = [seen = next.get()] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)

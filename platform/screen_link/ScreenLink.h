@@ -24,7 +24,7 @@ public:
     virtual ~ScreenSource() = default;                   // lets go of all that the visitor held down
 
     virtual ScreenArea refresh() = 0;                    // brings the picture up to date and says what changed
-    virtual int getWidth() const = 0;
+    virtual int getWidth() const = 0;                    // 0: the screen is lost
     virtual int getHeight() const = 0;
     virtual int getRowLength() const { return getWidth(); }                      // in pixels
     virtual const uint32_t* getPixels() const = 0;       // 0x00rrggbb, in place until the size changes

@@ -173,6 +173,8 @@ void ScreenServer::run()
 
         const int width = source->getWidth(), height = source->getHeight();
         const auto changed = source->refresh();
+        if (source->getWidth() == 0)
+            break;
         if (width != source->getWidth() || height != source->getHeight())
         {
             rfbNewFramebuffer (screen, pixelsOf (*source), source->getWidth(), source->getHeight(), 8, 3, 4);

@@ -76,7 +76,8 @@ public:
         if (newWidth != width || newHeight != height)
         {
             endPicture();
-            takePicture (newWidth, newHeight);
+            if (! takePicture (newWidth, newHeight))
+                width = height = 0;                      // nothing can be shown any more
             return { 0, 0, width, height };
         }
         right = std::min (right, width), bottom = std::min (bottom, height);
@@ -139,6 +140,13 @@ public:
             return;
         }
 
+        if (const auto held = heldKeys.find (symbol); held != heldKeys.end())    // repeats
+        {
+            XTestFakeKeyEvent (display, held->second.code, True, 0);
+            XFlush (display);
+            return;
+        }
+
         Held key { XKeysymToKeycode (display, symbol), false };
         if (key.code == 0)
             key.code = lendKey (symbol);
@@ -152,7 +160,7 @@ public:
             XTestFakeKeyEvent (display, XKeysymToKeycode (display, XK_Shift_L), True, 0);
         XTestFakeKeyEvent (display, key.code, True, 0);
         XFlush (display);
-        heldKeys.insert_or_assign (symbol, key);
+        heldKeys.emplace (symbol, key);
     }
 
 private:
@@ -219,7 +227,10 @@ private:
         memory.shmid = shmget (IPC_PRIVATE, static_cast<size_t> (image->bytes_per_line) * static_cast<size_t> (height), IPC_CREAT | 0600);
         if (memory.shmid < 0)
             return false;
-        memory.shmaddr = image->data = static_cast<char*> (shmat (memory.shmid, nullptr, 0));
+        auto* const address = shmat (memory.shmid, nullptr, 0);
+        if (address == reinterpret_cast<void*> (-1))
+            return false;
+        memory.shmaddr = image->data = static_cast<char*> (address);
         XShmAttach (display, &memory);
         XSync (display, False);
         shmctl (memory.shmid, IPC_RMID, nullptr);        // goes with its last user
