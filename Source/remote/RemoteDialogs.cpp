@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Text.h"
 #include "constants/Product.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/MessagePanels.h"
@@ -297,7 +298,7 @@ private:
     const juce::Image icon = findPicture (86);
 };
 
-class SuspensionWindow final : public CQZCommonDialog, public WindowBesideDialogs
+class SuspensionWindow final : public CQZCommonDialog, public WindowBesideDialogs, private juce::Timer
 {
 public:
     explicit SuspensionWindow (std::function<void()> whenEnded)
@@ -309,9 +310,9 @@ public:
         setAlwaysOnTop (true);
         panel.addMouseListener (this, false);
         panel.end.onClick = [this] { ask(); };
-        if (const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay())
-            setTopLeftPosition (display->userArea.getBottomRight().translated (-getWidth() - 30, -getHeight() - 30));
+        setTopLeftPosition (platform::getWorkArea().getBottomRight().translated (-getWidth() - 30, -getHeight() - 30));
         showNonModal();
+        startTimer (300);
     }
 
     ~SuspensionWindow() override
@@ -321,13 +322,18 @@ public:
             closeRemoteAssistMessage();                  // there is nothing left to end
     }
 
-    // What the adviser types must not end up here.
-    int getDesktopWindowStyleFlags() const override { return CQZCommonDialog::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIgnoresKeyPresses; }
+    // What the adviser types must not end up here. The window manager would let lists and menus cover the window.
+    int getDesktopWindowStyleFlags() const override
+    {
+        return CQZCommonDialog::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIgnoresKeyPresses | juce::ComponentPeer::windowIsTemporary;
+    }
 
     void mouseDown (const juce::MouseEvent& event) override { dragger.startDraggingComponent (this, event.getEventRelativeTo (this)); }
     void mouseDrag (const juce::MouseEvent& event) override { dragger.dragComponent (this, event.getEventRelativeTo (this), nullptr); }
 
 private:
+    void timerCallback() override { platform::DesktopWindows::raise (*this); }
+
     void ask()
     {
         if (asking)

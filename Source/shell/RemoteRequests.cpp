@@ -78,7 +78,10 @@ void RemoteRequests::controlRequested (const juce::var& request)
 {
     auto& sessions = getRemoteSessions();
     const auto room = readRoom (request);
-    if (asking || sessions.isAssistanceRunning() || readInt (request, "is_accept", 404) != 0 || room.roomId.isEmpty())
+    if (sessions.isAssistanceRunning() || readInt (request, "is_accept", 404) != 0 || room.roomId.isEmpty())
+        return;
+    controlRoom = room;
+    if (asking)
         return;
 
     // The answer belongs to the number that was asked, also when somebody else has signed in meanwhile.
@@ -95,7 +98,7 @@ void RemoteRequests::controlRequested (const juce::var& request)
     if (! accepted)
         dvex::QZdata_postControl (phone, refused, {}, {}, {});
     else if (self != nullptr)
-        sessions.startAssistance (room, [phone] (const juce::String& address, const juce::String& session)
+        sessions.startAssistance (controlRoom, [phone] (const juce::String& address, const juce::String& session)
         {
             dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
         });
@@ -106,9 +109,9 @@ void RemoteRequests::demonstrationRequested (const juce::var& request)
     const auto room = readRoom (request);
     if (room.roomId.isEmpty() || room.userId.isEmpty() || room.token.isEmpty() || readText (request, "start_time").isEmpty())
         return;
-
+    demonstrationRoom = room;
     if (asking)
-        return;                                          // one question at a time
+        return;
 
     asking = true;
     const juce::WeakReference self (this);
@@ -116,5 +119,5 @@ void RemoteRequests::demonstrationRequested (const juce::var& request)
     if (self != nullptr)
         asking = false;
     if (accepted && self != nullptr)
-        getRemoteSessions().showDemonstration (room);
+        getRemoteSessions().showDemonstration (demonstrationRoom);
 }

@@ -22,7 +22,8 @@ private:
     void demonstrationRequested (const juce::var& request);
 
     std::unique_ptr<Feed> controls, demonstrations;
-    bool asking = false;                                 // either of them
+    bool asking = false;                                 // one question at a time, of either kind
+    RoomLogin controlRoom, demonstrationRoom;            // the latest: who says yes means that one
     CallbackHandle userEnds;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (RemoteRequests)

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <random>
+#include <thread>
 #include <utility>
 
 #include "platform/screen_link/ScreenLink.h"
@@ -227,8 +228,11 @@ bool Adviser::type (const std::string& text)
     return withView ([&] (View& seen)
     {
         for (const auto character : decode (text))
+        {
             for (const bool down : { true, false })
                 seen.viewer->pressKey (platform::keySymbolOf (character), down);
+            std::this_thread::sleep_for (std::chrono::milliseconds (15));        // no faster than hands
+        }
         return true;
     });
 }

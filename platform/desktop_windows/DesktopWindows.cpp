@@ -152,6 +152,7 @@ struct DesktopWindows::Watch
     // toolkit would read that, take it for a move, and write it back: until the window is there, its place is the wanted one.
     void willOpen (::Display* display, Window window)
     {
+        shownOn = display;
         auto* peer = findPeer (window);
         XWindowAttributes attributes;
         if (peer == nullptr || ! isManaged (*peer) || XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsUnmapped)
@@ -178,6 +179,12 @@ struct DesktopWindows::Watch
         if (event.type == ClientMessage && event.xclient.message_type == XInternAtom (display, "_NET_ACTIVE_WINDOW", False))
             if (const auto* peer = findPeer (event.xclient.window); peer != nullptr && ! isManaged (*peer))
                 XRaiseWindow (display, event.xclient.window);
+    }
+
+    void raise (Window window)
+    {
+        XRaiseWindow (shownOn, window);
+        XFlush (shownOn);
     }
 
     // Before each place the toolkit tells limits that hold the window at its present size, and then replaces them. A window
@@ -267,6 +274,7 @@ struct DesktopWindows::Watch
     juce::X11Symbols::XSendEvent sendEvent;
     juce::X11Symbols::XSetWMNormalHints setHints;
     std::map<Window, Place> places;
+    ::Display* shownOn = nullptr;
 };
 
 juce::Rectangle<int> getWorkArea()
@@ -293,6 +301,12 @@ juce::Rectangle<int> getWorkArea()
     if (data != nullptr)
         XFree (data);
     return area;
+}
+
+void DesktopWindows::raise (juce::Component& window)
+{
+    if (const auto* peer = window.getPeer(); peer != nullptr && Watch::instance != nullptr)
+        Watch::instance->raise (reinterpret_cast<Window> (peer->getNativeHandle()));
 }
 
 DesktopWindows::DesktopWindows() : watch (std::make_unique<Watch>()) {}

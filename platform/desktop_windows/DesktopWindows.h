@@ -21,6 +21,8 @@ public:
     DesktopWindows();
     ~DesktopWindows();
 
+    static void raise (juce::Component& window);         // that the window manager leaves alone; it gets no keys
+
 private:
     struct Watch;
     std::unique_ptr<Watch> watch;

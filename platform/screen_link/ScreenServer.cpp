@@ -105,6 +105,7 @@ ScreenServer::ScreenServer (ScreenDoor itsDoor, int socket, std::unique_ptr<Scre
 ScreenServer::~ScreenServer()
 {
     closing = true;
+    unlink (door.path.c_str());                          // first: whoever loses the line then knows that it is over
     if (const int line = visitor.exchange (-1); line >= 0)
     {
         shutdown (line, SHUT_RDWR);                      // wakes the thread, whatever it waits for

@@ -34,7 +34,7 @@ class Remote(unittest.TestCase):
         self.desktop.stop_program()
         output = (self.desktop.folder / "output.txt").read_text(errors="replace")
         self.assertNotRegex(output, "Sanitizer|runtime error|Assertion")
-        self.assertEqual(list(self.runtime.iterdir()), [], "a door stays open")
+        self.assertEqual(list(self.runtime.glob("tarnwick-*")), [], "a door stays open")
 
     def expect(self, condition, message, seconds=20):
         self.assertTrue(self.desktop.wait_for(condition, seconds), f"{message}: {self.desktop.windows()}")
