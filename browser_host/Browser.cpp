@@ -107,6 +107,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     g_signal_connect (view, "button-press-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean { self->send ("qzMouseDown"); return FALSE; }), this);
 
     g_signal_connect (view, "button-release-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean { self->askForKeys(); return FALSE; }), this);
+    g_signal_connect (view, "enter-fullscreen", G_CALLBACK (+[] (WebKitWebView*, Browser* self) -> gboolean { self->openStage(); return FALSE; }), this);
 
     plug = gtk_plug_new (0);
     g_signal_connect (plug, "key-press-event", G_CALLBACK (+[] (GtkWidget* window, GdkEventKey* key, Browser* self) -> gboolean
@@ -138,8 +139,46 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
 
 Browser::~Browser()
 {
+    if (stage != nullptr)
+        gtk_widget_destroy (stage);
     gtk_widget_destroy (plug);
     g_object_unref (ground);
+}
+
+static void moveView (WebKitWebView* view, GtkWidget* to)
+{
+    g_object_ref (view);
+    gtk_container_remove (GTK_CONTAINER (gtk_widget_get_parent (GTK_WIDGET (view))), GTK_WIDGET (view));
+    gtk_container_add (GTK_CONTAINER (to), GTK_WIDGET (view));
+    g_object_unref (view);
+}
+
+// A window inside the program's can't fill the screen, and the engine waits until it does. Without its accelerated painting
+// it leaves a film black there.
+void Browser::openStage()
+{
+    if (stage != nullptr)
+        return;
+    stage = gtk_window_new (GTK_WINDOW_TOPLEVEL);
+    g_signal_connect (stage, "window-state-event", G_CALLBACK (+[] (GtkWidget*, GdkEventWindowState* event, Browser* self) -> gboolean
+    {
+        if ((event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN) != 0)
+            g_idle_add ([] (gpointer browser) -> gboolean { static_cast<Browser*> (browser)->closeStage(); return G_SOURCE_REMOVE; }, self);
+        return FALSE;
+    }), this);
+    g_signal_connect (stage, "delete-event", G_CALLBACK (+[] (GtkWidget* window) -> gboolean { gtk_window_unfullscreen (GTK_WINDOW (window)); return TRUE; }), nullptr);
+    webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
+    moveView (view, stage);
+    gtk_widget_show (stage);
+}
+
+void Browser::closeStage()
+{
+    if (stage == nullptr)
+        return;
+    moveView (view, plug);
+    gtk_widget_destroy (std::exchange (stage, nullptr));
+    webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 }
 
 //======================================================================================================================

@@ -55,6 +55,8 @@ private:
     void pageProcessEnded();
     void askForKeys();
     bool keyPressed (const GdkEventKey& key);
+    void openStage();
+    void closeStage();
     void followOwnLink (const std::string& address);
 
     Settings settings;
@@ -63,6 +65,7 @@ private:
     bool flushing = false;
 
     GtkWidget* plug = nullptr;
+    GtkWidget* stage = nullptr;                          // the view's own window while a film fills the screen
     WebKitWebView* view = nullptr;
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for
