@@ -189,7 +189,7 @@ void ScreenServer::run()
         if (const auto shape = source->takePointerShape())
             setPointerShape (screen, *shape);
         source->getPointer (screen->cursorX, screen->cursorY);
-        rfbProcessEvents (screen, 10000);
+        rfbProcessEvents (screen, 16000);
 
         // Whoever doesn't know the password is no visitor.
         if (! hadVisitor && screen->clientHead != nullptr && screen->clientHead->state == rfbClientRec::RFB_NORMAL)

@@ -8,7 +8,7 @@ from pathlib import Path
 from desktop import Desktop, TOP
 
 PROGRAM = os.environ.get("TARNWICK_FOLDER", TOP / "build/Tarnwick")
-LOGIN, QUESTION = "塔恩维克", "提示"
+LOGIN, MAIN, DEMONSTRATION, QUESTION = "塔恩维克", "塔恩维克（v1.6.6）", "远程演示", "提示"
 END = (84, 134)                                          # the button of the small window
 
 
@@ -95,6 +95,50 @@ class Remote(unittest.TestCase):
         self.expect(lambda: self.desktop.window(QUESTION), "no question")
         self.desktop.ctl("agent", "leave")
         self.expect(lambda: not self.small_window() and not self.desktop.window(QUESTION), "something stays")
+
+    def test_demonstration_moves_until_one_side_leaves(self):
+        left, top, *_ = self.desktop.window(LOGIN)
+        account = next(account for account in self.desktop.ctl("accounts") if account["username"] == "demo16")
+        for y, text in ((171, account["username"]), (226, account["password"])):
+            self.desktop.click(left + 400, top + y)
+            self.desktop.type(text)
+        self.desktop.key("Return")
+        self.expect(lambda: self.desktop.window(MAIN) and not self.desktop.window(LOGIN), "no main window", 60)
+        self.expect(lambda: "ycys" in str(self.desktop.ctl("status")), "nobody listens")
+
+        def enter():
+            """On the latest invitation, though the question is from the first one."""
+            self.desktop.ctl("agent", "demo")
+            self.expect(lambda: self.desktop.window(LOGIN), "no question")
+            self.desktop.ctl("agent", "demo")
+            left, top, width, height = self.desktop.window(LOGIN)
+            self.desktop.wait_for(lambda: False, 0.5)
+            self.desktop.key("Return")                   # typed on: no answer
+            self.assertEqual(self.desktop.windows().count(LOGIN), 1)
+            self.desktop.click(left + width - 110, top + height - 60)
+            self.expect(lambda: self.desktop.window(DEMONSTRATION), "no demonstration")
+            self.assertFalse(self.desktop.window(LOGIN), "two questions")
+            self.expect(self.moves, "the picture stands still")
+
+        enter()
+        self.desktop.key("Escape")
+        self.expect(lambda: self.desktop.window(QUESTION), "no question")
+        self.desktop.key("Return")
+        self.expect(lambda: not self.desktop.window(DEMONSTRATION), "the window stays")
+
+        enter()
+        self.desktop.ctl("agent", "leave")
+        self.expect(lambda: not self.moves(), "the picture goes on")
+        self.assertTrue(self.desktop.window(DEMONSTRATION))
+
+    def moves(self):
+        """Something in the middle of the screen."""
+        pictures = set()
+        for _ in range(4):
+            pictures.add(subprocess.run(["import", "-window", "root", "-crop", "1200x600+360+200", "-depth", "8", "rgb:-"], env=self.desktop.environment(),
+                                        check=True, capture_output=True).stdout)
+            self.desktop.wait_for(lambda: False, 0.2)
+        return len(pictures) > 2
 
 
 if __name__ == "__main__":
