@@ -111,10 +111,10 @@ class Remote(unittest.TestCase):
             self.desktop.ctl("agent", "demo")
             self.expect(lambda: self.desktop.window(LOGIN), "no question")
             self.desktop.ctl("agent", "demo")
-            left, top, width, height = self.desktop.window(LOGIN)
-            self.desktop.wait_for(lambda: False, 0.5)
+            self.desktop.wait_for(lambda: False, 1)          # the window manager takes it away once to frame it
             self.desktop.key("Return")                   # typed on: no answer
             self.assertEqual(self.desktop.windows().count(LOGIN), 1)
+            left, top, width, height = self.desktop.window(LOGIN)
             self.desktop.click(left + width - 110, top + height - 60)
             self.expect(lambda: self.desktop.window(DEMONSTRATION), "no demonstration")
             self.assertFalse(self.desktop.window(LOGIN), "two questions")
