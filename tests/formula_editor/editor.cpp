@@ -225,6 +225,9 @@ TEST (FormulaFields, JudgeByWhatRemains)
     value.selectAll();
     value.insertTextAtCaret ("a2");
     EXPECT_EQ (value.getText(), "2");
+    value.moveCaretToEnd();
+    value.deleteBackwards (false);
+    EXPECT_TRUE (value.isEmpty());
     for (const auto* text : { "-", "1.2.3", "." })
     {
         value.setText (text);

@@ -50,6 +50,10 @@ TEST_F (FormulaManager, OffersWhatCanBeDone)
         EXPECT_EQ (enabledButtons (window), juce::String::fromUTF8 (buttons)) << name;
     }
 
+    window.selectFormula ("均线"_s, formulaLevel);
+    window.getTree().getRoot()->getSubItem (0)->setOpen (false);
+    EXPECT_EQ (enabledButtons (window), "");             // nobody deletes what he doesn't see
+
     CFormulaMainComponent chooser (Use::chooseTemplate, nullptr);
     EXPECT_FALSE (chooser.selectFormula ("主力资金"_s, formulaLevel));           // its text belongs to paid levels
     EXPECT_TRUE (chooser.findMatches ("主力"_s).isEmpty());

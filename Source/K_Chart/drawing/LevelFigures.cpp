@@ -11,16 +11,19 @@ constexpr float spanRatios[] { 0.236f, 0.382f, 0.5f, 0.618f, 1.382f, 1.5f, 1.618
 constexpr float percentRatios[] { 0.1f, 0.2f, 0.3f, 0.4f, 1.1f, 1.2f, 1.3f, 1.4f, 1.5f };
 constexpr float waveRatios[] { 0.0f, 0.382f, 0.5f, 0.618f, 1.0f, 1.382f, 1.5f, 1.618f, 2.0f, 2.382f, 2.618f };
 
+constexpr float handleWidth = 10;
+
 juce::String fixed (double value, int decimals) { return juce::String (value, decimals); }
 juce::String ratioText (double ratio, double price) { return fixed (ratio, 3) + "(" + fixed (price, 2) + ")"; }
 
-// Just below the left end of the line.
+// Just below the left end of the line, beside the handle that may lie on the chart's edge.
 void addLevel (Figure& figure, const Line& line, const juce::String& text, Figure::Stroke stroke)
 {
     const auto left = line.getStartX() < line.getEndX() ? line.getStart() : line.getEnd();
+    const bool isAtEdge = left.x >= 0 && left.x < handleWidth;
     figure.add (line, stroke);
     if (text.isNotEmpty())
-        figure.addLabel (text, { left.x, left.y, 100, 18 });
+        figure.addLabel (text, { isAtEdge ? handleWidth : left.x, left.y, 100, 18 });
 }
 
 Line levelAt (const FigureInput& input, double price) { return horizontalAt (input.chart.yOfPrice (input.points[0], price), input.chart); }

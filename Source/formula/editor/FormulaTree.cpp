@@ -141,7 +141,31 @@ void CTreeViewItemMain::itemDoubleClicked (const juce::MouseEvent&)
         setOpen (! isOpen());
 }
 
-void CTreeViewItemMain::itemSelectionChanged (bool) { listener.itemSelected(); }
+// The item that was marked before goes without a word: the note beside the tree stays where it is.
+void CTreeViewItemMain::itemSelectionChanged (bool isNowSelected)
+{
+    if (isNowSelected)
+        listener.itemSelected();
+}
+
+bool CTreeViewItemMain::unmarkBelow()
+{
+    bool found = false;
+    for (int i = 0; i < getNumSubItems(); ++i)
+    {
+        auto* item = static_cast<CTreeViewItemMain*> (getSubItem (i));
+        found |= item->isSelected() | item->unmarkBelow();
+        item->setSelected (false, false);
+    }
+    return found;
+}
+
+// What is out of sight isn't marked: the buttons would act on it.
+void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
+{
+    if (! isNowOpen && unmarkBelow())
+        listener.itemSelected();
+}
 
 //======================================================================================================================
 FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : listener (newListener)
@@ -187,11 +211,15 @@ bool FormulaTreeView::select (const juce::String& name, int level)
     auto* item = root != nullptr ? root->find (name, level) : nullptr;
     if (item == nullptr)
         return false;
-    for (int i = 0; i < root->getNumSubItems(); ++i)
-        static_cast<CTreeViewItemMain*> (root->getSubItem (i))->setOpenRecursive (false);
-    for (auto* parent = item->getParentItem(); parent != nullptr; parent = parent->getParentItem())
-        parent->setOpen (true);
     item->setSelected (true, true);
+    juce::TreeViewItem* way = item;
+    for (auto* parent = way->getParentItem(); parent != nullptr; way = parent, parent = parent->getParentItem())
+    {
+        parent->setOpen (true);
+        for (int i = 0; i < parent->getNumSubItems(); ++i)
+            if (parent->getSubItem (i) != way)
+                static_cast<CTreeViewItemMain*> (parent->getSubItem (i))->setOpenRecursive (false);
+    }
     scrollToKeepItemVisible (item);
     return true;
 }

@@ -52,8 +52,11 @@ public:
     void itemClicked (const juce::MouseEvent&) override;
     void itemDoubleClicked (const juce::MouseEvent&) override;
     void itemSelectionChanged (bool isNowSelected) override;
+    void itemOpennessChanged (bool isNowOpen) override;
 
 private:
+    bool unmarkBelow();                                  // true: something was marked there
+
     const juce::String text;
     const int level, category;
     CListener& listener;

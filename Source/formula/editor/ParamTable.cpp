@@ -28,6 +28,8 @@ class CParamValueInputFilter final : public juce::TextEditor::InputFilter
 public:
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
     {
+        if (newInput.isEmpty())
+            return {};                                   // a deletion
         const auto typed = newInput.retainCharacters ("0123456789.-");
         const auto marked = editor.getHighlightedRegion();
         const int place = marked.isEmpty() ? editor.getCaretPosition() : marked.getStart();
@@ -61,6 +63,7 @@ public:
     void focusLost (FocusChangeType cause) override
     {
         CCustomTextEditor::focusLost (cause);
+        moveCaretToTop (false);                          // what was marked looks marked otherwise
         owner.markRow();
     }
 
