@@ -345,7 +345,7 @@ void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
     tipWord = place;
     tip = std::make_unique<CKeyWordTip> (*word);
     parent->addAndMakeVisible (*tip);
-    tip->placeAt (getCharacterArea (start) + getPosition(), parent->getLocalBounds());
+    tip->placeAt (getCharacterArea (start) + getPosition(), getBounds(), parent->getLocalBounds());
 }
 
 void CCodeEditorCtrl::mouseExit (const juce::MouseEvent&) { hideKeywordTip(); }

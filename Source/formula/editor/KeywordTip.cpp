@@ -51,10 +51,11 @@ CKeyWordTip::CKeyWordTip (const FormulaWord& word)
     setSize (width + 2 * margin + 2, titleHeight + lineHeight * lines.size() + margin);
 }
 
-void CKeyWordTip::placeAt (juce::Rectangle<int> line, juce::Rectangle<int> room)
+void CKeyWordTip::placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> room)
 {
     const int x = std::max (0, std::min (line.getX(), room.getRight() - getWidth() - 4));
-    const bool isLow = line.getBottom() + 1 + getHeight() > room.getBottom() && line.getY() - getHeight() >= room.getY();
+    const bool fitsBelow = line.getBottom() + 1 + getHeight() <= room.getBottom();
+    const bool isLow = (line.getBottom() > editor.getCentreY() || ! fitsBelow) && line.getY() - getHeight() >= room.getY();
     setTopLeftPosition (x, isLow ? line.getY() - getHeight() : line.getBottom() + 1);
 }
 

@@ -10,7 +10,8 @@ public:
     explicit CKeyWordTip (const FormulaWord& word);
 
     const juce::String& getTitle() const { return title; }
-    void placeAt (juce::Rectangle<int> line, juce::Rectangle<int> room);         // left end and height of the word's line
+    // line: left end and height of the word's line. In the lower half of the editor it stands above that.
+    void placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> room);
 
     void paint (juce::Graphics&) override;
 
