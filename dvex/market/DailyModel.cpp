@@ -24,11 +24,6 @@ double logFactor (const ExRights& event) { return event.yield * (1 + event.yield
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
 } // namespace
 
-struct DailyModel::Segment
-{
-    std::array<double, segmentDays> targets;      // price the share wants to have, in steps
-};
-
 // Now and then buyers (or sellers) rush into a share: it goes to its limit, once or for some days running, or touches it and
 // breaks away. The shares take turns, so that no day is without.
 struct DailyModel::Rush
@@ -38,6 +33,12 @@ struct DailyModel::Rush
     int  first = 0, days = 0;                     // steps of the segment; step 1 leads to its second day
 
     bool has (int step) const { return kind != Kind::none && step >= first && step < first + days; }
+};
+
+struct DailyModel::Segment
+{
+    std::array<double, segmentDays> targets;      // price the share wants to have, in steps
+    Rush rush;
 };
 
 DailyModel::DailyModel (const Directory& d, const FixedHistory& f, uint64_t s, int anchor_)
@@ -172,10 +173,12 @@ DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
     return rush;
 }
 
-bool DailyModel::touchesLimit (const Share& share, int day) const
+// The first day of a segment is reached by the last step of the one before.
+bool DailyModel::touchesLimit (const Share& share, const Segment& segment, int day) const
 {
-    const auto rush = day < 1 ? Rush() : rushOf (share, (day - 1) / segmentDays);
-    return rush.kind == Rush::Kind::touch && rush.has ((day - 1) % segmentDays + 1);
+    const int step = day % segmentDays;
+    const auto rush = step > 0 ? segment.rush : day > 0 ? rushOf (share, day / segmentDays - 1) : Rush();
+    return rush.kind == Rush::Kind::touch && rush.has (step > 0 ? step : segmentDays);
 }
 
 void DailyModel::fillSegment (const Share& share, int segment, Segment& out) const
@@ -188,7 +191,7 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
     const double deviation = (0.011 + 0.012 * unitOf (mix (share.key, 5))) * calm;
     const auto* industry = share.industry >= 0 ? industryLog (share.industry) : nullptr;
 
-    const auto rush = rushOf (share, segment);
+    const auto& rush = out.rush = rushOf (share, segment);
     const double limit = share.limitPercent == 5 ? 0.0488 : share.limitPercent == 20 ? 0.1823 : 0.0953;   // as a logarithm
     std::array<double, segmentDays + 1> walk;
     walk[0] = 0;
@@ -245,7 +248,7 @@ int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) c
     return free && close == bar.up ? close - step : free && close == bar.down ? close + step : close;
 }
 
-void DailyModel::shapeDay (const Share& share, double usualTurnover, DayBar& bar) const
+void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const
 {
     const auto key = mixed (share.key);
     Random random (mix (key, 0xc0, static_cast<uint64_t> (bar.day)));
@@ -273,7 +276,7 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, DayBar& bar
             bar.high = std::min (bar.up, std::max (bar.high, top + room));
             bar.low = std::max (bar.down, std::min (bar.low, bottom - room));
         }
-        if ((share.story == Story::limitBroken && today) || touchesLimit (share, bar.day))
+        if ((share.story == Story::limitBroken && today) || touchesLimit)
             bar.high = bar.up;
         if (haste < 3)                                   // opened there
             bar.open = bar.high = bar.up;
@@ -358,7 +361,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
             bar.traded = true;
             close = bar.close = closeOf (share, bar, target);
             if (day >= first)
-                shapeDay (share, usualTurnover, bar);
+                shapeDay (share, usualTurnover, touchesLimit (share, segment, day), bar);
         }
         if (day >= first)
             bars.push_back (bar);

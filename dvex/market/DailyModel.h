@@ -91,7 +91,7 @@ private:
     struct Segment;
     struct Rush;
     Rush   rushOf (const Share& share, int segment) const;
-    bool   touchesLimit (const Share& share, int day) const;
+    bool   touchesLimit (const Share& share, const Segment& segment, int day) const;
     static std::vector<float> commonPath (uint64_t key, double deviation, double keep);
     const float* industryLog (int industry) const;
     void   fillSegment (const Share& share, int segment, Segment& out) const;
@@ -99,7 +99,7 @@ private:
     ExRights yearlyEvent (const Share& share, int year) const;
     bool   isSuspended (const Share& share, int day) const;
     int    closeOf (const Share& share, const DayBar& bar, double target) const;
-    void   shapeDay (const Share& share, double usualTurnover, DayBar& bar) const;
+    void   shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
 
     const Directory& directory;
     const FixedHistory& fixed;
