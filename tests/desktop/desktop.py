@@ -135,6 +135,11 @@ class Desktop:
         lines = dict(line.split("=") for line in self.xdotool("getwindowgeometry", "--shell", found[-1]).splitlines())
         return tuple(int(lines[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
 
+    def takes_keys(self, title):
+        """Whether the keyboard belongs to that window."""
+        focused = subprocess.run(["xdotool", "getactivewindow", "getwindowname"], env=self.environment(), capture_output=True, text=True)
+        return focused.returncode == 0 and focused.stdout.strip() == title
+
     def click_in(self, title, x, y):
         """A click at a place inside a window."""
         left, top, *_ = self.window(title)

@@ -2,6 +2,7 @@
 import os
 import signal
 import tempfile
+import time
 import unittest
 
 from desktop import Desktop, TOP
@@ -45,12 +46,17 @@ class Account(unittest.TestCase):
     def expect_window(self, title, seconds=30):
         self.assertTrue(self.desktop.wait_for(lambda: self.desktop.window(title), seconds), f"no window {title}: {self.desktop.windows()}")
 
+    def expect_keys(self, title):
+        self.expect_window(title)
+        self.assertTrue(self.desktop.wait_for(lambda: self.desktop.takes_keys(title)), f"{title} has no keyboard")
+        time.sleep(0.3)                                  # the field has the cursor a moment later
+
     def expect_end(self, process, seconds=20):
         self.assertEqual(process.wait(seconds), 0)
 
     def enter_as_visitor(self):
         self.desktop.click_in(LOGIN, *VISITOR_LINK)
-        self.expect_window(MAIN)
+        self.expect_keys(MAIN)
 
     def password(self, user):
         return next(account["password"] for account in self.desktop.ctl("accounts") if account["username"] == user)
@@ -83,6 +89,7 @@ class Account(unittest.TestCase):
 
     def test_signing_in_needs_no_mouse(self):
         password = self.password("demo16")
+        self.expect_keys(LOGIN)
         self.desktop.type("demo16")
         self.desktop.key("Tab")
         self.desktop.type(password)
@@ -97,7 +104,7 @@ class Account(unittest.TestCase):
         self.assertEqual(users.stat().st_mode & 0o777, 0o600)
 
         self.program = self.desktop.start(keep=True)     # he is remembered, and the password is all that is missing
-        self.expect_window(LOGIN)
+        self.expect_keys(LOGIN)
         self.desktop.type(password)
         self.desktop.key("Return")
         self.expect_window(MAIN)
