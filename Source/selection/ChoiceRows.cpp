@@ -15,6 +15,8 @@ constexpr int radioGroup = 999, includeGroup = 100110;   // within their row
 
 CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) : title ({}, itsTitle), cellWidth (itsCellWidth)
 {
+    setMouseClickGrabsKeyboardFocus (false);
+    title.setMouseClickGrabsKeyboardFocus (false);
     title.setFont (makeYaHeiFont (20.0f));
     title.setBorderSize ({});
     title.setJustificationType (juce::Justification::centredLeft);
@@ -131,6 +133,8 @@ void CToggleChoice::lookAndFeelChanged()
 STCondition_Component::STCondition_Component()
     : caption ({}, "包含ST股："_s), yes (includeGroup, false, "是"_s), no (includeGroup, true, "否"_s)
 {
+    setMouseClickGrabsKeyboardFocus (false);
+    caption.setMouseClickGrabsKeyboardFocus (false);
     caption.setFont (makeYaHeiFont (20.0f));
     caption.setBorderSize ({});
     caption.setJustificationType (juce::Justification::centredLeft);

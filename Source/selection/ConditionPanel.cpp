@@ -47,6 +47,7 @@ std::vector<ChoiceItem> getDefaultOverlays()
 
 CSelectStockCondition::CSelectStockCondition() : confirm ("确定"_s), restore ("恢复默认"_s)
 {
+    setMouseClickGrabsKeyboardFocus (false);             // between the buttons: the list keeps the keyboard
     confirm.setFont (makeYaHeiFont (20.0f));
     confirm.setMouseClickGrabsKeyboardFocus (false);
     confirm.onClick = [this]
@@ -113,6 +114,7 @@ void CSelectStockCondition::createSaveButton()
 {
     save = std::make_unique<CHvButton> ("保存组合"_s);
     save->setFont (makeYaHeiFont (20.0f));
+    save->setMouseClickGrabsKeyboardFocus (false);
     save->onClick = [this] { runCallback (onSaveCombination); };
     addAndMakeVisible (*save);
     lookAndFeelChanged();

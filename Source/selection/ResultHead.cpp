@@ -11,7 +11,8 @@ namespace
 constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20, noticeGap = 20;
 }
 
-CBasicSelectStockHead::CBasicSelectStockHead (int itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) {}
+// A click leaves the keyboard with the list: else Return would press a button here.
+CBasicSelectStockHead::CBasicSelectStockHead (int itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) { setMouseClickGrabsKeyboardFocus (false); }
 
 bool CBasicSelectStockHead::showsSummary() const { return kind == 13; }
 bool CBasicSelectStockHead::showsCount() const { return kind == 0 || isTimeOnRight(); }
@@ -54,6 +55,7 @@ void CBasicSelectStockHead::setShowFundsTop (bool show)
     {
         fundsTop = std::make_unique<CToggleButton> ("资金Top"_s);
         fundsTop->setFont (font);
+        fundsTop->setMouseClickGrabsKeyboardFocus (false);
         fundsTop->onClick = [this] { runCallback (onFundsTopChanged, isFundsTopOn()); };
         addAndMakeVisible (*fundsTop);
         lookAndFeelChanged();
@@ -79,6 +81,7 @@ void CBasicSelectStockHead::setHistoryButton (const juce::String& text, std::fun
             history->setColour (id, juce::Colours::white);
         history->setFont (font);
         history->setCornerSize (5.0f);
+        history->setMouseClickGrabsKeyboardFocus (false);
         history->onClick = std::move (onClick);
         addAndMakeVisible (*history);
     }
@@ -96,6 +99,7 @@ void CBasicSelectStockHead::addLink (const juce::String& text, std::function<voi
 {
     auto& link = *links.emplace_back (std::make_unique<CFormulaHyperlinkButton> (text));
     link.setFont (makeYaHeiFont (font.getHeight(), juce::Font::underlined));
+    link.setMouseClickGrabsKeyboardFocus (false);
     link.onClick = std::move (onClick);
     addAndMakeVisible (link);
     lookAndFeelChanged();

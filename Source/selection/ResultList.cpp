@@ -1,11 +1,13 @@
 #include "selection/ResultList.h"
 
 #include "QZ_Common/Files.h"
+#include "QZ_Common/UserManager.h"
 #include "RankList/GroupedLists.h"
 #include "mystock/ChooseGroup.h"
 #include "platform/paths/Paths.h"
 #include "selection/InfoTip.h"
 #include "selection/LastResult.h"
+#include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -223,6 +225,8 @@ void CSelectStockResult::saveToGroup()
         codes.add (juce::String (row.code));
     if (codes.isEmpty())
         return;
+    if (CUserMgr::getInstance()->isVisitor())
+        return requestLoginDialog ("自选股"_s);
 
     const SafePointer self (this);
     auto* chooser = ChooseBlockPanel::getInstance();

@@ -180,10 +180,16 @@ TEST_F (Pools, CombinationsChangeOnTheServerFirst)
     const SelectStockChoices conditions { .ranges = { "SHind365", "SZI00131" }, .signals = { "orva蓝变粉"_s, "量能黄金放量金柱"_s } };
     juce::String refusal, entry;
     const auto finished = [&] (const juce::String& why, const juce::String& id) { refusal = why; entry = id; };
-    control ("next yjsd::add fail");
-    groups->add ("A", conditions, finished);
-    ASSERT_TRUE (waitUntil ([&] { return refusal.isNotEmpty(); }));
-    EXPECT_EQ (own(), "");
+    const auto noReason = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
+    noReason.replaceWithText (R"({"code":500})");
+    for (const auto& answer : { std::string ("fail"), "json=" + noReason.getFullPathName().toStdString() })
+    {
+        refusal = {};
+        control ("next yjsd::add " + answer);
+        groups->add ("A", conditions, finished);
+        EXPECT_TRUE (waitUntil ([&] { return refusal.isNotEmpty(); })) << answer;
+        EXPECT_EQ (own(), "");
+    }
 
     groups->add ("A", conditions, finished);
     ASSERT_TRUE (waitUntil ([&] { return entry.isNotEmpty(); }));
@@ -194,8 +200,13 @@ TEST_F (Pools, CombinationsChangeOnTheServerFirst)
     groups->rename (kept->key, "B", finished);
     ASSERT_TRUE (waitUntil ([&] { return own() == "B"; }));
 
+    refusal = {};
+    control ("next yjsd::add fail delay=300");
+    groups->add ("C", conditions, finished);
     changeUser ({ .userName = "another", .userId = "4712" });
     EXPECT_EQ (own(), "") << "they are somebody else's";
+    runMessageLoop (600);
+    EXPECT_EQ (refusal, "") << "the one who asked has left";
 }
 
 TEST_F (Pools, WhatIsDoneElsewhereLeavesTheUserWhereHeIs)

@@ -190,13 +190,16 @@ template <typename Apply> JsonCallback SelectStockGroupMgr::answerTo (Finished f
 {
     return toMessageThread (*this, [finished = std::move (finished), apply = std::move (apply), user = userId] (SelectStockGroupMgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
+        if (self.userId != user)
+            return;
         const auto answer = parseJson (json);
         if (status == dvex::getter_indicator::failed || ! answer.isObject())
             return finished ("网络连接失败，请稍后重试"_s, {});
         if (readInt (answer, "code") != 200)
-            return finished (readText (answer, "msg"), {});
-        if (self.userId != user)
-            return;
+        {
+            const auto refusal = readText (answer, "msg");
+            return finished (refusal.isNotEmpty() ? refusal : "操作失败，请稍后重试"_s, {});
+        }
         const juce::String entryId = apply (self, answer);
         const juce::WeakReference<SelectStockGroupMgr> alive (&self);
         self.changed.call();

@@ -127,6 +127,7 @@ void PoolPage::offerPastResults()
         history->setColour (skin::button::fillOver, juce::Colour (0xccff6600));
         history->setFont (makeYaHeiFont (20.0f));
         history->setCornerSize (5.0f);
+        history->setMouseClickGrabsKeyboardFocus (false);
         history->onClick = [] { openPastResults ({ .kind = marginKind }, "历史表现"_s); };
         addAndMakeVisible (*history);
     }
@@ -296,7 +297,7 @@ bool PoolPage::provideValue (const std::string& code, const std::string& columnK
         for (const auto& tag : getTags (readInt (record, "flag")))
             item.texts.push_back (tag);
     else if (columnKey == "YanBaoRiQi")
-        item.texts.push_back (getPaperTime (record).formatted ("%Y-%m-%d"));
+        item.texts.push_back (toText (toDay (getPaperTime (record))));
     else
         for (const auto& [column, member] : columnMembers)
             if (columnKey == column)
