@@ -65,8 +65,8 @@ void Title_Legend::showFormulaTitle (CFormula_Data& shown)
     }
     if (type == indicator)
         data = &shown;
-    // The averages are named after their days already.
-    title->setText (formula->getName() == "MA" ? juce::String() : formatIndicatorTitle (*formula, 0), juce::dontSendNotification);
+    // The shipped averages are named after their days already.
+    title->setText (formula->isSystem && formula->getName() == "MA" ? juce::String() : formatIndicatorTitle (*formula, 0), juce::dontSendNotification);
     updateLegend();
 }
 

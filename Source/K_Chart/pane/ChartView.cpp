@@ -138,10 +138,12 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
     {
         const auto value = formatFixed (price, this->series.getDecimal());
         const int width = getTextWidth (font, "→"_s) + getTextWidth (font, value);
+        constexpr int handleWidth = 10;                      // may lie on the chart's left edge
         const int x = pixel (place.x), lowestTop = this->bounds.getBottom() - (int) labelHeight;
         const int y = std::min (pixel (place.y - shift * labelHeight), lowestTop);           // low charts have no room below
-        const bool right = x - width <= this->getArea().getX();
-        g.drawText (right ? "←"_s + value : value + "→"_s, right ? x : x - width, y, width, (int) labelHeight, juce::Justification::centred, true);
+        const int left = this->getArea().getX();
+        const bool right = x - width <= left;
+        g.drawText (right ? "←"_s + value : value + "→"_s, right ? std::max (x, left + handleWidth) : x - width, y, width, (int) labelHeight, juce::Justification::centred, true);
     };
     drawLabel (highest->highPoint, highest->high, 0);
     drawLabel (lowest->lowPoint, lowest->low, 0.6f);
