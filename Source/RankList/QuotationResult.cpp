@@ -2,6 +2,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "QZ_Common/Json.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/QuotationView.h"
 #include "constants/Blocks.h"
@@ -37,7 +38,35 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
     model->setStockList (codes);
     model->listener = this;
     refreshRows (false);
+    if (const auto code = codes.empty() ? juce::String() : std::exchange (awaitedCode, {}); std::ranges::find (codes, code.toStdString()) != codes.end())
+    {
+        selectedCode = code;
+        selectedCodes = { code };
+        scrollToSelection = true;
+        announceStock (code);
+    }
     arrange (codes);
+}
+
+juce::var CQuotationViewWithResult::getResultState() const
+{
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("SortField", model->getBlock().sortField);
+    state->setProperty ("Descending", model->getBlock().descending);
+    state->setProperty ("Code", awaitedCode.isNotEmpty() ? awaitedCode : selectedCode);
+    return state;
+}
+
+void CQuotationViewWithResult::restoreResultState (const juce::var& state)
+{
+    if (! state.isObject())
+        return;
+    auto next = model->getBlock();
+    next.sortField = readInt (state, "SortField", next.sortField);
+    next.descending = readBool (state, "Descending", next.descending);
+    model->prepare (next);
+    markSortColumn();
+    awaitedCode = readText (state, "Code");
 }
 
 void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::string>& codes)

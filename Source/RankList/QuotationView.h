@@ -111,6 +111,8 @@ protected:
     std::shared_ptr<ns_quote::CQuotationData> model;
     QuotationCells cells { *model };
     juce::String selectedCode;                                                   // the last one that the linked panels were told
+    juce::StringArray selectedCodes;
+    bool scrollToSelection = false;                                              // once the list is there
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
     int  tableType = 0;
     juce::var pageState;                                                         // void: opened anew
@@ -126,8 +128,6 @@ private:
 
     CTableController table { this };
     juce::Range<int> shownRows;
-    juce::StringArray selectedCodes;
-    bool scrollToSelection = false;
     juce::String sortColumnKey;                                                  // clicked last
     CallbackHandle watchListChanges;
     GroupMenus groupMenus;                                                       // of the last row menu
@@ -150,6 +150,9 @@ public:
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // no result any more
     void setMarketBlock (const juce::String& blockId);                           // whose order is taken. Empty: all shares
 
+    juce::var getResultState() const;                                            // order and marked share, for coming back to the page
+    void restoreResultState (const juce::var& state);                            // before the result is set
+
     // Order of columns that quotes do not have, where the model's valueProvider is not enough. What it leaves out comes last.
     std::function<std::vector<std::string> (int columnId, bool descending)> localSorter;
 
@@ -171,6 +174,7 @@ private:
     void showInMarketOrder (std::vector<std::string> shown);
     std::vector<std::string> getCodes() const;
 
+    juce::String awaitedCode;                                                    // marked in the next result, in place of its first row
     std::unique_ptr<Market> market;                                              // while the result follows the market's order
     juce::String marketBlock;
 };

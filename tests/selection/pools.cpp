@@ -90,6 +90,29 @@ TEST_F (Pools, ANewerPoolTakesNobodysPlace)
     EXPECT_TRUE (waitUntil ([&] { return countRows (*page) == 50; }));
 }
 
+TEST_F (Pools, AListComesBackInItsOrderWithItsShare)
+{
+    auto page = makePage (Pool::northbound);
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 60; }));
+    for (const auto* title : { "总市值", "主力净额" })
+    {
+        auto& view = viewOf (*page);
+        auto& table = view.getTable().getView();
+        static_cast<CTableView::Listener&> (view).sortOrderChanged (table.findColumn ({ juce::String::fromUTF8 (title) }), false);
+        runMessageLoop (800);
+        table.selectRow (50, true);
+        const auto marked = view.getStockCode();
+
+        page = makePage (Pool::northbound, page->getPageState());
+        ASSERT_TRUE (waitUntil ([&] { return viewOf (*page).getStockCode() == marked; })) << title;
+        runMessageLoop (800);
+        auto& again = viewOf (*page);
+        const int row = again.getModel().rowOfCode (marked.toStdString());
+        EXPECT_NEAR (row, 50, 5) << title << ": prices move";
+        EXPECT_TRUE (again.getTable().getView().getVisibleRange().contains (row)) << title;
+    }
+}
+
 TEST_F (Pools, TagsSayWhyAShareWasChosen)
 {
     const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");

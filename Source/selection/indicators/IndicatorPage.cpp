@@ -127,6 +127,7 @@ juce::var CFormulaSelectStock::getPageState() const
     state->setProperty ("isIncludeSt", committed.includeST);
     state->setProperty ("isFundsTop", true);
     state->setProperty ("range", committed.ranges);
+    state->setProperty ("List", list->getView().getResultState());
     return state;
 }
 
@@ -174,6 +175,7 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
         choices.ranges.add (range.toString());
     if (choices.ranges.isEmpty())
         choices.ranges.add (allShares);
+    list->getView().restoreResultState (kept["List"]);
     kept = juce::var();
     conditions.setChoices (choices, true);
 

@@ -197,7 +197,10 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
 void PoolPage::restoreState()
 {
     const auto state = callback ? callback() : juce::var();
-    if (conditions == nullptr || ! state.isObject() || readText (state, "name") != holdings)
+    if (! state.isObject() || readText (state, "name") != holdings)
+        return;
+    list->getView().restoreResultState (state["List"]);
+    if (conditions == nullptr)
         return;
     SelectStockChoices choices;
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
@@ -211,11 +214,13 @@ void PoolPage::restoreState()
 
 juce::var PoolPage::getPageState() const
 {
-    if (conditions == nullptr)
-        return {};
     auto* state = new juce::DynamicObject;
-    state->setProperty ("formula", conditions->getCommittedCondition());
-    state->setProperty ("overlay", conditions->getCommittedChoices().overlays);
+    state->setProperty ("List", list->getView().getResultState());
+    if (conditions != nullptr)
+    {
+        state->setProperty ("formula", conditions->getCommittedCondition());
+        state->setProperty ("overlay", conditions->getCommittedChoices().overlays);
+    }
     if (holdings.isNotEmpty())
         state->setProperty ("name", holdings);
     if (dated != nullptr)
