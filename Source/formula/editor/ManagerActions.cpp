@@ -127,8 +127,6 @@ void CFormulaMainComponent::remove()
     if (! isGroup)
         tellOwner();
     showTipDialog (TipKind::success, { .heading = "删除成功"_s });
-    if (alive != nullptr)
-        getTree().grabKeyboardFocus();                   // the button that had it is off now
 }
 
 void CFormulaMainComponent::toggleCommon()

@@ -56,7 +56,12 @@ CFormulaMainComponent::~CFormulaMainComponent()
 void CFormulaMainComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
 {
     auto& added = *(buttons[button] = std::make_unique<CFormulaDrawButton> (text, button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm, 100));
-    added.onClick = std::move (action);
+    added.onClick = [this, act = std::move (action), alive = SafePointer<juce::Component> (&added)]
+    {
+        act();
+        if (alive != nullptr && ! isChoosing() && ! alive->hasKeyboardFocus (false))     // it was off meanwhile
+            getTree().grabKeyboardFocus();
+    };
     addAndMakeVisible (added);
 }
 
