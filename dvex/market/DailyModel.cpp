@@ -248,6 +248,8 @@ int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) c
     return free && close == bar.up ? close - step : free && close == bar.down ? close + step : close;
 }
 
+double DailyModel::usualTurnover (const Share& share) { return 0.004 + 0.02 * unitOf (mix (share.key, 7)) / (0.4 + share.size() / 2e10); }
+
 void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const
 {
     const auto key = mixed (share.key);
@@ -323,7 +325,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
     }
 
     const int steps = share.info->decimals == 3 ? 1000 : 100;
-    const double usualTurnover = 0.004 + 0.02 * unitOf (mix (share.key, 7)) / (0.4 + share.size() / 2e10);
+    const double usual = usualTurnover (share);
     Segment segment;
     int loaded = -1, close = 0;
     for (int day = start; day <= last; ++day)
@@ -361,7 +363,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
             bar.traded = true;
             close = bar.close = closeOf (share, bar, target);
             if (day >= first)
-                shapeDay (share, usualTurnover, touchesLimit (share, segment, day), bar);
+                shapeDay (share, usual, touchesLimit (share, segment, day), bar);
         }
         if (day >= first)
             bars.push_back (bar);

@@ -74,6 +74,7 @@ public:
     Capital capital (const Share& share, int day) const;
     double circulating (const Share& share, int day) const;
     double total (const Share& share, int day) const;
+    static double usualTurnover (const Share& share);            // part of the circulating shares that changes hands in a day
     std::vector<ExRights> exRights (const Share& share, int firstDay, int lastDay) const;
 
     double marketLevel (int day) const { return marketLog[static_cast<size_t> (day)]; }

@@ -116,7 +116,8 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
 
 double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
 {
-    const double part = 0.01 + 0.05 * std::max (0.0, wander (model.seedOf (share), marginPart, bar.day));
+    // Some days' trade, so that what changes from day to day is a small part of it, however little of a large share is traded.
+    const double part = DailyModel::usualTurnover (share) * (2.5 + 1.5 * wander (model.seedOf (share), marginPart, bar.day));
     return std::floor (part * model.circulating (share, bar.day) * share.priceLevel);
 }
 

@@ -82,6 +82,8 @@ TEST_F (LibraryMoneyFlow, MarginFiguresAgreeWithEachSharesOwn)
     for (size_t i = 1; i < all.size(); ++i)
         ASSERT_GE ((double) all[i - 1]["marginTradingBalance"], (double) all[i]["marginTradingBalance"]);
     EXPECT_TRUE (rowOf (all, "marketCode", "SZ000950").isVoid());
+    for (const auto& row : all)
+        ASSERT_LT (std::abs ((double) row["marginTradingSellAmtRatio"]), 40) << row["marketCode"].toString() << ": most of a day's trade isn't on margin";
 
     const auto days = rowsOf (parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock ("SH600000", callback); }).text)["data"]);
     const auto row = rowOf (all, "marketCode", "SH600000");
