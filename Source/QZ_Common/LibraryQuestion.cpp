@@ -22,11 +22,17 @@ void LibraryQuestion::askAgain()
         return;
     retry.cancel();
     waiting = ! answered;
-    call (toMessageThread (*this, [number = request.next()] (LibraryQuestion& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+    auto deliver = toMessageThread (*this, [number = request.next()] (LibraryQuestion& self, const juce::var& answer, bool isReadable, dvex::getter_indicator status)
     {
         if (self.request.isLatest (number))
-            self.arrived (json, status);
-    }));
+            self.arrived (answer, isReadable, status);
+    });
+    // Read on the library's thread: a long answer would hold up everything on the screen.
+    call ([deliver = std::move (deliver)] (const std::string& json, const std::string&, dvex::getter_indicator status)
+    {
+        const auto answer = parseJson (json);
+        deliver (answer, ! answer.isVoid() || json.empty(), status);
+    });
 }
 
 void LibraryQuestion::forget()
@@ -47,10 +53,9 @@ void LibraryQuestion::reject()
         notice();                                        // may destroy this object
 }
 
-void LibraryQuestion::arrived (const std::string& json, dvex::getter_indicator status)
+void LibraryQuestion::arrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status)
 {
-    const auto answer = parseJson (json);
-    if (status == dvex::getter_indicator::failed || (answer.isVoid() && ! json.empty()))
+    if (status == dvex::getter_indicator::failed || ! isReadable)
     {
         getLogger().error ("An answer of the market data library could not be {}", status == dvex::getter_indicator::failed ? "fetched" : "read");
         return reject();

@@ -35,7 +35,7 @@ public:
     bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
 
 private:
-    void arrived (const std::string& json, dvex::getter_indicator status);
+    void arrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status);
 
     std::shared_ptr<Take> receive;
     std::function<void()> failed;
