@@ -113,7 +113,10 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
         markSortColumn();
     }
     if (period.isSet())
+    {
+        showAmounts();
         flows.request (period, type);
+    }
     updateVisibleRows();
 }
 
@@ -143,9 +146,12 @@ void CFundFlowView::amountsArrived()
             setBlock (juce::String (model->getBlock().blockId));
         else
             model->request (model->getBlock());
+        showAmounts();                                   // the rows may have brought a scroll bar
     }
     updateVisibleRows();
 }
+
+void CFundFlowView::showAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
 
 void CFundFlowView::sortByColumn (int columnId, bool forwards)
 {

@@ -52,6 +52,7 @@ public:
 private:
     bool isRankedByPeriod() const;
     void amountsArrived();
+    void showAmounts();                                  // their column is the last one
 
     const dvex::SecType type;
     FlowPeriod period;

@@ -35,7 +35,7 @@ void RankingView::prepareTitles (std::vector<stTableColumn>& columns)
     CQuotationViewWithResult::prepareTitles (columns);
     const auto font = makeYaHeiFont (17.0f);
     for (auto& column : columns)
-        if (const int category = columnCategoryOfKey (column.key); category == fundFlowColumn || category == marginColumn)
+        if (const int category = columnCategoryOfKey (column.key); category == fundFlowColumn || category == marginColumn || column.key == "JieduanZiJiLiJingE")
             column.width = std::max (column.width, getTextWidth (font, column.title) + borderAndArrow);
 }
 

@@ -422,6 +422,20 @@ void CTableView::scrollToShow (int row)
         scrollToRow (row - numWhole + 1);
 }
 
+void CTableView::scrollToColumn (int columnId)
+{
+    const auto* place = frozenColumns > 0 ? columns.findPlace (columnId) : nullptr;
+    if (place == nullptr || place->frozen)
+        return;
+    if (place->x < columns.getFrozenWidth())
+        sideways -= columns.getFrozenWidth() - place->x;
+    else if (place->getRight() > body->getWidth())
+        sideways += place->getRight() - body->getWidth();
+    else
+        return;
+    layOutColumns();
+}
+
 void CTableView::arrange()
 {
     const auto area = getLocalBounds().reduced (1);

@@ -45,6 +45,7 @@ public:
     void setScrollBarMode (int frozenColumns);                            // above 0: these stay while the others scroll sideways
     void setColumnVisible (int columnId, bool visible);
     bool isColumnVisible (int columnId) const;
+    void scrollToColumn (int columnId);                                   // sideways, unless it is on show
     void setSortColumn (int columnId, bool forwards);                     // the mark only; 0 none
     int  findColumn (const juce::StringArray& titles) const;              // first column with one of them, or -1
     int  findKeyColumn() const;                                           // the column "JieduanZiJiLiJingE", or -1

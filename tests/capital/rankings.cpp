@@ -68,6 +68,29 @@ TEST_F (Rankings, APeriodRanksAllAndLeavesOtherColumnsToTheMarket)
     EXPECT_LT (countQuotes(), 60) << "only what is on show is subscribed";
 }
 
+TEST_F (Rankings, AmountsOfAPeriodAreInSightAlsoOnANarrowScreen)
+{
+    const auto expectInSight = [] (const CTableView& table)
+    {
+        const auto* column = table.getColumnLayout().findPlace (table.findKeyColumn());
+        ASSERT_NE (column, nullptr);
+        EXPECT_EQ (table.getCellBounds (0, column->column->id).getWidth(), column->column->width);
+    };
+    for (const bool comesBack : { false, true })
+    {
+        const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, comesBack ? period ("20240424", "20240509") : juce::var());
+        page->setSize (900, 660);
+        auto& view = static_cast<CFundFlowView&> (stocks (*page));
+        if (! comesBack)
+        {
+            ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty(); }));
+            view.setPeriod ({ "20240424", "20240509" });
+        }
+        ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty() && amountAt (view, 0) != 0; }));
+        expectInSight (view.getTable().getView());
+    }
+}
+
 TEST_F (Rankings, OnlyTheLatestDaysAreShownAndDaysWithoutTradeLeaveTheMembers)
 {
     const auto page = makePage<CFundFlowListComplex> ("SZ_CY", 1000);
