@@ -17,6 +17,7 @@ void CQuotationWithHistory::setDay (int64_t time)
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     question.forget();
+    showsNoData = day == 0;                              // a past day that is on its way isn't without data
     if (day == 0)
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 
@@ -47,6 +48,7 @@ void CQuotationWithHistory::showDay (const juce::var& answer)
     const auto quotes = readPastQuotes (answer);
     if (! quotes.has_value())
         return question.reject();
+    showsNoData = true;
     model->showPast (*quotes);
     updateVisibleRows();
     historyShown();

@@ -36,6 +36,8 @@ void LimitUp_InfoComponent::limitUpDataChanged()
     if (newestRow >= 0 && top.y > 0)
         list.getViewport()->setViewPosition (top.translated (0, static_cast<int> (fresh) * rowHeight));
     newestRow = stocks.empty() ? -1 : stocks.front().rowNum;
+    if (stocks.empty())
+        selectedRow = -1;                                // a new day counts from one again
 
     const auto chosen = std::ranges::find (stocks, selectedRow, &LimitUp_StockRecord::rowNum);
     juce::SparseSet<int> rows;

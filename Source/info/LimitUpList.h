@@ -1,4 +1,4 @@
-// "Limitup": who reached the price limit today and who broke away from it again, share by share.
+// "Limitup": who reached the price limit today and who broke away from it again, each time that it happened.
 #pragma once
 
 #include "info/LimitUpData.h"

@@ -52,7 +52,12 @@ LiveData::LiveData()
 
 void LiveData::request()
 {
-    const auto room = roomOfUser();
+    if (const auto present = roomOfUser(); std::exchange (room, present) != present)
+    {
+        info = {};                                       // an empty answer would leave the former room's lesson
+        if (listener != nullptr)
+            listener->onLiveInfo();
+    }
     auto& feed = feedOfRoom (room);
     pushes = feed.keepCallback ([this] (const std::string& json, const std::string&) { read (firstElement (parseJson (parseNode (json).content))); });
     renewals = feed.renewed.keep ([this]
@@ -61,7 +66,7 @@ void LiveData::request()
         cover.askAgain();
     });
     recording.forget();
-    lesson.ask ([room] (JsonCallback callback) { zbjkc::get (std::move (callback), room); });
+    lesson.ask ([room = room] (JsonCallback callback) { zbjkc::get (std::move (callback), room); });
     cover.ask (zbjkc::getCover);
 }
 

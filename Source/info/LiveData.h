@@ -38,6 +38,7 @@ private:
     void readRecording (const juce::var& answer);
 
     LiveInfo info;
+    std::string room;                                    // the one that the lesson is of
     LibraryQuestion lesson, cover, recording;
     CallbackHandle pushes, renewals;
 };

@@ -18,6 +18,8 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
     date = newDate;
     request.next();                                      // what is on its way belongs to the former day or list
     pastDay.forget();
+    retry.cancel();
+    retry.dataArrived();
     if (date.isNotEmpty())
         pastDay.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)
         {
@@ -39,6 +41,7 @@ void CStarsData::refresh()
         return;
     }
 
+    retry.cancel();
     const int number = request.next();
     lists = {};
     for (size_t part = 0; part < lists.size(); ++part)
@@ -55,12 +58,14 @@ void CStarsData::askForList (size_t part, int number)
         if (status == dvex::getter_indicator::failed)
         {
             self.request.next();                         // one list alone says nothing
+            self.retry.ended();
             return self.fail();
         }
         self.lists[part] = IBlockSort::to_entity (response);
         if (! self.lists[0] || ! self.lists[1])
             return;
 
+        self.retry.dataArrived();
         Values sectors;
         for (size_t i = 0; i < self.lists.size(); ++i)
             for (const auto& row : *self.lists[i])

@@ -47,6 +47,7 @@ private:
 
     RequestNumber request;                               // both live lists belong to one
     std::array<std::optional<Rows>, 2> lists;
+    Renewal retry { [this] { refresh(); } };             // of the live lists; a past day's question repeats itself
     LibraryQuestion pastDay { [this] (const juce::var& answer) { showPastDay (answer); }, [this] { fail(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CStarsData)

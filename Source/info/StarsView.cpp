@@ -106,6 +106,7 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     {
         stopTimer();                                     // the list has followed; the answer says which day is on show
         title.dateBar.setDay (date.isEmpty() ? currentDay : dayOf (time));
+        isAwaited = true;
         data.setBlock (block, date);
     }
     else if (date == shownDate)
@@ -122,6 +123,7 @@ void CStarsView::showDay()
 
 void CStarsView::onDataReady()
 {
+    isAwaited = false;
     shownDate = data.getDate();
     if (! isTimerRunning())
         showDay();
@@ -134,10 +136,11 @@ void CStarsView::onDataReady()
     title.setValue (value != values.end() ? std::optional (value->second) : std::nullopt);
 }
 
+// Said once: the question repeats itself.
 void CStarsView::onDataFailed()
 {
     showDay();
-    if (isShowing())
+    if (std::exchange (isAwaited, false) && isShowing())
         showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
 }
 

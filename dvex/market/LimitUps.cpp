@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <tuple>
+#include <utility>
 
 namespace market
 {
@@ -10,6 +11,7 @@ namespace
 {
 constexpr int limitField = 216, highField = 37, dayPeriod = 5;
 constexpr double halfStep = 0.0005;
+constexpr double leftBy = 0.02;           // so far below its limit a share has broken away; a step or two isn't worth an event
 constexpr size_t broadSector = 300;       // members; a sector that holds everything doesn't tell where a share comes from
 
 double limitOf (const v1::HisQuote& bar, double part) { return std::floor (bar.previousClose * (1 + part) * 100 + 0.5 + 1e-6) / 100; }
@@ -28,8 +30,7 @@ void LimitUps::beginDay (int64_t midnight)
     day->midnight = midnight;
     latest = std::move (day);
     limits = exchange.fieldValues (codes, limitField);
-    known.assign (codes.size(), false);
-    waiting.clear();
+    shares.clear();
 }
 
 std::shared_ptr<const LimitUps::Day> LimitUps::today()
@@ -43,45 +44,53 @@ std::shared_ptr<const LimitUps::Day> LimitUps::today()
         beginDay (midnight);
     lookedAt = change;
 
-    auto shares = latest->shares;
-    const auto fresh = findNew (exchange.fieldValues (codes, highField));
-    shares.insert (shares.end(), fresh.begin(), fresh.end());
-    for (auto& share : shares)
-    {
-        const auto quote = exchange.moment (share.code).quote;
-        share.atLimit = quote.last >= quote.limitUp - halfStep;
-        share.changePercent = std::round (quote.changePercent * 100) / 100;
-    }
-    if (shares != latest->shares)
-        latest = std::make_shared<Day> (Day { midnight, shares, countSectors (shares) });
+    findNew (exchange.fieldValues (codes, highField));
+    std::vector<LimitEvent> fresh;
+    bool isChanged = false;
+    for (auto& [code, share] : shares)
+        isChanged |= follow (code, share, fresh);
+    if (! isChanged)
+        return latest;
+    std::ranges::sort (fresh, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
+    auto events = latest->events;
+    events.insert (events.end(), fresh.begin(), fresh.end());
+    latest = std::make_shared<Day> (Day { midnight, std::move (events), countSectors() });
     return latest;
 }
 
-std::vector<LimitShare> LimitUps::findNew (const std::vector<double>& highs)
+void LimitUps::findNew (const std::vector<double>& highs)
 {
-    std::vector<LimitShare> fresh;
     for (size_t i = 0; i < codes.size(); ++i)
     {
-        if (known[i] || ! (highs[i] > 0))
+        if (! (highs[i] > 0))
             continue;
         if (! (limits[i] > 0))                                   // it had not opened yet when the day began
             limits[i] = exchange.moment (codes[i]).quote.limitUp;
-        if (! (limits[i] > 0 && highs[i] >= limits[i] - halfStep))
-            continue;
-        auto& seenUntil = waiting[codes[i]];
-        const auto ticks = exchange.ticks (codes[i], seenUntil);
-        const auto there = std::ranges::find_if (ticks, [&] (const auto& tick) { return tick.price >= limits[i] - halfStep; });
-        if (there != ticks.end())
-        {
-            fresh.push_back ({ .code = codes[i], .reachedAt = there->time, .opened = seenUntil == 0 && there == ticks.begin(), .daysInRow = daysBefore (codes[i]) + 1 });
-            known[i] = true;
-            waiting.erase (codes[i]);
-        }
-        else if (! ticks.empty())
-            seenUntil = ticks.back().time;
+        if (limits[i] > 0 && highs[i] >= limits[i] - halfStep && ! shares.contains (codes[i]))
+            shares[codes[i]] = { .limit = limits[i], .previousClose = exchange.moment (codes[i]).quote.previousClose, .daysInRow = daysBefore (codes[i]) + 1 };
     }
-    std::ranges::sort (fresh, {}, [] (const auto& share) { return std::tie (share.reachedAt, share.code); });
-    return fresh;
+}
+
+bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitEvent>& events) const
+{
+    const bool before = share.atLimit;
+    const auto numEvents = events.size();
+    for (const auto& tick : exchange.ticks (code, share.seenUntil))
+    {
+        const bool isFirst = std::exchange (share.seenUntil, tick.time) == 0;
+        share.atLimit = tick.price >= share.limit - halfStep;
+        if (share.atLimit && share.reachedAt == 0)
+        {
+            share.reachedAt = tick.time;
+            share.opened = isFirst;
+        }
+        if (share.isListed ? tick.price >= share.limit * (1 - leftBy) : ! share.atLimit)
+            continue;
+        share.isListed = share.atLimit;
+        events.push_back ({ .code = code, .time = tick.time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
+                            .changePercent = std::round ((tick.price / share.previousClose - 1) * 10000) / 100 });
+    }
+    return share.atLimit != before || events.size() > numEvents;
 }
 
 int LimitUps::daysBefore (const std::string& code) const
@@ -93,16 +102,16 @@ int LimitUps::daysBefore (const std::string& code) const
     return static_cast<int> (calm - bars.rbegin());
 }
 
-std::map<std::string, LimitSector> LimitUps::countSectors (const std::vector<LimitShare>& shares) const
+std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     constexpr int theme = 2, industry = 4;                       // kinds of blocks
     std::map<std::string, LimitSector> sectors;
-    std::map<std::string, const LimitShare*> leaders;
-    const auto rank = [] (const LimitShare& share) { return std::tuple (! share.atLimit, -share.daysInRow, share.reachedAt); };
-    for (const auto& share : shares)
-        for (const auto* block : exchange.blocksOf (share.code))
+    std::map<std::string, const Share*> leaders;
+    const auto rank = [] (const Share& share) { return std::tuple (! share.atLimit, -share.daysInRow, share.reachedAt); };
+    for (const auto& [code, share] : shares)
+        for (const auto* block : exchange.blocksOf (code))
         {
-            if ((block->kind != theme && block->kind != industry) || block->members.size() > broadSector)
+            if (share.reachedAt == 0 || (block->kind != theme && block->kind != industry) || block->members.size() > broadSector)
                 continue;
             auto& sector = sectors[block->code];
             sector.code = block->code;
@@ -114,7 +123,7 @@ std::map<std::string, LimitSector> LimitUps::countSectors (const std::vector<Lim
             if (leader == nullptr || rank (share) < rank (*leader))
             {
                 leader = &share;
-                sector.leader = share.code;
+                sector.leader = code;
             }
         }
     return sectors;

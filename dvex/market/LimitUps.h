@@ -1,5 +1,5 @@
-// Shares that were at their upper price limit today: when each reached it, whether it still is there, and which sectors
-// they come from.
+// The day's limit-ups: each time that a share reaches its upper price limit or breaks away from it again, and which sectors
+// these shares come from.
 #pragma once
 
 #include <map>
@@ -9,21 +9,19 @@
 
 namespace market
 {
-struct LimitShare
+struct LimitEvent
 {
     std::string code;
-    int64_t reachedAt = 0;
-    bool    atLimit = true;               // false: broke away again
-    bool    opened = false;               // at the limit from its first trade on
+    int64_t time = 0;
+    bool    atLimit = true;               // false: it broke away
     int     daysInRow = 1;                // today included
-    double  changePercent = 0;            // two decimals
-    bool operator== (const LimitShare&) const = default;
+    double  changePercent = 0;            // by this trade, two decimals
 };
 
 struct LimitSector
 {
     std::string code, leader;             // leader: longest in a row at its limit, among equals the first today
-    int  atLimit = 0, byTrading = 0, broken = 0;     // byTrading: of those at the limit, the ones that didn't open there
+    int  atLimit = 0, byTrading = 0, broken = 0;     // shares; byTrading: of those at the limit, the ones that didn't open there
     bool operator== (const LimitSector&) const = default;
 };
 
@@ -32,15 +30,24 @@ class LimitUps
 public:
     explicit LimitUps (const Exchange& exchange);
 
-    struct Day { int64_t midnight = 0; std::vector<LimitShare> shares; std::map<std::string, LimitSector> sectors; };
-    std::shared_ptr<const Day> today();   // shares in the order in which they got there
+    struct Day { int64_t midnight = 0; std::vector<LimitEvent> events; std::map<std::string, LimitSector> sectors; };
+    std::shared_ptr<const Day> today();   // events as they came: those of the last look stay in front
 
 private:
+    struct Share                          // its high of the day is the limit
+    {
+        double  limit = 0, previousClose = 0;
+        int     daysInRow = 1;
+        int64_t seenUntil = 0, reachedAt = 0;        // reachedAt: for the first time; 0: not yet with the last trade of a moment
+        bool    atLimit = false, opened = false;     // by its last trade; opened: from its first one on
+        bool    isListed = false;                    // its last event says that it got there
+    };
 
     void beginDay (int64_t midnight);
-    std::vector<LimitShare> findNew (const std::vector<double>& highs);
+    void findNew (const std::vector<double>& highs);
+    bool follow (const std::string& code, Share& share, std::vector<LimitEvent>& events) const;   // true: there was a change
     int  daysBefore (const std::string& code) const;
-    std::map<std::string, LimitSector> countSectors (const std::vector<LimitShare>& shares) const;
+    std::map<std::string, LimitSector> countSectors() const;
 
     const Exchange& exchange;
     std::vector<std::string> codes;
@@ -49,8 +56,7 @@ private:
     uint64_t lookedAt = 0;
     std::shared_ptr<const Day> latest = std::make_shared<Day>();
     std::vector<double> limits;
-    std::map<std::string, int64_t> waiting;          // touched the limit, but not with the last trade of a moment: seen until
-    std::vector<bool> known;
+    std::map<std::string, Share> shares;
 };
 
 } // namespace market

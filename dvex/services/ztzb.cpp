@@ -1,4 +1,4 @@
-// Limit-ups of the day, share by share and by sector.
+// Limit-ups of the day, one by one and by sector.
 #include <dvex/ztzb.h>
 
 #include "services/Service.h"
@@ -7,10 +7,10 @@ namespace
 {
 using Day = market::LimitUps::Day;
 
-json::Value write (const market::LimitShare& share, size_t number)
+json::Value write (const market::LimitEvent& event, size_t number)
 {
-    return json::Object { { "rowNum", number }, { "combat", std::to_string (share.daysInRow) }, { "incRatio", share.changePercent },
-                          { "status", share.atLimit ? "涨停" : "炸板" }, { "stockCode", share.code }, { "tradeDateTime", share.reachedAt } };
+    return json::Object { { "rowNum", number }, { "combat", std::to_string (event.daysInRow) }, { "incRatio", event.changePercent },
+                          { "status", event.atLimit ? "涨停" : "炸板" }, { "stockCode", event.code }, { "tradeDateTime", event.time } };
 }
 
 json::Value write (const market::LimitSector& sector)
@@ -49,9 +49,8 @@ void watchShares (service::Library& library, const service::Arguments& arguments
         return;
     json::Object rows;
     int count = 0;
-    for (size_t i = 0; i < present->shares.size(); ++i)
-        if (known->midnight != present->midnight || i >= known->shares.size() || known->shares[i] != present->shares[i])
-            rows.add (std::to_string (++count), write (present->shares[i], i + 1));
+    for (size_t i = known->midnight == present->midnight ? known->events.size() : 0; i < present->events.size(); ++i)
+        rows.add (std::to_string (++count), write (present->events[i], i + 1));
     if (count > 0)
         shares.push (arguments, service::node ("/ztzb/stock", rows.text()));
 }
@@ -79,8 +78,8 @@ void ztzb::get (JsonCallback callback)
         const auto day = library.limitUps.today();
         noteAnswer (knownShares, day);
         json::Object rows;
-        for (size_t i = 0; i < day->shares.size(); ++i)
-            rows.add (std::to_string (i + 1), write (day->shares[i], i + 1));
+        for (size_t i = 0; i < day->events.size(); ++i)
+            rows.add (std::to_string (i + 1), write (day->events[i], i + 1));
         return rows.text();
     });
 }

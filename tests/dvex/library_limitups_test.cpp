@@ -40,7 +40,9 @@ TEST_F (LimitUpTest, tellsWhoReachesTheLimitAndWhoBreaksAway)
     ASSERT_EQ (run.size(), 1u);
     EXPECT_EQ (run[0]["status"].toString(), juce::String::fromUTF8 ("涨停"));
     EXPECT_EQ (run[0]["combat"].toString(), "3");
-    ASSERT_EQ (broken.size(), 1u);
+    ASSERT_GE (broken.size(), 2u);                       // each event has its own row, with its own time
+    EXPECT_EQ (broken.front()["status"].toString(), juce::String::fromUTF8 ("涨停"));
+    EXPECT_LT (static_cast<juce::int64> (broken.front()["tradeDateTime"]), static_cast<juce::int64> (broken.back()["tradeDateTime"]));
     EXPECT_EQ (broken.back()["status"].toString(), juce::String::fromUTF8 ("炸板"));
     EXPECT_LT (static_cast<double> (broken.back()["incRatio"]), 10);
 }

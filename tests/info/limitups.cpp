@@ -15,7 +15,7 @@ struct Watcher final : LimitUp_InfoData::CListener
 
 bool holds (const LimitUp_InfoData& data, const juce::String& code)
 {
-    return std::ranges::count (data.getStocks(), code, &LimitUp_StockRecord::stockCode) == 1;
+    return std::ranges::find (data.getStocks(), code, &LimitUp_StockRecord::stockCode) != data.getStocks().end();
 }
 }
 

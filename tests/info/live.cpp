@@ -27,4 +27,13 @@ TEST_F (LiveRooms, EachLevelHasItsOwn)
         EXPECT_TRUE (waitUntil ([&, wanted = state] { return overlay.isVisible() && overlay.stateButton.getState() == wanted; })) << level;
         EXPECT_EQ (countSubscriptions ("zbjkc"), 1) << level;
     }
+
+    // The same user, now in a room without lessons.
+    const juce::TemporaryFile nothing (".json");
+    ASSERT_TRUE (nothing.getFile().replaceWithText ("{}"));
+    ASSERT_EQ (control ("next zbjkc::get json=" + nothing.getFile().getFullPathName().toStdString()).exitCode, 0);
+    CUserMgr::getInstance()->signIn ({ .userName = "user128", .level = 1 });
+    panel->onLoginChanged();
+    runMessageLoop (500);
+    EXPECT_FALSE (overlay.isVisible());
 }

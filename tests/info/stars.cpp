@@ -68,6 +68,14 @@ TEST_F (HotSpots, TheHighestBubbleIsTheStrongestSectorAndAClickAsksForIt)
     EXPECT_EQ (frame.commands.back().getText ("BlockPath"), code);
 }
 
+TEST_F (HotSpots, AFailedFirstAnswerIsFollowedByAnother)
+{
+    CStarsData data;
+    control ("next IBlockSort::get_once fail");
+    data.setBlock (concepts, {});
+    EXPECT_TRUE (waitUntil ([&] { return ! data.getValues().empty(); }, 5000));
+}
+
 TEST_F (HotSpots, ALateAnswerOfAnotherDayIsDropped)
 {
     CStarsData data;
