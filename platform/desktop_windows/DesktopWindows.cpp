@@ -218,7 +218,10 @@ struct DesktopWindows::Watch
         else if (event.type == PropertyNotify && event.xproperty.atom == XInternAtom (display, "WM_STATE", False))
             stateChanged (event.xproperty.window);
         else if (event.type == FocusIn)
+        {
             keepKeysFromPages (display, event.xfocus.window);
+            keepKeysInDialog (event.xfocus.window);
+        }
     }
 
     void windowOpened (::Display* display, Window window)
@@ -255,6 +258,19 @@ struct DesktopWindows::Watch
         XGetInputFocus (display, &focused, &revert);
         if (const auto keys = focused == window ? juce::juce_getCurrentFocusWindow (peer) : 0; keys != 0)
             XSetInputFocus (display, keys, RevertToParent, CurrentTime);
+    }
+
+    // A busy window manager may carry out the click that opened a dialog only when the dialog is there.
+    static void keepKeysInDialog (Window window)
+    {
+        if (auto* peer = findPeer (window); peer == nullptr || ! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
+            return;
+        juce::MessageManager::callAsync ([]
+        {
+            const auto* dialog = juce::Component::getCurrentlyModalComponent();
+            if (auto* peer = dialog != nullptr ? dialog->getPeer() : nullptr; peer != nullptr && isManaged (*peer) && ! peer->isFocused())
+                peer->grabFocus();
+        });
     }
 
     struct Place
