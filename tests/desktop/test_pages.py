@@ -51,7 +51,7 @@ class Pages(unittest.TestCase):
 
     def test_keys_reach_the_frame_from_everywhere(self):
         self.expect_tab(lambda tab: tab == 0, "the home page comes first")
-        for place in ((300, 300), (WIDTH - 200, 400), (WIDTH - 100, 50)):        # a panel, another one, beside the navigation
+        for place in ((300, 300), (WIDTH - 40, 160), (WIDTH - 100, 50)):        # a panel, another one, beside the navigation
             self.desktop.click(*place)
             self.desktop.key("F3")
             self.expect_tab(lambda tab: tab > 0, f"F3 after a click at {place}")

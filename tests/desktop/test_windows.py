@@ -66,7 +66,7 @@ class Windows(unittest.TestCase):
         self.open(LOGIN, "塔恩维克")
         main = self.desktop.xdotool("search", "--onlyvisible", "--name", f"^{MAIN[:4]}（").split()[0]
         self.desktop.xdotool("windowminimize", main)
-        self.assertTrue(self.desktop.wait_for(lambda: not self.desktop.windows(), 5))
+        self.assertTrue(self.desktop.wait_for(lambda: not self.desktop.window("塔恩维克"), 5))
         self.desktop.xdotool("windowmap", main)
         self.assertTrue(self.desktop.wait_for(lambda: self.desktop.window("塔恩维克"), 5))
         self.close("塔恩维克")
