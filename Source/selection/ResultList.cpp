@@ -60,7 +60,7 @@ const ResultKind& findKind (int kind)
 
 namespace
 {
-// The titles of these columns are longer than those of other lists.
+// The titles of these columns are longer than those of other lists. Papers show as much of theirs as there is room for.
 template <typename Base> struct WithWholeTitles : Base
 {
     using Base::Base;
@@ -70,8 +70,25 @@ template <typename Base> struct WithWholeTitles : Base
         Base::prepareTitles (columns);
         const auto font = makeYaHeiFont (16.0f);
         for (auto& column : columns)
-            column.width = column.key == "YanBaoBiaoTi" ? 270 : juce::jmax (column.width, getTextWidth (font, column.title) + 24);      // with the arrow of the order
+            column.width = column.key == paperColumn ? paperWidth : juce::jmax (column.width, getTextWidth (font, column.title) + 24);      // with the arrow of the order
     }
+
+    void resized() override
+    {
+        Base::resized();
+        auto& shownTable = this->getTable().getView();
+        const auto& columns = shownTable.getColumnLayout();
+        const auto paper = std::ranges::find (columns.getAll(), juce::String (paperColumn), [] (const auto& column) { return column.record.key; });
+        if (paper == columns.getAll().end() || paper->width != paperWidth)       // the user has chosen another
+            return;
+        const int room = shownTable.getWidth() - 2 - CTableView::scrollBarThickness - columns.getTotalWidth();
+        paperWidth = juce::jlimit (270, 450, paperWidth + room);
+        shownTable.setColumnWidth (paper->id, paperWidth);
+    }
+
+private:
+    static constexpr const char* paperColumn = "YanBaoBiaoTi";
+    int paperWidth = 270;
 };
 }
 

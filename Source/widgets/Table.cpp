@@ -86,6 +86,12 @@ void CTableView::setColumnVisible (int columnId, bool shouldBeVisible)
     layOutColumns();
 }
 
+void CTableView::setColumnWidth (int columnId, int width)
+{
+    columns.setWidth (columnId, width);
+    layOutColumns();
+}
+
 bool CTableView::isColumnVisible (int columnId) const
 {
     const auto* column = columns.find (columnId);
