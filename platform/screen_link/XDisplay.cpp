@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <map>
 #include <utility>
 
@@ -22,10 +23,30 @@ namespace platform
 {
 namespace
 {
+// Another display may end at any moment. Its connection is then lost, not the program.
+std::atomic<Display*> otherDisplay { nullptr };
+XIOErrorHandler formerHandler = nullptr;
+
+void surviveEndOf (Display* display, std::atomic<bool>& lost)
+{
+    otherDisplay = display;
+    static const bool installed = []
+    {
+        formerHandler = XSetIOErrorHandler ([] (Display* broken) { return broken == otherDisplay ? 0 : formerHandler (broken); });
+        return true;
+    }();
+    (void) installed;
+    XSetIOErrorExitHandler (display, [] (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }, &lost);
+}
+
 class XScreen final : public ScreenSource
 {
 public:
-    XScreen (Display* itsDisplay, bool mayControl) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)), control (mayControl) {}
+    XScreen (Display* itsDisplay, bool mayControl, bool isOther) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)), control (mayControl)
+    {
+        if (isOther)
+            surviveEndOf (display, lost);
+    }
 
     ~XScreen() override
     {
@@ -73,6 +94,11 @@ public:
                 XRefreshKeyboardMapping (&event.xmapping);
         }
 
+        if (lost)
+        {
+            width = height = 0;
+            return {};
+        }
         if (newWidth != width || newHeight != height)
         {
             endPicture();
@@ -257,6 +283,7 @@ private:
     Display* const display;
     const Window root;
     const bool control;
+    std::atomic<bool> lost { false };
     int width = 0, height = 0, damageEvent = 0, fixesEvent = 0;
     Damage damage = 0;
     XShmSegmentInfo memory {};
@@ -275,7 +302,7 @@ std::unique_ptr<ScreenSource> openDisplay (const std::string& name, bool control
     auto* display = XOpenDisplay (name.empty() ? nullptr : name.c_str());
     if (display == nullptr)
         return nullptr;
-    auto screen = std::make_unique<XScreen> (display, control);
+    auto screen = std::make_unique<XScreen> (display, control, ! name.empty());
     return screen->start() ? std::move (screen) : nullptr;
 }
 
