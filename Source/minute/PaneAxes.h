@@ -5,7 +5,7 @@
 #include "minute/MinuteAxes.h"
 #include "minute/MinuteFormulaData.h"
 
-constexpr int axisWidth = 50;                                                    // at each side of the panes
+constexpr int axisWidth = 58;                                                    // at each side of the panes: 2199.94 beside a fold handle
 
 class XCoordinate final : public BasicXCoordinate
 {

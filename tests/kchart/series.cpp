@@ -208,6 +208,10 @@ TEST_F (PricePaneTest, laysOtherSecuritiesOverTheCandles)
 
     pane->removeOverlaySecurity (1);
     EXPECT_EQ (pane->getOverlayCodes().joinIntoString (" "), "SZ000001");
+    pane->setStockPeriod ("SZ000001", weekBars);
+    EXPECT_EQ (pane->getPriceAxis().getCoordinateType(), valueScale) << "nothing left to compare with";
+    pane->setStockPeriod ("SH600000", weekBars);
+    EXPECT_EQ (pane->getPriceAxis().getCoordinateType(), percentScale);
     pane->removeOverlaySecurity (0);
     EXPECT_EQ (pane->getPriceAxis().getCoordinateType(), valueScale);
 }

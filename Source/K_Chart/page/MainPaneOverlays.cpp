@@ -87,8 +87,11 @@ void CK_MainBlock::changeOverlays (bool loadAnew)
             rememberedOverlays.addIfNotAlreadyThere (code);
         else
             addOverlay (code);
-    if (getOverlayCodes() != before)
-        tellPage (overlayRemoved);
+    if (getOverlayCodes() == before)
+        return;
+    if (overlays.empty() || before.isEmpty())
+        setCoordinateType (overlays.empty() ? valueScale : percentScale);
+    tellPage (overlayRemoved);
 }
 
 void CK_MainBlock::removeOverlaySecurity (int number)
