@@ -162,8 +162,9 @@ void PoolData::takeNotice (const NodePush& push)
 {
     if (! push.path.contains (juce::String (rowOf (pool).node)))
         return;
-    const auto newest = pool == Pool::northbound ? readStamp (parseJson (push.content)) : push.content.getLargeIntValue();
-    if (newest <= stamp)
+    const bool isNorthbound = pool == Pool::northbound;
+    const auto newest = isNorthbound ? readStamp (parseJson (push.content)) : push.content.getLargeIntValue();
+    if (newest <= stamp && ! isNorthbound)                                       // that one can be newer within the same minute
         return;
     question.askAgain();
     setStamp (newest);

@@ -36,7 +36,7 @@ protected:
     }
     static CQuotationViewWithResult& viewOf (juce::Component& page) { return findChild<CSelectStockResult> (page)->getView(); }
     static int countRows (juce::Component& page) { return viewOf (page).getModel().getNumRows(); }
-    static void answerNext (CQuotationViewBase& view, size_t count)              // as many shares, the marked one among them
+    static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")    // as many shares, the marked one among them
     {
         juce::StringArray items { "{\"marketCode\":\"" + view.getStockCode() + "\"}" };
         for (const auto& row : view.getModel().getAllRows())
@@ -44,7 +44,7 @@ protected:
                 items.add ("{\"marketCode\":\"" + juce::String (row.code) + "\"}");
         const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
         file.replaceWithText (R"({"code":200,"data":[)" + items.joinIntoString (",") + "]}");
-        EXPECT_EQ (control ("next lrcl::getResult json=" + file.getFullPathName().toStdString()).exitCode, 0);
+        EXPECT_EQ (control (std::string ("next ") + call + " json=" + file.getFullPathName().toStdString()).exitCode, 0);
     }
 };
 
@@ -88,6 +88,18 @@ TEST_F (Pools, ANewerPoolTakesNobodysPlace)
     control ("end qzxg");
     control ("stamp LrclStockPool");
     EXPECT_TRUE (waitUntil ([&] { return countRows (*page) == 50; }));
+}
+
+TEST_F (Pools, TwoNorthboundPoolsMayHaveTheSameMinute)
+{
+    auto page = makePage (Pool::northbound);
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 60 && viewOf (*page).getStockCode().isNotEmpty(); }));
+    for (const size_t count : { 60u, 50u })
+    {
+        answerNext (viewOf (*page), count, "bxzj::getYouXuan");
+        control ("stamp beixiang");
+        EXPECT_TRUE (waitUntil ([&] { return countRows (*page) == static_cast<int> (count); })) << count;
+    }
 }
 
 TEST_F (Pools, AListComesBackInItsOrderWithItsShare)
