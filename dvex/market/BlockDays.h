@@ -46,7 +46,9 @@ struct BlockDay
     DayBar bar;
     Flows flows {};
     bool hasFlows = false;
+    bool hasRange = false;                // highest and lowest points come from its minutes
 };
+struct DaySpan { int first = 0, last = -1; };
 BlockDay dayOf (const BlockMoment& moment, int day);
 
 class BlockDays
@@ -70,8 +72,9 @@ public:
     // The day before the present one minute by minute, as it was shown while it happened. Days before it have likely minutes.
     std::shared_ptr<const FullDay> fullDay (int block, int day, int present) const;
 
-    // Days before the present one, as far back as `first`. From a file: the present one too.
-    std::vector<BlockDay> days (int block, int first, int present) const;
+    // Days before the present one, as far back as `first`. From a file: the present one too. Highest and lowest points take a
+    // look at all members' minutes: only those of the days in `shown` are worth reading.
+    std::vector<BlockDay> days (int block, int first, int present, DaySpan shown) const;
 
 private:
     struct State;
@@ -83,7 +86,8 @@ private:
     void   addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
     std::vector<BlockDay> compute (int block, int first, int last) const;
     std::pair<int, int> rangeOf (int block, int day) const;                     // highest and lowest points of a day that is over
-    void   findRanges (int block, std::span<BlockDay> days) const;              // the same for several, from minute to minute
+    void   findRanges (int block, std::span<BlockDay> days) const;
+    void   completeRanges (State& state, int block, int from, int to, int present) const;
     double baseOf (int block) const;     // points around the beginning of 2024
     double sizeOf (int block) const;
     double pointsPerValue (int block, double paid) const;                       // paid: dividends that left the value, by weight

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <future>
 #include <limits>
+#include <utility>
 
 #include "BlockState.h"
 #include "Calendar.h"
@@ -15,7 +16,9 @@ namespace market
 namespace
 {
 constexpr int flowDays = 250;             // money flows are known that far back
-
+constexpr int likelyDays = 500;           // before the present one: highest and lowest points from minute to minute
+int exactDays (size_t members) { return std::clamp (4000 / static_cast<int> (members + 1), 3, 40); }                // slot by slot
+constexpr size_t membersFollowed = 100;              // those of a likely day; the smaller ones go along with them
 
 struct Level { std::string_view code; double points; };   // around the beginning of 2024
 constexpr Level levels[] = {
@@ -248,49 +251,90 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day) const
     return { static_cast<int> (static_cast<double> (highest) * factor + 0.5), static_cast<int> (static_cast<double> (lowest) * factor + 0.5) };
 }
 
+// Days in a row, from minute to minute: the way from open to close, and how far the largest members leave theirs.
 void BlockDays::findRanges (int block, std::span<BlockDay> days) const
 {
-    if (days.empty())
-        return;
-    const auto& numbers = directory.memberShares (block);
-    const int first = days.front().bar.day;
-    std::vector<std::vector<std::array<double, minutesPerDay>>> parts (partsOfWork, std::vector<std::array<double, minutesPerDay>> (days.size()));
+    auto numbers = directory.memberShares (block);
+    if (numbers.size() > membersFollowed)
+    {
+        const auto sizeOfShare = [&] (int number) { return directory.shares()[static_cast<size_t> (number)].size(); };
+        std::ranges::partial_sort (numbers, numbers.begin() + membersFollowed, [&] (int a, int b) { return std::pair (-sizeOfShare (a), a) < std::pair (-sizeOfShare (b), b); });
+        numbers.resize (membersFollowed);
+    }
+    const int first = days.front().bar.day, last = days.back().bar.day;
+    using Values = std::vector<std::array<double, minutesPerDay>>;
+    std::vector<Values> parts (partsOfWork, Values (days.size()));
     const auto addMembers = [&] (size_t part, size_t begin, size_t end)
     {
         std::array<int, minutesPerDay> prices;
         for (size_t i = begin; i < end; ++i)
         {
             const auto& share = directory.shares()[static_cast<size_t> (numbers[i])];
-            for (const auto& bar : model.days (share, first, days.back().bar.day))
+            const auto events = model.exRights (share, first, last);
+            auto event = events.begin();
+            double capital = model.circulating (share, first);
+            for (const auto& bar : model.days (share, first, last))
             {
+                if (event != events.end() && event->day <= bar.day)
+                    capital = model.circulating (share, (event++)->day);
                 if (bar.traded)
                     shares.findPrices (share, bar, prices);
                 else
                     prices.fill (bar.previousClose);
-                const double weight = share.circulating * bar.scale.price (1);
+                const double weight = capital * bar.scale.price (1);
                 auto& values = parts[part][static_cast<size_t> (bar.day - first)];
                 for (size_t m = 0; m < minutesPerDay; ++m)
                     values[m] += weight * prices[m];
             }
         }
     };
-    if (numbers.size() > 200)
-        inParts (numbers.size(), addMembers);
-    else
-        addMembers (0, 0, numbers.size());
+    inParts (numbers.size(), addMembers, days.size() > 20);
 
-    for (auto& [bar, flows, hasFlows] : days)
+    for (auto& day : days)
     {
+        auto& bar = day.bar;
         auto& values = parts[0][static_cast<size_t> (bar.day - first)];
         for (size_t part = 1; part < parts.size(); ++part)
             for (size_t m = 0; m < minutesPerDay; ++m)
                 values[m] += parts[part][static_cast<size_t> (bar.day - first)][m];
-        if (values.back() <= 0)
+        if (! bar.traded || values.back() <= 0)
             continue;
-        const double points = bar.close / values.back();
-        bar.high = std::max ({ bar.open, bar.close, static_cast<int> (*std::ranges::max_element (values) * points + 0.5) });
-        bar.low = std::min ({ bar.open, bar.close, static_cast<int> (*std::ranges::min_element (values) * points + 0.5) });
+        const double points = bar.close / values.back(), start = bar.open - values.front() * points;
+        double highest = 0, lowest = bar.close;
+        for (size_t m = 0; m < minutesPerDay; ++m)
+        {
+            const double level = values[m] * points + start * static_cast<double> (minutesPerDay - 1 - m) / (minutesPerDay - 1);
+            highest = std::max (highest, level);
+            lowest = std::min (lowest, level);
+        }
+        bar.high = std::max ({ bar.open, bar.close, static_cast<int> (highest + 0.5) });
+        bar.low = std::min ({ bar.open, bar.close, static_cast<int> (lowest + 0.5) });
     }
+}
+
+// What a day's range is follows from how long ago it was, never from who has looked at it before.
+void BlockDays::completeRanges (State& state, int block, int from, int to, int present) const
+{
+    const int exactFrom = present - exactDays (directory.memberShares (block).size());
+    const auto at = [&] (int day) { return std::ranges::lower_bound (state.history, day, {}, [] (const BlockDay& d) { return d.bar.day; }); };
+    auto begin = at (std::max (from, present - likelyDays));
+    const auto end = at (std::min (to + 1, exactFrom)), exactEnd = at (std::min (to + 1, present));
+    while (begin < end && begin->hasRange)
+        ++begin;
+    if (begin < end)
+    {
+        findRanges (block, std::span (begin, end));
+        for (auto day = begin; day != end; ++day)
+            day->hasRange = true;
+    }
+    for (auto day = at (std::max (from, exactFrom)); day < exactEnd; ++day)
+        if (! std::exchange (day->hasRange, true) && day->bar.traded)
+        {
+            auto& bar = day->bar;
+            const auto [high, low] = rangeOf (block, bar.day);
+            bar.high = std::max ({ high, bar.open, bar.close });
+            bar.low = std::min ({ low, bar.open, bar.close });
+        }
 }
 
 const std::vector<FixedBar>* BlockDays::fileOf (int block) const
@@ -298,7 +342,7 @@ const std::vector<FixedBar>* BlockDays::fileOf (int block) const
     return model.fixedHistory().empty() ? nullptr : model.fixedHistory().daysOf (directory.block (block).code);
 }
 
-std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
+std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpan shown) const
 {
     if (const auto* rows = fileOf (block))
     {
@@ -316,19 +360,8 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present) const
         state.history = compute (block, std::max (1, first - 1), present - 1);
         state.historyPresent = present;
         state.historyTrades = shares.tradesFromOutside();
-        if (! state.history.empty() && state.history.back().bar.traded)
-            if (auto& range = state.ranges[present - 1]; range.first == 0)
-                range = rangeOf (block, present - 1);
-        // Of sectors, which are looked at by the hundred, only the latest day has its own range. Before them, likely ones.
-        const size_t rangesFound = directory.block (block).code.starts_with ("QZ") ? 0 : 15;
-        findRanges (block, std::span (state.history).last (std::min (rangesFound, state.history.size())));
-        for (auto& [bar, flows, hasFlows] : state.history)
-            if (const auto range = state.ranges.find (bar.day); range != state.ranges.end() && range->second.first > 0)
-            {
-                bar.high = std::max ({ range->second.first, bar.open, bar.close });
-                bar.low = std::min ({ range->second.second, bar.open, bar.close });
-            }
     }
+    completeRanges (state, block, shown.first, shown.last, present);
     const auto from = std::find_if (state.history.begin(), state.history.end(),
         [&] (const BlockDay& day) { return day.bar.day >= first; });
     return { from, state.history.end() };

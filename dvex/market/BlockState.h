@@ -44,7 +44,6 @@ struct BlockDays::State
     int historyPresent = -1;              // days before it are in `history`
     unsigned historyTrades = 0;
     std::vector<BlockDay> history;
-    std::map<int, std::pair<int, int>> ranges;            // highest and lowest points of days that were shown
 };
 
 } // namespace market

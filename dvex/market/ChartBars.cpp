@@ -68,7 +68,7 @@ std::vector<v1::HisQuote> joined (const std::vector<v1::HisQuote>& days, int per
 }
 } // namespace
 
-std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first, int last) const
+std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const
 {
     std::vector<Day> list;
     if (const auto* share = directory.findShare (info.code))
@@ -107,7 +107,7 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
     }
 
     const int block = directory.findBlock (info.code);
-    for (const auto& day : blocks.days (block, first, present.day))
+    for (const auto& day : blocks.days (block, first, present.day, shown))
         list.push_back ({ day.bar, day.flows, day.hasFlows, {} });
     if (blocks.fileOf (block) == nullptr && present.progress.minute > 0 && last >= present.day)
     {
@@ -148,10 +148,10 @@ private:
     std::vector<std::pair<int, double>> steps;
 };
 
-std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Present& present, int first, int last, const Adjuster& adjuster) const
+std::vector<v1::HisQuote> Charts::dayBars (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown, const Adjuster& adjuster) const
 {
     std::vector<v1::HisQuote> bars;
-    for (const auto& [bar, flows, withFlows, after] : days (info, present, first, last))
+    for (const auto& [bar, flows, withFlows, after] : days (info, present, first, last, shown))
     {
         if (! bar.traded)
             continue;
@@ -237,7 +237,7 @@ std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const P
 }
 
 std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, int period, size_t count,
-    int64_t before, Adjustment adjustment, bool& earlier) const
+    int64_t before, Adjustment adjustment, bool& earlier, size_t ranges) const
 {
     earlier = false;
     if (period < 0 || period > 8)
@@ -259,7 +259,9 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
         for (int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000))
             * daysEach[period - 5] - 70);; first = oldest)
         {
-            list = dayBars (info, present, first, last, adjuster);
+            // Blocks trade every day, but the present one may not have begun.
+            const int shown = period > 5 ? first : last + (last < present.day ? 1 : 0) - static_cast<int> (std::min (count, ranges));
+            list = dayBars (info, present, first, last, { shown, last }, adjuster);
             if (period > 5)
                 list = joined (list, period, info.isIndex() || adjustment != Adjustment::none);
             if (period > 5 && first > oldest && ! list.empty())

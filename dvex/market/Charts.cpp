@@ -244,7 +244,7 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
         }
         else
         {
-            const auto days = blocks.days (block, blocks.fileOf (block) != nullptr ? 0 : day, present.day);
+            const auto days = blocks.days (block, blocks.fileOf (block) != nullptr ? 0 : day, present.day, { day, day });
             const auto found = std::find_if (days.begin(), days.end(),
                 [&] (const BlockDay& d) { return d.bar.day == day || (day == present.day && &d == &days.back()); });
             if (found == days.end() || ! found->bar.traded)
@@ -272,7 +272,7 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
 std::vector<int> Charts::minuteDays (const v1::ObjInfo& info, const Present& present) const
 {
     std::vector<int> list;
-    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, present.day))
+    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, present.day, {}))
         if (day.bar.traded)
             list.push_back (day.bar.day);
     std::reverse (list.begin(), list.end());

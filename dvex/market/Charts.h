@@ -14,13 +14,13 @@ public:
     MinuteDay minutes (const v1::ObjInfo& info, const Present& present, int day) const;
     std::vector<int> minuteDays (const v1::ObjInfo& info, const Present& present) const;       // newest first
     std::vector<v1::HisQuote> bars (const v1::ObjInfo& info, const Present& present, int period, size_t count, int64_t before,
-                                    Adjustment adjustment, bool& earlier) const;
+                                    Adjustment adjustment, bool& earlier, size_t ranges) const;
 
 private:
     class Adjuster;
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
-    std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last) const;   // the present one as far as it has come
-    std::vector<v1::HisQuote> dayBars (const v1::ObjInfo& info, const Present& present, int first, int last, const Adjuster& adjuster) const;
+    std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;   // the present one as far as it has come
+    std::vector<v1::HisQuote> dayBars (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown, const Adjuster& adjuster) const;
     std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest,
         size_t count, int64_t before, const Adjuster& adjuster) const;
     void fillShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, const Present& present,

@@ -180,12 +180,12 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
 // --- history
 
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
-    Adjustment adjustment, bool* earlier) const
+    Adjustment adjustment, bool* earlier, size_t ranges) const
 {
     bool more = false;
     const auto* info = find (code);
     auto list = info == nullptr ? std::vector<v1::HisQuote>()
-        : inside->charts.bars (*info, inside->clock.present(), period, count, before, adjustment, more);
+        : inside->charts.bars (*info, inside->clock.present(), period, count, before, adjustment, more, ranges);
     if (earlier != nullptr)
         *earlier = more;
     return list;

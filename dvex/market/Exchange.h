@@ -81,9 +81,10 @@ public:
     std::vector<v1::stPriVol> priceVolumes (const std::string& code) const;
 
     // --- history. Bars up to now, ascending; the last one is still growing.
-    // `count` bars before `time` (not included); `earlier` says whether older ones exist.
+    // `count` bars before `time` (not included); `earlier` says whether older ones exist. The highest and lowest points of an index
+    // or sector take a look at its members' minutes: only the last `ranges` day bars have true ones.
     std::vector<v1::HisQuote> bars (const std::string& code, int period, size_t count, int64_t before, Adjustment adjustment,
-        bool* earlier = nullptr) const;
+        bool* earlier = nullptr, size_t ranges = 5000) const;
     MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published

@@ -81,7 +81,7 @@ PositionScores PositionAdvice::scores() const
     const double amount = std::max (1.0, shanghai.quote.amount + shenzhen.quote.amount);
     const auto net = [&] (int64_t v1::FundFlow::* figure) { return static_cast<double> (shanghai.flows.*figure + shenzhen.flows.*figure) / amount; };
     const auto volume = [] (const v1::Dyna& quote) { return quote.last > 0 ? (quote.volumeRatio - 1) * (quote.change >= 0 ? 2 : -2) : 0; };
-    const auto closes = closesOf (exchange.bars (index, 5, trendDays, exchange.now() + secondsPerDay, Adjustment::none));
+    const auto closes = closesOf (exchange.bars (index, 5, trendDays, exchange.now() + secondsPerDay, Adjustment::none, nullptr, 0));
 
     latest = { .trend = trendOf (closes, closes.size()),
                .fundamentals = shanghai.quote.pe > 0 ? scoreOf ((20 - shanghai.quote.pe) / 12, 100) : 0,
@@ -97,7 +97,7 @@ PositionScores PositionAdvice::scores() const
 std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
 {
     const auto today = exchange.currentDay();
-    const auto bars = exchange.bars (index, 5, days + trendDays, today, Adjustment::none);
+    const auto bars = exchange.bars (index, 5, days + trendDays, today, Adjustment::none, nullptr, 0);
     const auto closes = closesOf (bars);
     std::vector<PositionWeight> list;
     for (size_t i = std::min (closes.size(), trendDays); i <= closes.size(); ++i)

@@ -49,7 +49,7 @@ struct Row
 // Nothing when it wasn't traded on that day.
 std::optional<Row> rowOf (const Library& library, const std::string& code, int64_t day, size_t daysBefore)
 {
-    auto bars = library.exchange.bars (code, dayPeriod, daysBefore + 1, day + secondsPerDay, market::Adjustment::forward);
+    auto bars = library.exchange.bars (code, dayPeriod, daysBefore + 1, day + secondsPerDay, market::Adjustment::forward, nullptr, 1);
     if (bars.empty() || bars.back().time < day || bars.back().volume <= 0)
         return {};
     Row row;

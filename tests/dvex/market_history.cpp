@@ -414,6 +414,33 @@ TEST (MarketClock, ShowsTheDayChange)
     }
 }
 
+TEST (MarketClock, PastDaysDontTellWhetherSomebodyWatchedThem)
+{
+    Exchange watching (settingsAt ("2024-05-08 15:31:00"));
+    const std::string codes[] = { "QZ885301", "QZ882001", "SZ399001" };
+    std::map<std::string, v1::HisQuote> first;
+    for (int day = 0; day < 8; ++day, watching.nextDay())
+    {
+        const Exchange fresh (settingsAt (timeText (watching.now())));
+        for (const auto& code : codes)
+        {
+            SCOPED_TRACE (code + " after " + std::to_string (day) + " days");
+            const auto seen = barsOf (watching, code, 5, 12), later = barsOf (fresh, code, 5, 12);
+            ASSERT_EQ (seen.size(), later.size());
+            EXPECT_EQ (std::memcmp (seen.data(), later.data(), seen.size() * sizeof (seen[0])), 0);
+
+            // The bar of the first day stays, but for what nobody sees after some weeks.
+            if (day == 0)
+                first[code] = seen.back();
+            const auto same = std::ranges::find (later, first[code].time, &v1::HisQuote::time);
+            ASSERT_NE (same, later.end());
+            const double tolerance = day <= 5 ? 0 : 0.0015 * first[code].high;
+            EXPECT_NEAR (same->high, first[code].high, tolerance);
+            EXPECT_NEAR (same->low, first[code].low, tolerance);
+        }
+    }
+}
+
 TEST (MarketClock, TheSameSeedAndTimeGiveTheSameMarket)
 {
     // Whatever was asked before, and on whichever day the exchange was started.
