@@ -143,15 +143,18 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
 
     periodBox.addItemList ({ "20日"_s, "10日"_s, "3日"_s }, 1);
     periodBox.setSelectedId (1, juce::dontSendNotification);
-    periodBox.onChange = [this] { request (1); };
+    periodBox.onChange = [this] { request(); };
     addAndMakeVisible (periodBox);
 
     pages.onPage = [this] (int page)
     {
-        if ((page - 1) / pagesPerAnswer + 1 == answeredPart)
+        if ((page - 1) / pagesPerAnswer + 1 == answeredPart && ! wantsOthers)
+        {
+            question.forget();                           // a page asked for before would turn up later
             return showPage (page);
+        }
         pages.showCurrentPage (shownPage);               // until its rows are there
-        request (page);
+        turnTo (page);
     };
     addChildComponent (pages);
     addChildComponent (nothing);
@@ -280,7 +283,7 @@ void CFormulaHistoryRecord::mouseMove (const juce::MouseEvent& event)
 
 void CFormulaHistoryRecord::mouseExit (const juce::MouseEvent&) { setHoverRow (-1); }
 
-void CFormulaHistoryRecord::sortOrderChanged (int, bool) { request (1); }
+void CFormulaHistoryRecord::sortOrderChanged (int, bool) { request(); }
 
 //======================================================================================================================
 void CFormulaHistoryRecord::limitDays()
@@ -301,10 +304,16 @@ void CFormulaHistoryRecord::calculate()
     if (range.start < range.end - months (1))
         return refuse ("区间范围最长可选1个月数据"_s);
     confirmed = range;
-    request (1);
+    request();
 }
 
-void CFormulaHistoryRecord::request (int page)
+void CFormulaHistoryRecord::request()
+{
+    wantsOthers = true;
+    turnTo (1);
+}
+
+void CFormulaHistoryRecord::turnTo (int page)
 {
     wantedPage = page;
     askedPeriod = getPeriod();
@@ -344,6 +353,7 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
 
     const bool ofFunds = source.indicator.isEmpty() && source.kind != 13 && source.kind != 15 && source.kind != 16;
     const bool withMinutes = ofFunds && (source.fundType == static_cast<int> (ZiJinType::seats) || source.fundType == static_cast<int> (ZiJinType::contested));
+    wantsOthers = false;
     answeredPart = (wantedPage - 1) / pagesPerAnswer + 1;
     rows.clear();
     for (int number = (answeredPart - 1) * rowsPerAnswer; const auto& entry : readElements (data, "list"))

@@ -45,7 +45,8 @@ private:
     void addLabel (juce::Label& label);
     void setHoverRow (int row);
     void calculate();                                                            // confirms the range of the fields
-    void request (int page);
+    void request();                                                              // another range, order or period
+    void turnTo (int page);
     void showPage (int page);
     void take (const juce::var& answer);
     void sayThatItFailed();
@@ -66,6 +67,7 @@ private:
     Range confirmed;                                                             // no days: the latest month
     std::vector<Row> rows;                                                       // of one answer, which covers several pages
     int answeredPart = 1, shownPage = 1, wantedPage = 1, shownRows = 0, hoverRow = -1;
+    bool wantsOthers = false;                                                    // than `rows`: they are on their way
     Period askedPeriod = Period::days20;
     LibraryQuestion question;
 

@@ -101,9 +101,10 @@ struct CRadioButton::Caption : juce::Label
         setColour (textColourId, over                     ? juce::Colour (0xff169dff)
                                  : ownColour.isTransparent() ? getSkinColour (skin::selection::text)
                                                              : ownColour);
+        runCallback (onNewSkin);
     }
 
-    std::function<void()> onClick;
+    std::function<void()> onClick, onNewSkin;
     juce::Colour ownColour;
     bool over = false;
 };
@@ -111,11 +112,16 @@ struct CRadioButton::Caption : juce::Label
 CRadioButton::CRadioButton (int groupId, bool on, const juce::String& text)
     : mark (std::make_unique<juce::ImageButton>()), caption (std::make_unique<Caption> (text))
 {
-    if (const auto images = findPictures (48); images.size() >= 2)
+    const auto showPictures = [this]
     {
-        setButtonImages (*mark, images[0], images[0], images[1]);
-        markSize = images[1].getWidth();
-    }
+        if (const auto images = findPictures (48); images.size() >= 2)
+        {
+            setButtonImages (*mark, images[0], images[0], images[1]);
+            markSize = images[1].getWidth();
+        }
+    };
+    showPictures();
+    caption->onNewSkin = showPictures;
     mark->setClickingTogglesState (true);
     mark->setRadioGroupId (groupId, juce::dontSendNotification);
     mark->setToggleState (on, juce::dontSendNotification);
@@ -157,7 +163,12 @@ juce::Rectangle<int> CRadioButton::getBounds() const
 }
 
 juce::String CRadioButton::getText() const { return caption->getText(); }
-void CRadioButton::setEnabled (bool enabled) { mark->setEnabled (enabled); }
+void CRadioButton::setEnabled (bool enabled)
+{
+    mark->setEnabled (enabled);
+    caption->setEnabled (enabled);
+}
+
 void CRadioButton::setToggleState (bool on) { mark->setToggleState (on, juce::dontSendNotification); }
 bool CRadioButton::getToggleState() const { return mark->getToggleState(); }
 void CRadioButton::triggerClick() { mark->triggerClick(); }
@@ -177,7 +188,7 @@ void CRadioButton::setNoFocusOnClick()
 
 void CRadioButton::mouseEnter (const juce::MouseEvent&)
 {
-    caption->over = true;
+    caption->over = mark->isEnabled();
     caption->lookAndFeelChanged();
 }
 
@@ -199,10 +210,17 @@ CImgRadioButton::CImgRadioButton (int groupId, bool on, const juce::String& text
         if (plate == juce::CharPointer_UTF8 (entry.plate))
             if (const auto images = findPictures (entry.picture); ! images.empty())
             {
+                icon.picture = entry.picture;
                 icon.setImage (images[0]);
                 iconWidth = images[0].getWidth();
                 iconHeight = images[0].getHeight();
             }
+}
+
+void CImgRadioButton::Plate::lookAndFeelChanged()
+{
+    if (const auto images = findPictures (picture); ! images.empty())
+        setImage (images[0]);
 }
 
 void CImgRadioButton::addToParent (juce::Component* parent)

@@ -92,7 +92,12 @@ public:
     void setSuitBounds (int x, int y, int width, int height) override { setBounds (x, y, width, height); }
 
 private:
-    juce::ImageComponent icon;
+    struct Plate : juce::ImageComponent
+    {
+        void lookAndFeelChanged() override;              // each skin has its own picture
+        int picture = 0;
+    };
+    Plate icon;
     int iconWidth = 60, iconHeight = 17;
 };
 

@@ -41,7 +41,7 @@ using namespace service;
 void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, JsonCallback callback)
 {
     const auto signal = runtime::decoded (name);
-    answer ("qzxg::QZdata_getszbXg", { signal, runtime::joined (blockIds, ",") }, std::move (callback), [=] (Library& library)
+    answer ("qzxg::QZdata_getszbXg", { signal, runtime::joined (blockIds, ","), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
     {
         return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time) { return library.exchange.signals().within (codes, signal, time, 1); });
     });
@@ -50,7 +50,7 @@ void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::stri
 void qzxg::QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days, JsonCallback callback, int)
 {
     const auto signal = runtime::decoded (name);
-    answer ("qzxg::QZdata_getszbXg10", { signal, runtime::joined (blockIds, ","), std::to_string (days) }, std::move (callback), [=] (Library& library)
+    answer ("qzxg::QZdata_getszbXg10", { signal, runtime::joined (blockIds, ","), std::to_string (days), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
     {
         return pick (library, blockIds, excludeST, [&] (const auto& codes, int64_t time) { return library.exchange.signals().fresh (codes, signal, time, std::clamp (days, 0, 60)); });
     });

@@ -9,6 +9,7 @@
 #include "market/Buyers.h"
 #include "market/Random.h"
 #include "services/PageFigures.h"
+#include "services/Pools.h"
 
 namespace service
 {
@@ -87,7 +88,7 @@ void seats (const Exchange& exchange, FigureTable& table)
     table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::share }, { "涨跌幅", Kind::percent } };
     for (const auto& share : newestListed (exchange, table))
         for (const auto& seat : share.seats)
-            if (seat.money != 0 && table.rows.size() < 2 * longestTable)
+            if (seat.money != 0 && table.rows.size() < 5 * longestTable)
                 table.rows.push_back (rowOf (exchange, share.code, { seat.name, seat.money > 0 ? "买入" : "卖出", seat.money, 100 * std::abs (seat.money) / share.amount, share.change }));
 }
 
@@ -231,11 +232,14 @@ void valuePool (Library& library, Today& today, FigureTable& table)
     table.note = "市盈率低于25，净资产收益率高于3%（本年累计）";
 }
 
-// All papers, or those with which a house begins to write about a company.
-void reports (Library& library, FigureTable& table, bool firstOnly)
+// All papers written up to then, or those with which a house begins to write about a company.
+void reports (Library& library, FigureTable& table, bool firstOnly, int64_t time)
 {
     table.columns = { { "标题" }, { "机构" }, { "研究员" }, { "日期" } };
-    auto papers = library.articles.latest (market::Subject::research, 0, firstOnly ? 20000 : longestTable).articles;
+    auto papers = library.articles.latest (market::Subject::research, 0, firstOnly ? 20000 : 5 * longestTable).articles;
+    std::erase_if (papers, [time] (const market::Article& paper) { return paper.time > time; });
+    if (! firstOnly && papers.size() > longestTable)
+        papers.resize (longestTable);
     if (firstOnly)
     {
         std::set<std::pair<std::string, std::string>> followed;
@@ -254,6 +258,7 @@ FigureTable makeRanking (Library& library, const std::string& kind)
 {
     Today today (library.exchange);
     FigureTable table;
+    const auto strategyTime = [&] { return Pool::find ("YanBaoCeLue")->stamp (library) / 1000; };
     const std::pair<const char*, std::function<void()>> makers[] {
         { "lh_list", [&] { listed (library.exchange, table); } },         { "lh_lhmm", [&] { seats (library.exchange, table); } },
         { "lh_yztp", [&] { breakouts (today, table); } },      { "lh_jgzc", [&] { institutions (library.exchange, table); } },
@@ -261,7 +266,8 @@ FigureTable makeRanking (Library& library, const std::string& kind)
         { "gg_buy", [&] { executiveTrades (library.exchange, kind, table); } },     { "gg_sell", [&] { executiveTrades (library.exchange, kind, table); } },
         { "dy_new", [&] { visits (library, kind, table); } },  { "dy_rank", [&] { visits (library, kind, table); } },
         { "yq_up", [&] { forecasts (library, kind, table); } }, { "yq_growth", [&] { forecasts (library, kind, table); } },
-        { "jz_pool", [&] { valuePool (library, today, table); } }, { "sd_reports", [&] { reports (library, table, false); } }, { "sd_first", [&] { reports (library, table, true); } } };
+        { "jz_pool", [&] { valuePool (library, today, table); } }, { "sd_reports", [&] { reports (library, table, false, library.exchange.now()); } },
+        { "yb_new", [&] { reports (library, table, false, strategyTime()); } }, { "yb_first", [&] { reports (library, table, true, strategyTime()); } } };
     for (const auto& [name, make] : makers)
         if (kind == name)
             make();

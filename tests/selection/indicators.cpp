@@ -72,7 +72,7 @@ TEST_F (Indicators, APageOfOneSignalAsksForIt)
     auto page = makePanel<CFormulaSelectStock> (R"({"signalFormula":"多头启动","formulaId":"0"})"_s);
     const auto calls = newCalls ("qzxg::QZdata_getszbXg");
     ASSERT_EQ (calls.size(), 1);
-    EXPECT_EQ (calls[0], "qzxg::QZdata_getszbXg10 多头启动 qz_1_sec_8 6"_s);
+    EXPECT_EQ (calls[0], "qzxg::QZdata_getszbXg10 多头启动 qz_1_sec_8 6 excludeST"_s);
     EXPECT_EQ (page->getPageState()["curFormula"].toString(), "多头启动"_s);
 }
 

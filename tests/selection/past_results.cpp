@@ -50,6 +50,19 @@ TEST_F (PastResults, PagesComeFromOneAnswerUntilItIsUsedUp)
     EXPECT_EQ (calls(), before + 1);
 }
 
+// The page clicked last is the one that shows, however late those before it arrive.
+TEST_F (PastResults, ALatePageDoesntPushAwayTheOneOnShow)
+{
+    CFormulaHistoryRecord record (PastResultsSource { .indicator = "趋势共振"_s });
+    auto& pages = *findChild<CPageNumberBar> (record);
+    ASSERT_TRUE (waitUntil ([&] { return pages.getPageCount() > 14; }));
+    library_test::control ("next qzxg::QZdata_getLiShiZhanJi delay=300");
+    pages.setCurrentPage (14);
+    pages.setCurrentPage (2);
+    EXPECT_EQ (pages.getCurrentPage(), 2);
+    EXPECT_FALSE (waitUntil ([&] { return pages.getCurrentPage() != 2; }, 600));
+}
+
 TEST_F (PastResults, OnlyAConfirmedRangeCounts)
 {
     CFormulaHistoryRecord record (PastResultsSource { .kind = 16 });

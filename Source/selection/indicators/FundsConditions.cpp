@@ -15,8 +15,6 @@ constexpr struct { ConstantText first, second; } conditionNames[] { { "高管连
 
 CAppendCondition::CAppendCondition() : question ("打开开关特色指标与其他条件不可使用，为您智能筛选优质股票。"_s)
 {
-    if (const auto pictures = findPictures (switchPicture); pictures.size() >= 2)
-        choice.setImages (pictures[1], pictures[0]);     // on, off
     choice.setClickingTogglesState (true);
     addAndMakeVisible (choice);
 
@@ -100,6 +98,8 @@ void CAppendCondition::resized()
 
 void CAppendCondition::lookAndFeelChanged()
 {
+    if (const auto pictures = findPictures (switchPicture); pictures.size() >= 2)
+        choice.setImages (pictures[1], pictures[0]);
     choiceCaption.setColour (juce::Label::textColourId, findColour (skin::selection::text));
     caption.setColour (juce::Label::textColourId, findColour (skin::selection::accent));
     for (auto* toggle : { &first, &second })
