@@ -21,7 +21,7 @@ juce::String makeExport (int lines)
     {
         v1::Minimal security;
         v1::QZdata_GetCNName (security, block.members[static_cast<size_t> (i) % block.members.size()]);
-        out << juce::String (security.code).substring (2) << "\t" << juce::String::fromUTF8 (security.name.c_str()) << "\t"
+        out << juce::String (security.code).substring (2) << "\t" << juce::String (security.name) << "\t"
             << juce::String (10.0 + i % 977 * 0.13, 2) << "\t" << juce::String (i % 19 * 0.53 - 4.9, 2) << "\t" << (i + 1) * 7919 << "\r\n";
     }
     return out.toUTF8();

@@ -17,8 +17,8 @@ TradeCalendar_Mgr::~TradeCalendar_Mgr() { clearSingletonInstance(); }
 
 void TradeCalendar_Mgr::subscribe()
 {
-    if (subscription < 0)
-        subscription = feed.addCallback ([this] (const std::string& json, const std::string&) { readDays (json); });
+    if (! std::exchange (isSubscribed, true))
+        feed.addCallback ([this] (const std::string& json, const std::string&) { readDays (json); });
 }
 
 void TradeCalendar_Mgr::readDays (const std::string& json)

@@ -26,7 +26,7 @@ private:
     void readDays (const std::string& json);
 
     std::vector<int64_t> days;                           // ascending
-    int subscription = -1;
+    bool isSubscribed = false;
     DataFeed<std::string, std::string> feed;
 
     JUCE_DECLARE_NON_COPYABLE (TradeCalendar_Mgr)

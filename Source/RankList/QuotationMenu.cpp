@@ -73,7 +73,7 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
 
 void CQuotationViewBase::openStock (const juce::String& code)
 {
-    const auto name = juce::String::fromUTF8 (model->getSecurity (code.toStdString()).name.c_str());
+    const auto name = juce::String (model->getSecurity (code.toStdString()).name);
     QZBuriedMgr::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = makeStockParams (code), .openSource = { getGroupName() } });
 }

@@ -144,7 +144,7 @@ void NorthCapital::follow()
     v1::stBlock block;
     if (v1::QZdata_GetBlockInfo (channel->blockCode, block))
     {
-        channelName = juce::String::fromUTF8 (block.name.c_str());
+        channelName = juce::String (block.name);
         numShares = (int) block.members.size();
     }
     if (isVisible())

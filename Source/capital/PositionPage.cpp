@@ -92,7 +92,7 @@ Position_K::Position_K (PositionData& positionData) : data (positionData), block
     chart.createChildren();
     chart.getPriceAxis().wholeNumbers = true;
     chart.setVisibleBarCount (numDays);
-    chartCallback = chart.getData().changed.add ([this] (int event)
+    chartChanges = chart.getData().changed.keep ([this] (int event)
     {
         chart.relayout (event);
         repaint (dateArea);

@@ -39,8 +39,7 @@ private:
     CQZ_Reticle_XVernier cursor;
     CVernier cursorLabel { CVernier::Axis::time };
     juce::Rectangle<int> dateArea;
-    CallbackHandle historyChanges;
-    int chartCallback = -1;
+    CallbackHandle historyChanges, chartChanges;
 };
 
 class PositionControl final : public BaseComponent       // "PositionControl"

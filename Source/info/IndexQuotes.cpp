@@ -34,7 +34,7 @@ void Quote_Label::paint (juce::Graphics& g)
     };
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (skin::statusBar::indexName));
-    draw (juce::String::fromUTF8 (info.name.c_str()), 30);
+    draw (juce::String (info.name), 30);
 
     const double change = quote.last > 0 ? quote.last - quote.previousClose : 0;
     const double percent = quote.previousClose > 0 ? roundQuoteValue (change / quote.previousClose * 100) : 0;

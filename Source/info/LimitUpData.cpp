@@ -21,7 +21,7 @@ JsonFeed& blockFeed()
 juce::String nameOf (const juce::String& code)
 {
     v1::Minimal found;
-    return v1::QZdata_GetCNName (found, code.toStdString()) ? juce::String::fromUTF8 (found.name.c_str()) : juce::String();
+    return v1::QZdata_GetCNName (found, code.toStdString()) ? juce::String (found.name) : juce::String();
 }
 
 std::optional<LimitUp_StockRecord> readStock (const juce::var& row)

@@ -69,7 +69,7 @@ void CStarsData::askForList (size_t part, int number)
         Values sectors;
         for (size_t i = 0; i < self.lists.size(); ++i)
             for (const auto& row : *self.lists[i])
-                sectors[juce::String::fromUTF8 (row.code.c_str())].*(liveFields[i].second) = row.value;
+                sectors[juce::String (row.code)].*(liveFields[i].second) = row.value;
         self.finish (std::move (sectors));
     }));
 }

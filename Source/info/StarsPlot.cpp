@@ -156,7 +156,7 @@ void CStarsMainBlock::setData (const juce::String& code, const CStarsData::Value
     {
         const auto [known, isNew] = names.try_emplace (sector);
         if (v1::Minimal found; isNew && v1::QZdata_GetCNName (found, sector.toStdString()))
-            known->second = juce::String::fromUTF8 (found.name.c_str());
+            known->second = juce::String (found.name);
         bubbles.push_back ({ .code = sector, .name = known->second, .value = value });
     }
     selectedCode = code;

@@ -44,7 +44,7 @@ void CStarsTitle::setBlocks (const juce::String& block, const juce::String& sele
     const auto nameOf = [] (const juce::String& code)
     {
         v1::stBlock found;
-        return code.isNotEmpty() && v1::QZdata_GetBlockInfo (code.toStdString(), found) ? juce::String::fromUTF8 (found.name.c_str()) : juce::String();
+        return code.isNotEmpty() && v1::QZdata_GetBlockInfo (code.toStdString(), found) ? juce::String (found.name) : juce::String();
     };
     blockName = nameOf (block);
     selectedName = nameOf (selected);

@@ -92,11 +92,11 @@ void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String
 {
     editor.showText ({});
     editor.giveFocusBack();
-    const auto code = juce::String::fromUTF8 (found.code.c_str());
+    const auto code = juce::String (found.code);
     if (found.kind == FunctionKeyKind)
         CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::runFunctionKey).to ("MAINCOMPONENT").from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
     else if (found.kind == IndicatorKind && onIndicatorChosen)
-        onIndicatorChosen (juce::String::fromUTF8 (found.name.c_str()));
+        onIndicatorChosen (juce::String (found.name));
     else
         postOpenStockCommand ({ .sender = "KEYBOARDSPIRIT", .code = code });
 }

@@ -156,7 +156,7 @@ void MyStockComponent::announceStock (const juce::String& code)
 
 void MyStockComponent::openStock (const juce::String& code)
 {
-    const auto name = juce::String::fromUTF8 (model->getSecurity (code.toStdString()).name.c_str());
+    const auto name = juce::String (model->getSecurity (code.toStdString()).name);
     QZBuriedMgr::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
     openStockMinute ({ .sender = getComponentName(), .params = makeGroupParams (code), .openSource = { getGroupName() } });
 }

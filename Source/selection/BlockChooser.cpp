@@ -113,7 +113,12 @@ void blockChooseComponent::showPage (int newPage)
 
 void blockChooseComponent::updateSelectAll() { selectAll.setToggleState (page->isAllChosen(), juce::dontSendNotification); }
 
-void blockChooseComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); }
+void blockChooseComponent::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    g.setColour (juce::Colour (0xfffafafa));
+    g.fillRect (pageView.getBounds());                   // also where the scroll bar would be
+}
 
 void blockChooseComponent::resized()
 {

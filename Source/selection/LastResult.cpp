@@ -71,13 +71,13 @@ void CLastSelectStockResult::paintCell (juce::Graphics& g, int row, int columnId
         return;
     g.setColour (textColour);
     g.setFont (font);
-    g.drawText (juce::String::fromUTF8 (rows[place][column].c_str()), juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
+    g.drawText (juce::String (rows[place][column]), juce::Rectangle<int> (width, height).reduced (4, 0), juce::Justification::centredLeft, true);
 }
 
 void CLastSelectStockResult::selectedRowsChanged (int row)
 {
     if (row >= 0 && row < getNumRows() && rows[static_cast<size_t> (row)].size() >= 2)
-        openStockMinute ({ .params = { .code = juce::String::fromUTF8 (rows[static_cast<size_t> (row)][1].c_str()) } });
+        openStockMinute ({ .params = { .code = juce::String (rows[static_cast<size_t> (row)][1]) } });
 }
 
 juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<std::string>>& rows)
@@ -90,7 +90,7 @@ juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<st
             text += (i > 0 ? "," : "") + row[i] + (i == 0 && row[i].size() < usualName ? "  " : "");
         text += "\r\n";
     }
-    return juce::String::fromUTF8 (text.c_str());
+    return juce::String (text);
 }
 
 void CLastSelectStockResult::exportRows()

@@ -368,7 +368,7 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
         v1::Minimal minimal;
         v1::QZdata_GetCNName (minimal, code.toStdString());
         const auto percent = [&] (const ConstantText& key) { return juce::String (readDouble (entry, juce::String (key)), 2) + "%"; };
-        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), juce::String::fromUTF8 (minimal.name.c_str()), percent (period.gain), percent (period.amplitude),
+        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), juce::String (minimal.name), percent (period.gain), percent (period.amplitude),
                             time.substring (0, withMinutes ? 16 : 10) }, code });
     }
 

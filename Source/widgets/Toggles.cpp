@@ -273,7 +273,8 @@ COffButton::~COffButton() { removeMouseListener (this); }
 void COffButton::mouseEnter (const juce::MouseEvent&) { updateMark(); }
 void COffButton::mouseExit (const juce::MouseEvent&) { updateMark(); }
 
-void COffButton::updateMark() { offMark.setVisible (isMarkKept || isMouseOver (true)); }     // also between caption and cross
+// Also between caption and cross. Not isMouseOver(): that one forgets the mouse when the cross appears right under it.
+void COffButton::updateMark() { offMark.setVisible (isMarkKept || reallyContains (getMouseXYRelative().toFloat(), true)); }
 
 void COffButton::showMark (bool shown)
 {

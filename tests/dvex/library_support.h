@@ -85,7 +85,7 @@ inline CommandResult control (const std::string& arguments)
 }
 
 // The toolkit reads no objects with an empty name, as the label of a family without arguments is.
-inline juce::var parsed (const std::string& text) { return juce::JSON::parse (juce::String::fromUTF8 (text.c_str()).replace ("\"\":", "\"-\":")); }
+inline juce::var parsed (const std::string& text) { return juce::JSON::parse (juce::String (text).replace ("\"\":", "\"-\":")); }
 
 // The elements of an array, empty for anything else.
 inline std::vector<juce::var> rowsOf (const juce::var& list)

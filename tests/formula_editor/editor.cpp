@@ -10,7 +10,7 @@ namespace
 struct Owner final : CFormulaEditorComponent::Listener
 {
     bool isFormulaNameUsed (const juce::String& name) override { return name == "在用"_s; }
-    void formulaAdded (const std::shared_ptr<CFormula>& formula) override { heard.add ("added " + juce::String::fromUTF8 (formula->getName().c_str())); }
+    void formulaAdded (const std::shared_ptr<CFormula>& formula) override { heard.add ("added " + juce::String (formula->getName())); }
     void formulaRenamed (const juce::String& name) override { heard.add ("saved " + name); }
     void previewFormula (const std::shared_ptr<CFormula>& formula) override { shown = formula; }
     void editCancelled() override { heard.add ("cancelled"); }

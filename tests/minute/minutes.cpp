@@ -154,7 +154,7 @@ TEST_F (Minutes, BreakthroughsOfTheDay)
         for (const auto& output : day.outputs)
             for (size_t i = 0; i < output.draw->values.size(); ++i)
                 if (output.draw->values[i] > 0)
-                    marks.add (juce::String::fromUTF8 (output.draw->label.c_str()) + juce::String (getBeijingTimeOfDay (day.times[i])));
+                    marks.add (juce::String (output.draw->label) + juce::String (getBeijingTimeOfDay (day.times[i])));
     EXPECT_EQ (marks.joinIntoString (" "), "★一冲1030 ★双冲1110"_s);
     file.deleteFile();
 }

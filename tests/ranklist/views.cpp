@@ -142,7 +142,7 @@ TEST_F (Views, SectorTabShowsTheChosenSector)
 
     ASSERT_NE (openMenu(), nullptr);
     openMenu()->close (juce::String (industries[3].code));
-    EXPECT_EQ (list->tabBar->getCurrentTabText(), juce::String::fromUTF8 (industries[3].name.c_str()));
+    EXPECT_EQ (list->tabBar->getCurrentTabText(), juce::String (industries[3].name));
     EXPECT_TRUE (waitUntil ([&] { return list->getModel().getNumRows() == static_cast<int> (industries[3].members.size()) && hasPrices (*list, 0); }));
 
     // Nothing chosen: the tab goes back to what is listed.
@@ -383,7 +383,7 @@ TEST_F (Views, ComesBackAsItWasLeft)
     EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == code; }));
     EXPECT_EQ (back->getModel().getNumRows(), static_cast<int> (industry.members.size()));
     EXPECT_EQ (back->getModel().getBlock().sortField, 33);
-    EXPECT_EQ (back->getCurrentTabText(), juce::String::fromUTF8 (industry.name.c_str()));
+    EXPECT_EQ (back->getCurrentTabText(), juce::String (industry.name));
     runMessageLoop (20);
     EXPECT_EQ (announced().size(), before + 1) << "the linked panels follow";
 }

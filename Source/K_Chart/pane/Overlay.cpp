@@ -2,14 +2,12 @@
 
 CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& commonRange, CK_Data& chartBars) : common (commonRange), main (chartBars)
 {
-    ownChanged = own.changed.add ([this] (int)
+    ownChanged = own.changed.keep ([this] (int)
     {
         align();
         changed.call (newBars);
     });
 }
-
-CShapeOverlay_Data::~CShapeOverlay_Data() { own.changed.remove (ownChanged); }
 
 void CShapeOverlay_Data::setCode (const juce::String& newCode)
 {

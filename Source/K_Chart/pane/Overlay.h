@@ -8,7 +8,6 @@ class CShapeOverlay_Data final : public CGraphBasicData
 {
 public:
     CShapeOverlay_Data (CCalc_MaxMinValue& commonRange, CK_Data& chartBars);
-    ~CShapeOverlay_Data() override;
 
     void setCode (const juce::String& newCode) override;
     void subscribe();                                    // in the period and adjustment of the chart
@@ -27,7 +26,7 @@ private:
     CK_Data own;
     std::vector<v1::HisQuote> aligned;                   // one a bar on show
     double base = invalidValue;                          // close of the first
-    int ownChanged = -1;
+    CallbackHandle ownChanged;
 };
 
 class CK_AddBlock final : public juce::Component

@@ -120,9 +120,12 @@ void CBlockLookComponent::editorFocusLost()
 void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
     const int count = getNumRows(), row = list.getSelectedRow();
+    editor.setEscapeAndReturnKeysConsumed (list.isVisible());                    // then Escape closes no more than the list
     if (! list.isVisible() || count == 0)
         return;
-    if (key.isKeyCode (juce::KeyPress::downKey))
+    if (key.isKeyCode (juce::KeyPress::escapeKey))
+        list.setVisible (false);
+    else if (key.isKeyCode (juce::KeyPress::downKey))
         list.selectRow ((row + 1) % count);
     else if (key.isKeyCode (juce::KeyPress::upKey))
         list.selectRow (row > 0 ? row - 1 : count - 1);

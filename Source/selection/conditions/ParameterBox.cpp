@@ -115,6 +115,12 @@ int ConditionForm::getLabelWidth (const juce::Label& label) { return label.getTe
 class CParameterSetBox::CParamBoxLookAndFeel : public LookAndFeel_S2
 {
 public:
+    CParamBoxLookAndFeel()                               // the opened list is a menu of the present skin
+    {
+        for (int id = skin::window::menuOutline; id <= skin::window::menuTextInactive; ++id)
+            setColour (id, getDefaultLookAndFeel().findColour (id));
+    }
+
     void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonWidth, int buttonHeight, juce::ComboBox& box) override
     {
         g.fillAll (box.findColour (juce::ComboBox::backgroundColourId));
