@@ -1,4 +1,4 @@
-// The program's log. Passwords, tokens and codes never go into it; addresses without their query (withoutQuery).
+// The program's log. Passwords, tokens and codes never go into it; addresses without their query.
 #pragma once
 
 #include <juce_core/juce_core.h>

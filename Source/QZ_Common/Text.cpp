@@ -88,11 +88,6 @@ juce::String maskPhoneNumber (const juce::String& phone)
     return phone.length() < 8 ? phone : phone.substring (0, 3) + "****" + phone.substring (7);
 }
 
-juce::String withoutQuery (const juce::String& address)
-{
-    return address.upToFirstOccurrenceOf ("?", false, false).upToFirstOccurrenceOf ("#", false, false);
-}
-
 std::string encodeGbk (const juce::String& text) { return convert (text.toStdString(), "UTF-8", "GBK"); }
 
 juce::String decodeGbk (const std::string& bytes)

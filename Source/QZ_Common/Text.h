@@ -11,9 +11,6 @@ juce::String urlDecode (const juce::String& text);       // what is no valid esc
 bool isPhoneNumber (const juce::String& text);           // a mainland mobile number
 juce::String maskPhoneNumber (const juce::String& phone);                    // 199****0016, for the screen
 
-// An address as it may stand in a log: without its query, which may carry a token.
-juce::String withoutQuery (const juce::String& address);
-
 // GBK, for files that other programs read or wrote. What cannot be converted is left out.
 std::string encodeGbk (const juce::String& text);
 juce::String decodeGbk (const std::string& bytes);

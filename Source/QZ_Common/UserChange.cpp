@@ -50,10 +50,6 @@ bool change (const UserRecord& user, const std::function<void()>& makeCurrent)
 }
 }
 
-int addUserChangeCallback (UserChangeStep step, std::function<void()> callback) { return getCallbacks (step).add (std::move (callback)); }
-
-void removeUserChangeCallback (UserChangeStep step, int id) { getCallbacks (step).remove (id); }
-
 CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback) { return getCallbacks (step).keep (std::move (callback)); }
 
 bool changeUser (const UserRecord& user)

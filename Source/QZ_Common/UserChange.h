@@ -15,8 +15,6 @@ struct UserRecord;
 
 enum class UserChangeStep { saveFormerUser, endSubscriptions, loadNewUser };
 
-int addUserChangeCallback (UserChangeStep step, std::function<void()> callback);
-void removeUserChangeCallback (UserChangeStep step, int id);
 [[nodiscard]] CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback);    // ends with its handle
 
 bool changeUser (const UserRecord& user);                // true when it is another one than before

@@ -146,15 +146,6 @@ void CUserMgr::signOut()
     saveUserList();
 }
 
-void CUserMgr::forgetUser (const juce::String& userName)
-{
-    if (isSignedIn() && users.front().userName == userName)
-        return;                                          // he is using the program
-    removeSecret (userName);
-    std::erase_if (users, [name = userName] (auto& user) { return user.userName == name; });
-    saveUserList();
-}
-
 void CUserMgr::keepToken (const UserRecord& user)
 {
     const auto token = user.autoLogin ? user.token : juce::String();

@@ -46,7 +46,6 @@ public:
 
     // The remembered users, the latest first, without their tokens.
     const std::vector<UserRecord>& getUsers() const { return users; }
-    void forgetUser (const juce::String& userName);
 
     // Asks the server whether the latest user's kept token still holds. True: the record is ready for changeUser.
     // False: no automatic login, no secret store, or the token was refused. Answers once.

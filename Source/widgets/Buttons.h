@@ -201,7 +201,6 @@ class CHyperlinkButton : public juce::HyperlinkButton
 public:
     CHyperlinkButton (const juce::String& text, const juce::URL& url, const juce::StringArray& entrance = {});
 
-    void setTextFont (const juce::Font& newFont);
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 private:

@@ -41,12 +41,6 @@ CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newCont
     updatePosition();
 }
 
-void CFixDockCallOutBox::setTarget (juce::Rectangle<int> screenArea)
-{
-    options.target = screenArea;
-    updatePosition();
-}
-
 juce::Rectangle<int> CFixDockCallOutBox::getRoom() const
 {
     if (options.parent != nullptr)

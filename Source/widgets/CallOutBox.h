@@ -22,13 +22,11 @@ public:
     static juce::Component::SafePointer<CFixDockCallOutBox> launch (std::unique_ptr<juce::Component> content, const CallOut& options);
 
     void dismiss();                                      // on the next turn of the message loop
-    void updatePosition();                               // after the target or a metric changed
+    void updatePosition();                               // after a metric changed
 
     float arrowLength = 9;
     float targetGap = 5;
     juce::Point<float> tipOffset;
-
-    void setTarget (juce::Rectangle<int> screenArea);
 
     void paint (juce::Graphics&) override;
     void paintOverChildren (juce::Graphics&) override;

@@ -70,12 +70,6 @@ CHyperlinkButton::CHyperlinkButton (const juce::String& caption, const juce::URL
     }
 }
 
-void CHyperlinkButton::setTextFont (const juce::Font& newFont)
-{
-    font = newFont;
-    setFont (font, false, getJustificationType());
-}
-
 void CHyperlinkButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
     const auto colour = findColour (textColourId);

@@ -110,7 +110,7 @@ TEST_F (Services, EachUserFindsHisOwnSettingsAndRights)
     CustomMgr::getInstance()->setValue ("audioId", 2);
 
     juce::File savedTo;
-    const int callback = addUserChangeCallback (UserChangeStep::saveFormerUser, [&] { savedTo = userFolder(); });
+    const auto callback = keepUserChangeCallback (UserChangeStep::saveFormerUser, [&] { savedTo = userFolder(); });
     ASSERT_TRUE (waitUntil ([&] { return rights().checkPermission ("10110") == FunctionRight::usable; }));
     EXPECT_EQ (rights().checkPermission ("10122"), FunctionRight::notUsable);
     EXPECT_EQ (rights().checkPermission ("1"), FunctionRight::notListed);
@@ -126,7 +126,6 @@ TEST_F (Services, EachUserFindsHisOwnSettingsAndRights)
     EXPECT_FALSE (changeUser (second)) << "the same user again";
     EXPECT_TRUE (changeUser (first));
     EXPECT_EQ ((int) CustomMgr::getInstance()->getValue ("audioId"), 2);
-    removeUserChangeCallback (UserChangeStep::saveFormerUser, callback);
 }
 
 TEST_F (Services, RightsAndLevelFollowTheServer)

@@ -71,14 +71,19 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 2; }));
     const auto chosen = frame.commands.back().getText ("Code");
 
-    // The sectors of these shares move up and push the marked one down.
+    // The sectors of these shares move up, past the marked one.
     const auto rows = data.getBlocks().size();
     for (const auto* code : { "SH600000", "SH600519", "SZ000001", "SZ000002" })
         reachLimit (code);
     ASSERT_TRUE (waitUntil ([&] { return data.getBlocks().size() > rows; }, 10000));
     runMessageLoop (3500);
     EXPECT_EQ (countCommands(), 2);
-    EXPECT_GE (table.getSelectedRow(), 3);
+    EXPECT_TRUE (waitUntil ([&]
+    {
+        const auto& blocks = data.getBlocks();
+        const int row = table.getSelectedRow();
+        return juce::isPositiveAndBelow (row, (int) blocks.size()) && blocks[static_cast<size_t> (row)].indexCode == chosen;
+    }));
     table.selectRow (0);
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 3; }));
     EXPECT_NE (frame.commands.back().getText ("Code"), chosen);

@@ -164,3 +164,22 @@ TEST_F (LookButtons, ClicksAreRecordedOnlyWithAnEntrance)
     const juce::StringArray expected { "pcClick 诊股 首页-工具"_s, "pcClick 选股 "_s };
     EXPECT_EQ (events, expected);
 }
+
+TEST_F (LookButtons, TheCrossOfACaptionShowsRightUnderTheMouse)
+{
+    if (juce::Desktop::getInstance().getDisplays().displays.isEmpty())
+        GTEST_SKIP() << "needs a display";
+
+    COffButton caption ("银行"_s, juce::Colours::black);
+    caption.setBounds (200, 200, caption.getPreferredWidth(), 20);
+    auto* cross = dynamic_cast<juce::ImageButton*> (caption.getChildComponent (1));
+    ASSERT_NE (cross, nullptr);
+    caption.addToDesktop (juce::ComponentPeer::windowIsTemporary);
+    caption.setVisible (true);
+    const auto place = cross->getBounds().getCentre();
+    juce::Desktop::setMousePosition (caption.localPointToGlobal (place));
+    caption.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, place.toFloat(), {}, 0, 0, juce::Time::currentTimeMillis());
+    EXPECT_TRUE (cross->isVisible());
+    runMessageLoop (50);
+    EXPECT_TRUE (cross->isVisible());
+}

@@ -21,6 +21,7 @@ public:
     explicit BlockChips (const Layout& layout);
 
     void setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour textColour);
+    void setScrollColour (juce::Colour colour) { viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, colour); }
     void setLast (juce::Component* component, int width);                        // stands behind the captions, and only with them
     std::function<void (const std::string& id)> onRemove;
 

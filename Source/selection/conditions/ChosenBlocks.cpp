@@ -24,6 +24,7 @@ AlterNativeAreaComponent::AlterNativeAreaComponent (std::shared_ptr<Data> choose
     : data (std::move (chooserData)), changes (data->changed.keep ([this] { showSelection(); }))
 {
     chips.setLast (&clearLink, linkWidth);
+    chips.setScrollColour (juce::Colour (0xffcacaca));   // white in both skins
     chips.onRemove = [this] (const std::string& id) { data->removeBlock (id); };
     clearLink.onClick = [this] { askToClear(); };
     addAndMakeVisible (chips);
