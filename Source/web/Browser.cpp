@@ -104,7 +104,12 @@ bool CCefBrowser::launchHost()
         return false;
     }
     host = std::make_unique<Host> (std::move (process));
-    juce::LinuxEventLoop::registerFdCallback (host->process->channel.getDescriptor(), [this] (int) { readHost(); });
+    // The event loop calls all that had something to read at one time, also those that an earlier one of them has ended.
+    juce::LinuxEventLoop::registerFdCallback (host->process->channel.getDescriptor(), [self = SafePointer (this), started = host.get()] (int)
+    {
+        if (self != nullptr && self->host.get() == started)
+            self->readHost();
+    });
     if (id % 10 != 0)
         send ("qzBrowserId=" + juce::String (id));
     return true;
@@ -122,6 +127,7 @@ void CCefBrowser::send (const juce::String& text)
 void CCefBrowser::readHost()
 {
     std::vector<platform::ChannelMessage> arrived;
+    const auto* reading = host.get();
     const bool open = host->process->channel.receive (arrived);
     const SafePointer<Component> self (this);
     for (auto& message : arrived)
@@ -131,7 +137,7 @@ void CCefBrowser::readHost()
         if (self == nullptr)
             return;
     }
-    if (! open)
+    if (! open && host.get() == reading)
         hostEnded();
 }
 

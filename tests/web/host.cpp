@@ -140,6 +140,30 @@ TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
     EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }, 4000));
 }
 
+// Both have something to read in one round of the event loop, and the first one ends the browser.
+TEST (Host, MayGoWhileItsLastWordsWait)
+{
+    int ends[2];
+    ASSERT_EQ (pipe (ends), 0);
+    ShownBrowser shown;
+    juce::LinuxEventLoop::registerFdCallback (ends[0], [&] (int end)
+    {
+        juce::LinuxEventLoop::unregisterFdCallback (end);
+        shown.browser = nullptr;
+    });
+    writeWebPage ("web.tarnwick.test/last.html", "qzClient.setBrowserTitle ('last')");
+    shown.browser->loadURL ("https://web.tarnwick.test/last");
+    ASSERT_TRUE (shown.waitForTitle ("last"));
+    kill (hostsOf (juce::String (shown.browser->getId())).at (0), SIGKILL);
+    std::this_thread::sleep_for (std::chrono::milliseconds (300));
+    ASSERT_EQ (write (ends[1], "x", 1), 1);
+    runMessageLoop (300);
+    EXPECT_EQ (shown.browser, nullptr);
+    EXPECT_FALSE (shown.hasSaid ("OnHostEnded"));
+    close (ends[0]);
+    close (ends[1]);
+}
+
 TEST (Pool, WaitingBrowsersAreUsedAgainUnderNewIds)
 {
     juce::Component main;
