@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "market/Parts.h"
+#include "market/ShareFigures.h"
 #include "services/Command.h"
 
 namespace service
@@ -227,6 +228,17 @@ std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes)
     for (const auto& code : codes)
         items.push_back ({ code, json::Object { { "marketCode", code } } });
     return items;
+}
+
+Expected expectedOf (const market::Exchange& exchange, const std::string& code)
+{
+    const auto forecasts = exchange.figures().forecasts (code);
+    const auto results = exchange.figures().yearlyResults (code);
+    const auto figures = exchange.financial (code);
+    if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || ! (results.back().profit > 0) || figures == nullptr || ! (figures->totalShares > 0))
+        return {};
+    const auto& forecast = forecasts.back();
+    return { forecast.income, forecast.profit, forecast.profit / results.back().profit - 1, forecast.profit / figures->totalShares };
 }
 
 std::string listAnswer (const json::Array& list) { return json::Object { { "code", 200 }, { "data", json::Object { { "list", list } } } }.text(); }

@@ -93,6 +93,10 @@ private:
 // The signals of a request, decoded; 0 among them: one that nobody knows.
 std::vector<market::SignalSet> readSignals (const std::string& text);
 
+// What the newest forecast says of the running year; growth 0.2 is 20 percent. All 0: there is none.
+struct Expected { double income = 0, profit = 0, growth = 0, eps = 0; };
+Expected expectedOf (const market::Exchange& exchange, const std::string& code);
+
 const std::vector<std::string>& allShares (Library& library);
 std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes);           // {"marketCode":...}
 std::string listAnswer (const json::Array& list);                                // {"code":200,"data":{"list":[...]}}

@@ -201,17 +201,17 @@ void visits (Library& library, const std::string& kind, FigureTable& table)
 }
 
 //======================================================================================================================
-// Expected growth lies near the growth that was last published.
+// The same expectations as in the pool of forecasts; only what they were a month ago follows from the seed.
 void forecasts (Library& library, const std::string& kind, FigureTable& table)
 {
     struct Forecast { std::string code; double growth, before, eps; int houses; };
     std::vector<Forecast> forecasts;
     for (const auto& code : allShares (library.exchange))
-        if (const auto figures = library.exchange.financial (code); figures != nullptr && figures->profitGrowth > 0 && figures->profitGrowth < 200 && figures->basicEps > 0)
+        if (const auto expected = expectedOf (library.exchange, code); expected.growth > 0 && expected.growth < 2)
         {
             const auto bits = market::mix (market::hashText (code), library.settings.market.seed, 0xf0);
-            const double growth = 0.9 * figures->profitGrowth + 4, change = -0.1 + 0.3 * market::unitOf (bits);
-            forecasts.push_back ({ code, growth, growth / (1 + change), figures->basicEps * (1 + growth / 100), static_cast<int> (2 + (bits & 31)) });
+            const double growth = 100 * expected.growth, change = -0.1 + 0.3 * market::unitOf (bits);
+            forecasts.push_back ({ code, growth, growth / (1 + change), expected.eps, static_cast<int> (2 + (bits & 31)) });
         }
     const bool raised = kind == "yq_up";
     const auto rank = [raised] (const Forecast& f) { return raised ? f.growth - f.before : f.growth; };

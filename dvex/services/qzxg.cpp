@@ -55,20 +55,6 @@ Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
     return itemsOf (codes);
 } };
 
-struct Expected { double income = 0, profit = 0, growth = 0, eps = 0; };
-
-// What the newest forecast says of the running year.
-Expected expectedOf (const market::Exchange& exchange, const std::string& code)
-{
-    const auto forecasts = exchange.figures().forecasts (code);
-    const auto results = exchange.figures().yearlyResults (code);
-    const auto figures = exchange.financial (code);
-    if (forecasts.empty() || results.empty() || forecasts.back().year != results.back().year || ! (results.back().profit > 0) || figures == nullptr || ! (figures->totalShares > 0))
-        return {};
-    const auto& forecast = forecasts.back();
-    return { forecast.income, forecast.profit, forecast.profit / results.back().profit - 1, forecast.profit / figures->totalShares };
-}
-
 const char* ratingOf (double growth) { return growth > 0.4 ? "买入" : growth > 0.1 ? "增持" : "中性"; }
 
 std::string fixed (double value, int decimals)
