@@ -151,11 +151,11 @@ public:
 // Entries and box show the colour instead of a text.
 struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
 {
-    static juce::Colour colourOf (int id) { return juce::Colour (brushColours[juce::jlimit (1, (int) std::size (brushColours), id) - 1]); }
+    explicit ColourLook (const Brush& shown) : brush (shown) {}
 
-    void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH, juce::ComboBox& box) override
+    void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH, juce::ComboBox&) override
     {
-        g.setColour (colourOf (box.getSelectedId()));
+        g.setColour (juce::Colour (brush.getStyle().colour));
         g.fillRect (0, 0, buttonX - 5, height);
         g.setColour (juce::Colour (0xff666666));
         g.drawRect (0, 0, width, height);
@@ -170,9 +170,11 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
         g.setColour (juce::Colour ((juce::uint32) text.getHexValue64()));
         g.fillRect (area.reduced (1));
     }
+
+    const Brush& brush;
 };
 
-CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook>())
+CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush))
 {
     for (const int diameter : { 3, 5, 7 })
     {
@@ -198,6 +200,16 @@ CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook>())
 }
 
 CSetBrush::~CSetBrush() { colours.setLookAndFeel (nullptr); }
+
+void CSetBrush::showStyle()
+{
+    const auto& style = look->brush.getStyle();
+    for (auto& button : widths)
+        button->setToggleState (button->diameter / 2 == juce::roundToInt (style.thick), juce::dontSendNotification);
+    const auto* offered = std::ranges::find (brushColours, style.colour);
+    colours.setSelectedId (offered != std::end (brushColours) ? (int) (offered - std::begin (brushColours)) + 1 : 0, juce::dontSendNotification);
+    colours.repaint();
+}
 
 void CSetBrush::paint (juce::Graphics& g)
 {

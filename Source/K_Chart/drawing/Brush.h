@@ -41,6 +41,8 @@ public:
     explicit CSetBrush (Brush& brush);
     ~CSetBrush() override;
 
+    void showStyle();                                    // after the brush got one elsewhere
+
     void paint (juce::Graphics& g) override;
     void resized() override;
 

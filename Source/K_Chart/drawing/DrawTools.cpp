@@ -227,7 +227,11 @@ void CDrawLineTools::pressed (CDrawItem& item)
             if (brush != nullptr)
             {
                 if (id == lineSettings)
+                {
                     showBrushSettings (*brush);
+                    if (brushPanel != nullptr)
+                        brushPanel->showStyle();
+                }
                 else if (askToDeleteAllLines() && brush != nullptr)
                     brush->clearStrokes();
                 findItem (freeBrush)->setPressed (brush != nullptr);
