@@ -86,7 +86,7 @@ private:
     void   addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
     std::vector<BlockDay> compute (int block, int first, int last) const;
     std::pair<int, int> rangeOf (int block, int day) const;                     // highest and lowest points of a day that is over
-    void   findRanges (int block, std::span<BlockDay> days) const;
+    void   findRanges (int block, std::span<BlockDay> days, bool ofAll) const;
     void   completeRanges (State& state, int block, int from, int to, int present) const;
     double baseOf (int block) const;     // points around the beginning of 2024
     double sizeOf (int block) const;

@@ -18,7 +18,8 @@ namespace
 constexpr int flowDays = 250;             // money flows are known that far back
 constexpr int likelyDays = 500;           // before the present one: highest and lowest points from minute to minute
 int exactDays (size_t members) { return std::clamp (4000 / static_cast<int> (members + 1), 3, 40); }                // slot by slot
-constexpr size_t membersFollowed = 100;              // those of a likely day; the smaller ones go along with them
+constexpr int recentDays = 20;            // of them: all members are followed
+constexpr size_t membersFollowed = 100;   // before them: the smaller ones go along with the largest
 
 struct Level { std::string_view code; double points; };   // around the beginning of 2024
 constexpr Level levels[] = {
@@ -252,10 +253,10 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day) const
 }
 
 // Days in a row, from minute to minute: the way from open to close, and how far the largest members leave theirs.
-void BlockDays::findRanges (int block, std::span<BlockDay> days) const
+void BlockDays::findRanges (int block, std::span<BlockDay> days, bool ofAll) const
 {
     auto numbers = directory.memberShares (block);
-    if (numbers.size() > membersFollowed)
+    if (! ofAll && numbers.size() > membersFollowed)
     {
         const auto sizeOfShare = [&] (int number) { return directory.shares()[static_cast<size_t> (number)].size(); };
         std::ranges::partial_sort (numbers, numbers.begin() + membersFollowed, [&] (int a, int b) { return std::pair (-sizeOfShare (a), a) < std::pair (-sizeOfShare (b), b); });
@@ -317,17 +318,21 @@ void BlockDays::completeRanges (State& state, int block, int from, int to, int p
 {
     const int exactFrom = present - exactDays (directory.memberShares (block).size());
     const auto at = [&] (int day) { return std::ranges::lower_bound (state.history, day, {}, [] (const BlockDay& d) { return d.bar.day; }); };
-    auto begin = at (std::max (from, present - likelyDays));
-    const auto end = at (std::min (to + 1, exactFrom)), exactEnd = at (std::min (to + 1, present));
-    while (begin < end && begin->hasRange)
-        ++begin;
-    if (begin < end)
+    const auto complete = [&] (int first, int last, bool ofAll)
     {
-        findRanges (block, std::span (begin, end));
-        for (auto day = begin; day != end; ++day)
-            day->hasRange = true;
-    }
-    for (auto day = at (std::max (from, exactFrom)); day < exactEnd; ++day)
+        auto begin = at (std::max (from, first));
+        const auto end = at (std::min (to + 1, last));
+        while (begin < end && begin->hasRange)
+            ++begin;
+        if (begin < end)
+            findRanges (block, std::span (begin, end), ofAll);
+        for (; begin < end; ++begin)
+            begin->hasRange = true;
+    };
+    const int recentFrom = std::min (present - recentDays, exactFrom);
+    complete (present - likelyDays, recentFrom, false);
+    complete (recentFrom, exactFrom, true);
+    for (auto day = at (std::max (from, exactFrom)); day < at (std::min (to + 1, present)); ++day)
         if (! std::exchange (day->hasRange, true) && day->bar.traded)
         {
             auto& bar = day->bar;

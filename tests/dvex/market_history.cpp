@@ -434,7 +434,7 @@ TEST (MarketClock, PastDaysDontTellWhetherSomebodyWatchedThem)
                 first[code] = seen.back();
             const auto same = std::ranges::find (later, first[code].time, &v1::HisQuote::time);
             ASSERT_NE (same, later.end());
-            const double tolerance = day <= 5 ? 0 : 0.0015 * first[code].high;
+            const double tolerance = day <= 5 ? 0 : 0.0005 * first[code].high;
             EXPECT_NEAR (same->high, first[code].high, tolerance);
             EXPECT_NEAR (same->low, first[code].low, tolerance);
         }
