@@ -111,7 +111,7 @@ TEST_F (Services, EachUserFindsHisOwnSettingsAndRights)
 
     juce::File savedTo;
     const auto callback = keepUserChangeCallback (UserChangeStep::saveFormerUser, [&] { savedTo = userFolder(); });
-    ASSERT_TRUE (waitUntil ([&] { return rights().checkPermission ("10110") == FunctionRight::usable; }));
+    EXPECT_TRUE (waitUntil ([&] { return rights().checkPermission ("10110") == FunctionRight::usable; }));
     EXPECT_EQ (rights().checkPermission ("10122"), FunctionRight::notUsable);
     EXPECT_EQ (rights().checkPermission ("1"), FunctionRight::notListed);
     EXPECT_EQ (rights().checkPermission ("qzp_min"), FunctionRight::usable);

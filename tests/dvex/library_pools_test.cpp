@@ -116,7 +116,8 @@ TEST_F (LibraryPools, CombinationsAreKeptAndTold)
     const auto all = [] { return parsed (answerOf ([] (JsonCallback callback) { yjsd::get ("77", callback); }).text); };
     const auto add = [] (const char* name) { return parsed (answerOf ([&] (JsonCallback callback) { yjsd::add ("77", name, "qz_1_sec_8", "orva%E8%93%9D%E5%8F%98%E7%B2%89", true, callback); }).text); };
     const auto codeOf = [] (const Answer& answer) { return (int) parsed (answer.text)["code"]; };
-    for (const auto& entry : all().getDynamicObject()->getProperties())          // of an earlier run
+    const auto former = all();
+    for (const auto& entry : former.getDynamicObject()->getProperties())       // of an earlier run
         answerOf ([&] (JsonCallback callback) { yjsd::remove ("77", entry.name.toString().toStdString(), callback); });
 
     const Received<Answer> changes;

@@ -261,6 +261,7 @@ TEST_F (Pools, WhatIsDoneElsewhereLeavesTheUserWhereHeIs)
         return key;
     };
     const auto former = library_test::parsed (library_test::answerOf ([] (JsonCallback callback) { yjsd::get ("4713", callback); }).text);
+    ASSERT_NE (former.getDynamicObject(), nullptr);
     for (const auto& entry : former.getDynamicObject()->getProperties())         // of an earlier run
         change ([&] (JsonCallback callback) { yjsd::remove ("4713", entry.name.toString().toStdString(), callback); });
 
