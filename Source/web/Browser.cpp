@@ -81,7 +81,7 @@ CCefBrowser::CCefBrowser (uint32_t browserId) : BaseBrowser (browserId)
 
 CCefBrowser::~CCefBrowser()
 {
-    if (auto* pool = CWebComponentMgr::getInstance())
+    if (auto* pool = CWebComponentMgr::getInstanceWithoutCreating())
         pool->removeBrowser (*this);
     placeWatcher = nullptr;
     page = nullptr;
