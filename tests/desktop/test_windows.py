@@ -32,6 +32,8 @@ class Windows(unittest.TestCase):
     def open(self, place, title):
         self.desktop.click(*place)
         self.assertTrue(self.desktop.wait_for(lambda: self.desktop.window(title), 10), title)
+        time.sleep(0.3)                                                          # the window manager puts it into its frame
+        return self.desktop.wait_for(lambda: self.desktop.window(title), 5)
 
     def close(self, title):
         self.desktop.key("Escape")
@@ -44,16 +46,13 @@ class Windows(unittest.TestCase):
     def test_they_open_in_the_middle(self):
         for place, title in ((SERVICE, "服务"), (RISK, "风险提示")):
             for _ in range(10):
-                self.open(place, title)
-                time.sleep(0.3)                                                  # the window manager has put it into its frame
-                x, y, width, height = self.desktop.wait_for(lambda: self.desktop.window(title), 5)
+                x, y, width, height = self.open(place, title)
                 self.assertAlmostEqual(x + width / 2, WIDTH / 2, delta=2)
                 self.assertAlmostEqual(y + height / 2, HEIGHT / 2, delta=2)
                 self.close(title)
 
     def test_those_on_top_stay_there(self):
-        self.open(RISK, "风险提示")
-        x, y, width, _ = self.desktop.window("风险提示")
+        x, y, width, _ = self.open(RISK, "风险提示")
         bar = (x + 200, y + 4, width - 300, 20)
         self.assertTrue(self.desktop.wait_for(lambda: len(set(self.picture(*bar))) < 4, 5), "its title bar")
         before = self.picture(*bar)
@@ -72,9 +71,9 @@ class Windows(unittest.TestCase):
         self.close("塔恩维克")
 
     def test_a_notice_takes_neither_keys_nor_clicks(self):
-        field = (WIDTH - 300, HEIGHT - 24, 120, 18)
+        field, last_digit = (WIDTH - 298, HEIGHT - 24, 38, 18), (WIDTH - 266, HEIGHT - 24, 6, 18)   # without the caret, which blinks
         self.desktop.type("600000")
-        time.sleep(0.5)
+        self.assertTrue(self.desktop.wait_for(lambda: len(set(self.picture(*last_digit))) > 6, 10), "all digits")
         typed = self.picture(*field)
         self.desktop.key("Escape")
         self.desktop.type("600")
@@ -82,8 +81,7 @@ class Windows(unittest.TestCase):
         self.assertTrue(self.desktop.wait_for(lambda: self.desktop.window("公告"), 5))
         time.sleep(1.5)                                                          # it slides in
         self.desktop.type("000")
-        time.sleep(0.5)
-        self.assertEqual(self.picture(*field), typed)
+        self.assertTrue(self.desktop.wait_for(lambda: self.picture(*field) == typed, 5), "the keys went to the field")
         self.desktop.key("Escape")
 
         self.open(SERVICE, "服务")                                               # it can be closed while a dialog waits
@@ -95,8 +93,7 @@ class Windows(unittest.TestCase):
     def test_a_page_takes_what_is_typed_into_it(self):
         self.desktop.click(490, 15)                                              # 工具
         time.sleep(0.5)
-        self.open((527, 162), "意见反馈")
-        x, y, *_ = self.desktop.window("意见反馈")
+        x, y, *_ = self.open((527, 162), "意见反馈")
         text = (x + 18, y + 78, 200, 24)
         self.assertTrue(self.desktop.wait_for(lambda: len(set(self.picture(*text))) > 20, 20), "the page with its hint")
         self.desktop.click(x + 200, y + 120)
