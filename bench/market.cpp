@@ -213,6 +213,24 @@ void exchangeTenYears (benchmark::State& state)
 }
 BENCHMARK (exchangeTenYears)->Unit (benchmark::kMicrosecond);
 
+// The first chart of an index or a sector: its days follow from those of its members.
+void exchangeFirstBars (benchmark::State& state, const char* code)
+{
+    for (auto _ : state)
+    {
+        state.PauseTiming();
+        auto exchange = std::make_unique<market::Exchange> (standing());
+        state.ResumeTiming();
+        benchmark::DoNotOptimize (exchange->bars (code, 5, 300, 0x7fffffff, market::Adjustment::none));
+        state.PauseTiming();
+        exchange.reset();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK_CAPTURE (exchangeFirstBars, wholeMarket, "SH000001")->Unit (benchmark::kMillisecond)->Iterations (5)->MeasureProcessCPUTime()->UseRealTime();
+BENCHMARK_CAPTURE (exchangeFirstBars, largeIndex, "SH000300")->Unit (benchmark::kMillisecond)->Iterations (5)->MeasureProcessCPUTime()->UseRealTime();
+BENCHMARK_CAPTURE (exchangeFirstBars, growthIndex, "SZ399006")->Unit (benchmark::kMillisecond)->Iterations (5)->MeasureProcessCPUTime()->UseRealTime();
+
 }
 
 BENCHMARK_MAIN();
