@@ -134,7 +134,7 @@ void QZ_KChart::resized()
     paneArea = { area.getY(), area.getBottom() };
     layoutPanes();
     crossHair.setBounds (area.withTrimmedLeft (1).withTrimmedRight (axisWidth));
-    placeCrossHair();
+    refreshCursorLabels();
 }
 
 void QZ_KChart::layoutPanes()

@@ -104,8 +104,12 @@ void QZ_KChart::refreshCursorLabels()
 {
     if (crossHair.isVisible())
         placeCrossHair();
-    else if (labelsAt)
-        showCursorLabels (*labelsAt);
+    else if (! labelsAt)
+        return;
+    else if (const auto mouse = getMouseXYRelative(); crossHair.getBounds().contains (mouse))
+        showCursorLabels (mouse.toFloat());
+    else
+        hideCursorLabels();
 }
 
 void QZ_KChart::mainScaleChanged() { refreshCursorLabels(); }
