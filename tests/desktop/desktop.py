@@ -119,20 +119,31 @@ class Desktop:
                               check=True, capture_output=True).stdout
         return text[:3].hex().upper()
 
+    def find(self, name):
+        """Numbers of the visible windows whose title matches."""
+        for _ in range(50):
+            found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", name], env=self.environment(), capture_output=True, text=True)
+            if "X Error" not in found.stderr:            # any window that closed meanwhile ends the search
+                return found.stdout.split()
+        raise RuntimeError(found.stderr)
+
     def windows(self):
         """Titles of the visible windows."""
-        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", "."], env=self.environment(), capture_output=True, text=True).stdout
         names = (subprocess.run(["xdotool", "getwindowname", window], env=self.environment(), capture_output=True, text=True)
-                 for window in found.split())
+                 for window in self.find("."))
         return [name.stdout.strip() for name in names if name.returncode == 0]   # one may have closed meanwhile
 
     def window(self, title):
         """Place and size of the visible window with this title: x, y, width, height; None when there is none."""
-        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", f"^{re.escape(title)}$"], env=self.environment(),
-                               capture_output=True, text=True).stdout.split()
-        if not found:
+        found = self.find(f"^{re.escape(title)}$")
+        return self.place_of(found[-1]) if found else None
+
+    def place_of(self, window):
+        """None when it has closed meanwhile."""
+        place = subprocess.run(["xdotool", "getwindowgeometry", "--shell", window], env=self.environment(), capture_output=True, text=True)
+        if place.returncode != 0:
             return None
-        lines = dict(line.split("=") for line in self.xdotool("getwindowgeometry", "--shell", found[-1]).splitlines())
+        lines = dict(line.split("=") for line in place.stdout.splitlines())
         return tuple(int(lines[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
 
     def takes_keys(self, title):

@@ -95,10 +95,7 @@ class Pages(unittest.TestCase):
 
     def test_window_is_restored_moved_and_resized(self):
         def place():
-            window = self.desktop.xdotool("search", "--onlyvisible", "--name", "塔恩维克（").split()[0]
-            lines = self.desktop.xdotool("getwindowgeometry", "--shell", window).splitlines()
-            values = dict(line.split("=") for line in lines)
-            return tuple(int(values[name]) for name in ("X", "Y", "WIDTH", "HEIGHT"))
+            return self.desktop.place_of(self.desktop.find("塔恩维克（")[0])
 
         def expect(x, y, width, height):
             self.assertTrue(self.desktop.wait_for(lambda: place() == (x, y, width, height), 5), f"{place()}, not {(x, y, width, height)}")

@@ -41,12 +41,8 @@ class Remote(unittest.TestCase):
 
     def small_window(self):
         """Place of the window that says that somebody helps."""
-        found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", f"^{LOGIN}$"], env=self.desktop.environment(), capture_output=True, text=True).stdout.split()
-        for window in found:
-            lines = dict(line.split("=") for line in self.desktop.xdotool("getwindowgeometry", "--shell", window).splitlines())
-            if lines["WIDTH"] == "168":
-                return int(lines["X"]), int(lines["Y"])
-        return None
+        places = [self.desktop.place_of(window) for window in self.desktop.find(f"^{LOGIN}$")]
+        return next((place[:2] for place in places if place and place[2] == 168), None)
 
     def begin_help(self):
         """As somebody who can't sign in."""

@@ -63,7 +63,7 @@ class Windows(unittest.TestCase):
 
     def test_others_go_and_come_with_the_main_window(self):
         self.open(LOGIN, "塔恩维克")
-        main = self.desktop.xdotool("search", "--onlyvisible", "--name", f"^{MAIN[:4]}（").split()[0]
+        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
         self.desktop.xdotool("windowminimize", main)
         self.assertTrue(self.desktop.wait_for(lambda: not self.desktop.window("塔恩维克"), 5))
         self.desktop.xdotool("windowmap", main)
