@@ -185,7 +185,7 @@ std::shared_ptr<const PickTable> PickTable::at (Library& library, int64_t time)
 
 PickTable::PickTable (Library& library, int64_t time)
 {
-    const auto& codes = allShares (library);
+    const auto& codes = allShares (library.exchange);
     std::vector<Picks> found (codes.size());
     market::inParts (codes.size(), [&] (size_t, size_t first, size_t last)
     {
@@ -220,7 +220,7 @@ std::vector<market::SignalSet> readSignals (const std::string& text)
     return signals;
 }
 
-const std::vector<std::string>& allShares (Library& library) { return library.exchange.findBlock ("qz_1_sec_8")->members; }
+const std::vector<std::string>& allShares (const market::Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
 
 std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes)
 {

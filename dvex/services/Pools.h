@@ -97,7 +97,7 @@ std::vector<market::SignalSet> readSignals (const std::string& text);
 struct Expected { double income = 0, profit = 0, growth = 0, eps = 0; };
 Expected expectedOf (const market::Exchange& exchange, const std::string& code);
 
-const std::vector<std::string>& allShares (Library& library);
+const std::vector<std::string>& allShares (const market::Exchange& exchange);
 std::vector<PoolItem> itemsOf (const std::vector<std::string>& codes);           // {"marketCode":...}
 std::string listAnswer (const json::Array& list);                                // {"code":200,"data":{"list":[...]}}
 }

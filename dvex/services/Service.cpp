@@ -76,6 +76,16 @@ static std::string upToDate (const std::string& call, const Compute& compute, Li
     }
 }
 
+Compute once (std::function<std::string (Library&)> change)
+{
+    return [change = std::move (change), result = std::make_shared<std::optional<std::string>>()] (Library& library)
+    {
+        if (! *result)
+            *result = change (library);
+        return **result;
+    };
+}
+
 void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();

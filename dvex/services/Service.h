@@ -31,6 +31,9 @@ using Compute = std::function<std::string (Library&)>;
 void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server = Library::Server::market);
 void answer (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute compute, Library::Server server = Library::Server::market);
 
+// An answer is computed again when its family pushes something meanwhile. What changes anything must not happen twice.
+Compute once (Compute change);
+
 // The subscriptions of one family: one callback for each list of arguments.
 class Family
 {

@@ -31,7 +31,7 @@ std::vector<PoolItem> holdings (Library& library, int64_t time, size_t kind)
 {
     const int quarter = market::monthOf (time - publishedAfter * market::secondsPerDay) / 3;
     std::vector<PoolItem> items;
-    for (const auto& code : allShares (library))
+    for (const auto& code : allShares (library.exchange))
     {
         const double part = heldPart (library, code, kind, quarter);
         if (part <= 0)

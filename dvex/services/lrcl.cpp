@@ -16,7 +16,7 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
 {
     const auto& exchange = library.exchange;
     std::vector<PoolItem> items;
-    for (const auto& code : allShares (library))
+    for (const auto& code : allShares (library.exchange))
     {
         auto days = exchange.figures().marginTrading (code, 45);
         std::erase_if (days, [=] (const auto& day) { return day.day >= time; });

@@ -21,8 +21,6 @@ using market::Exchange;
 constexpr size_t longestTable = 100;
 enum FieldId { last = 33, amount = 43, changePercent = 199, change3Days = 220, change5Days = 222, pe = 258, mainNet = 1000, mainNet3Days = 1001 };
 
-const std::vector<std::string>& allShares (const Exchange& exchange) { return exchange.findBlock ("qz_1_sec_8")->members; }
-
 // Today's values of all A shares, one field at a time.
 class Today
 {

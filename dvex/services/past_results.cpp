@@ -117,8 +117,9 @@ Picks contested (const Library& library, const Days& days)
 Picks northbound (const Library& library, const Days& days)
 {
     Picks all;
+    const auto start = daysBefore (library, days.first, quietDays);
     for (const auto day : library.exchange.tradingDays())
-        if (day >= daysBefore (library, days.first, quietDays) && day <= days.last)
+        if (day >= start && day <= days.last)
             for (auto& code : library.exchange.buyers().northboundChoice (day + market::clock_times::close))
                 all.push_back ({ std::move (code), day });
     std::ranges::sort (all, {}, [] (const auto& pick) { return std::tie (pick.code, pick.day); });
@@ -133,7 +134,7 @@ Picks marginPool (Library& library, const Days& days)
     const auto placeOf = [&] (int64_t day) { return static_cast<int> (std::lower_bound (calendar.begin(), calendar.end(), day) - calendar.begin()); };
     const int length = placeOf (library.exchange.currentDay()) - placeOf (start) + 4;    // with the days before the first
     Picks all;
-    for (const auto& code : allShares (library))
+    for (const auto& code : allShares (library.exchange))
     {
         const auto margin = library.exchange.figures().marginTrading (code, length);
         std::vector<v1::HisQuote> bars;
@@ -235,7 +236,7 @@ namespace service
 {
 static Picks signalPicks (Library& library, const Days& days, const std::string& signal)
 {
-    return library.exchange.signals().firstDays (allShares (library), { signal }, days.first, days.last, quietDays);
+    return library.exchange.signals().firstDays (allShares (library.exchange), { signal }, days.first, days.last, quietDays);
 }
 
 json::Value makeSignal (Library& library, const std::string& indicator)
@@ -275,7 +276,7 @@ void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, con
         auto signals = runtime::split (name, ',');
         if (signals.empty())
             signals = { "放量上攻", "趋势共振" };
-        auto codes = allShares (library);
+        auto codes = allShares (library.exchange);
         if (const auto node = byCompany.find (type); node != byCompany.end())
         {
             codes.clear();
@@ -299,7 +300,7 @@ void yjsd::getHistoryResult (TypeGroup group, const std::string& start, const st
                                                      { "蓝变粉", "中期彩带蓝变粉" } };
     const auto number = static_cast<size_t> (group);
     answerPast ("yjsd::getHistoryResult", std::to_string (number), { start, end, sort, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
-                { return number < std::size (groups) ? library.exchange.signals().firstDays (allShares (library), groups[number], days.first, days.last, quietDays, recentDays) : Picks(); });
+                { return number < std::size (groups) ? library.exchange.signals().firstDays (allShares (library.exchange), groups[number], days.first, days.last, quietDays, recentDays) : Picks(); });
 }
 
 void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::TitleTech sort, bool descending, JsonCallback callback, int page, int pageSize)

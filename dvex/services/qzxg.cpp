@@ -49,7 +49,7 @@ Pool research { "MuBiao_YB", [] (Library& library, int64_t time)
 Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
 {
     std::vector<std::string> codes;
-    for (const auto& code : allShares (library))
+    for (const auto& code : allShares (library.exchange))
         if (const auto years = library.exchange.annualReports (code, 3); years.size() == 3 && std::all_of (years.begin(), years.end(), [] (const auto& year) { return year.equity > 0 && year.profit > 0.15 * year.equity; }))
             codes.push_back (code);
     return itemsOf (codes);
@@ -67,7 +67,7 @@ std::string fixed (double value, int decimals)
 Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
 {
     std::vector<PoolItem> items;
-    for (const auto& code : allShares (library))
+    for (const auto& code : allShares (library.exchange))
     {
         const auto expected = expectedOf (library.exchange, code);
         if (! (expected.growth > 0.2))
@@ -83,7 +83,7 @@ Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
 Pool basic { "MuBiao_JC", [] (Library& library, int64_t)
 {
     std::vector<std::string> codes;
-    for (const auto& code : allShares (library))
+    for (const auto& code : allShares (library.exchange))
         if (const auto ratio = library.exchange.figures().ratios (code, 1); ! ratio.empty() && ratio.back().value > 0 && ratio.back().value < 60)
             codes.push_back (code);
     return itemsOf (codes);
@@ -126,7 +126,7 @@ std::vector<PoolItem> sharesWithAny (Library& library, int64_t time, std::initia
         wanted |= market::Signals::named (name);
     const auto picks = PickTable::at (library, time);
     std::vector<std::string> codes;
-    for (const auto& code : allShares (library))
+    for (const auto& code : allShares (library.exchange))
         if (picks->gave (code, wanted))
             codes.push_back (code);
     return itemsOf (codes);

@@ -2,13 +2,13 @@
 #include <dvex/yjsd.h>
 
 #include <algorithm>
-#include <mutex>
-#include <optional>
+#include <atomic>
+#include <cstdlib>
 #include <unordered_set>
 
-#include "runtime/Files.h"
 #include "services/Command.h"
 #include "services/Pools.h"
+#include "services/UserLists.h"
 
 namespace service
 {
@@ -34,81 +34,29 @@ bool isTaken (const Combinations& list, const Combination& wanted)
     return std::any_of (list.begin(), list.end(), [&] (const Combination& c) { return c.name == wanted.name && c.key != wanted.key; });
 }
 
-class Store
+UserLists<Combination>& store()
 {
-public:
-    template <typename Apply> auto change (Library& library, const std::string& userId, Apply apply, bool write = true)
-    {
-        std::lock_guard lock (mutex);
-        load (library);
-        auto result = apply (users[userId]);
-        if (write)
-            save();
-        return result;
-    }
-
-    Combinations read (Library& library, const std::string& userId)
-    {
-        return change (library, userId, [] (Combinations& list) { return list; }, false);
-    }
-
-    std::string newKey()                                 // the time, as other servers do; never twice
-    {
-        return std::to_string (lastKey = std::max (lastKey + 1, secondsNow() * 1000));
-    }
-
-private:
-    void load (Library& library)
-    {
-        if (loadedFor.lock() == Library::running() && ! loadedFor.expired())
-            return;
-        loadedFor = Library::running();
-        users.clear();
-        lastKey = 0;
-        const auto root = json::parse (runtime::readFile (file).value_or ("{}"));
-        if (! root.IsObject())
-            runtime::setAside (file);
-        else
-            for (const auto& user : root.GetObject())
-                if (user.value.IsArray())
-                    for (const auto& entry : user.value.GetArray())
-                    {
-                        users[user.name.GetString()].push_back ({ json::text (entry, "key"), json::text (entry, "customName"), json::text (entry, "bkmc"),
-                                                                  json::text (entry, "tszb"), json::truth (entry, "isST") });
-                        lastKey = std::max (lastKey, json::number (entry, "key"));
-                    }
-        if (const auto account = library.accounts.byName ("demo16"); account && ! users.contains (account->userid))
+    static UserLists<Combination> instance ({
+        .file = "market/accounts/combinations.json",
+        .write = [] (const Combination& c) { return recordOf (c).add ("key", c.key); },
+        .read = [] (const rapidjson::Value& entry) -> Combination
         {
-            users[account->userid] = { { "1715328000123", "趋势优选", "qz_1_sec_8", "orva蓝变粉,量能黄金放量金柱", false } };
-            save();
-        }
-    }
-
-    void save()
-    {
-        json::Object root;
-        for (const auto& [userId, list] : users)
-        {
-            json::Array entries;
-            for (const auto& combination : list)
-                entries.add (recordOf (combination).add ("key", combination.key));
-            root.add (userId, entries);
-        }
-        runtime::makeFolder ("market/accounts", 0700);
-        runtime::writeFile (file, root.text(), 0600);
-    }
-
-    const std::string file = "market/accounts/combinations.json";
-    std::mutex mutex;
-    std::weak_ptr<Library> loadedFor;
-    std::map<std::string, Combinations> users;
-    int64_t lastKey = 0;
-};
-
-Store& store()
-{
-    static Store instance;
+            return { json::text (entry, "key"), json::text (entry, "customName"), json::text (entry, "bkmc"), json::text (entry, "tszb"), json::truth (entry, "isST") };
+        },
+        .samples = [] (Library&) -> Combinations { return { { "1715328000123", "趋势优选", "qz_1_sec_8", "orva蓝变粉,量能黄金放量金柱", false } }; },
+    });
     return instance;
+}
+
+// The time, as other servers do; never twice.
+std::string newKey (const Combinations& list)
+{
+    static std::atomic<int64_t> last { 0 };
+    int64_t key = std::max (last + 1, secondsNow() * 1000);
+    for (const auto& combination : list)
+        key = std::max<int64_t> (key, std::atoll (combination.key.c_str()) + 1);
+    last = key;
+    return std::to_string (key);
 }
 
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
@@ -142,7 +90,7 @@ int put (Library& library, const std::string& userId, Combination& combination)
             return 409;
         if (isNew)
         {
-            combination.key = store().newKey();
+            combination.key = newKey (list);
             list.push_back (combination);
         }
         else
@@ -190,17 +138,6 @@ const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]
 }
 
 using namespace service;
-
-// A change tells its subscribers, after which answers are computed once more: it must not happen twice.
-static Compute once (std::function<std::string (Library&)> change)
-{
-    return [change = std::move (change), result = std::make_shared<std::optional<std::string>>()] (Library& library)
-    {
-        if (! *result)
-            *result = change (library);
-        return **result;
-    };
-}
 
 void yjsd::get (const std::string& userId, JsonCallback callback)
 {

@@ -2,11 +2,9 @@
 #include <dvex/zxg.h>
 
 #include <algorithm>
-#include <mutex>
 
-#include "runtime/Files.h"
 #include "services/Command.h"
-#include "services/Service.h"
+#include "services/UserLists.h"
 
 namespace service
 {
@@ -22,81 +20,23 @@ Groups::iterator find (Groups& groups, const std::string& name)
     return std::find_if (groups.begin(), groups.end(), [&] (const Group& g) { return g.name == name; });
 }
 
-class Store
+Groups makeSamples (Library& library)
 {
-public:
-    Groups read (Library& library, const std::string& userId)
-    {
-        std::lock_guard lock (mutex);
-        load (library);
-        return users[userId];
-    }
+    Group long200 { "观察", {} };
+    for (const auto& code : library.exchange.listOf ("SH600000"))
+        if (long200.codes.size() < 200)
+            long200.codes.push_back (code);
+    return { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, std::move (long200) };
+}
 
-    template <typename Apply> auto change (Library& library, const std::string& userId, Apply apply)
-    {
-        std::lock_guard lock (mutex);
-        load (library);
-        auto result = apply (users[userId]);
-        save();
-        return result;
-    }
-
-private:
-    // Read anew for each run of the library: tests start it in other folders.
-    void load (Library& library)
-    {
-        if (loadedFor.lock() == Library::running() && ! loadedFor.expired())
-            return;
-        loadedFor = Library::running();
-        users.clear();
-        const auto content = runtime::readFile (file);
-        const auto root = json::parse (content.value_or ("{}"));
-        if (! root.IsObject())
-            runtime::setAside (file);
-        else
-            for (const auto& user : root.GetObject())
-                if (user.value.IsArray())
-                    for (const auto& entry : user.value.GetArray())
-                        users[user.name.GetString()].push_back ({ json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ',') });
-        makeSamples (library);
-    }
-
-    void makeSamples (Library& library)
-    {
-        const auto account = library.accounts.byName ("demo16");
-        if (! account || users.contains (account->userid))
-            return;
-        Group long200 { "观察", {} };
-        for (const auto& code : library.exchange.listOf ("SH600000"))
-            if (long200.codes.size() < 200)
-                long200.codes.push_back (code);
-        users[account->userid] = { { "自选股", { "SH600000", "SZ000001", "SH600519" } }, { "长线", { "SZ000002" } }, std::move (long200) };
-        save();
-    }
-
-    void save()
-    {
-        json::Object root;
-        for (const auto& [userId, groups] : users)
-        {
-            json::Array list;
-            for (const auto& group : groups)
-                list.add (json::Object { { "name", group.name }, { "codes", runtime::joined (group.codes, ",") } });
-            root.add (userId, list);
-        }
-        runtime::makeFolder ("market/accounts", 0700);
-        runtime::writeFile (file, root.text(), 0600);
-    }
-
-    const std::string file = "market/accounts/watchlists.json";
-    std::mutex mutex;
-    std::weak_ptr<Library> loadedFor;
-    std::map<std::string, Groups> users;
-};
-
-Store& store()
+UserLists<Group>& store()
 {
-    static Store instance;
+    static UserLists<Group> instance ({
+        .file = "market/accounts/watchlists.json",
+        .write = [] (const Group& group) { return json::Object { { "name", group.name }, { "codes", runtime::joined (group.codes, ",") } }; },
+        .read = [] (const rapidjson::Value& entry) -> Group { return { json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ',') }; },
+        .samples = makeSamples,
+    });
     return instance;
 }
 
@@ -105,7 +45,7 @@ std::string pathOf (const std::string& userId, const std::string& group) { retur
 // One change of a user's groups. `apply` answers with the code of a refusal, or 0.
 void request (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback, std::function<int (Groups&, const std::string& group)> apply)
 {
-    answer (call, arguments, std::move (callback), [arguments, apply = std::move (apply)] (Library& library)
+    answer (call, arguments, std::move (callback), once ([arguments, apply = std::move (apply)] (Library& library)
     {
         const auto& userId = arguments[0];
         const auto group = runtime::decoded (arguments[1]);
@@ -115,7 +55,7 @@ void request (const std::string& call, const runtime::Arguments& arguments, Json
             return refusal (400, "板块名称无效");
         const int refused = store().change (library, userId, [&] (Groups& groups) { return apply (groups, group); });
         return refused == 0 ? success() : refusal (refused, refused == 409 ? "存在同名板块" : "没有这个板块");
-    });
+    }));
 }
 
 const Command elsewhere { "elsewhere group", "<name> [codes]", "another device sets a watch list (codes joined by \",\") or deletes it", 1,

@@ -140,3 +140,24 @@ TEST_F (LibraryPools, CombinationsAreKeptAndTold)
     EXPECT_EQ (codeOf (answerOf ([&] (JsonCallback callback) { yjsd::remove ("77", key, callback); })), 200);
     EXPECT_EQ (codeOf (answerOf ([&] (JsonCallback callback) { yjsd::remove ("", key, callback); })), 401);
 }
+
+TEST_F (LibraryPools, WhatWasDeletedStaysDeleted)
+{
+    const auto all = [] (const std::string& user) { return parsed (answerOf ([&] (JsonCallback callback) { yjsd::get (user, callback); }).text); };
+    const juce::File file = juce::File::getCurrentWorkingDirectory().getChildFile ("market/accounts/combinations.json");
+    file.deleteFile();
+    dvx_fini();
+    startMarket();
+    all ("77");
+    const auto lists = juce::JSON::parse (file);         // of the one account that has some from the beginning
+    ASSERT_TRUE (lists.isObject());
+    const auto user = lists.getDynamicObject()->getProperties().getName (0).toString().toStdString();
+    const auto samples = all (user);
+    ASSERT_GT (samples.getDynamicObject()->getProperties().size(), 0);
+    for (const auto& entry : samples.getDynamicObject()->getProperties())
+        answerOf ([&] (JsonCallback callback) { yjsd::remove (user, entry.name.toString().toStdString(), callback); });
+
+    dvx_fini();
+    startMarket();
+    EXPECT_EQ (all (user).getDynamicObject()->getProperties().size(), 0);
+}

@@ -1,0 +1,94 @@
+// What users keep at the exchange: a list for each of them, all in one file under market/accounts.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "runtime/Files.h"
+#include "services/Service.h"
+
+namespace service
+{
+
+template <typename Entry>
+class UserLists
+{
+public:
+    using List = std::vector<Entry>;
+
+    struct Form
+    {
+        const char* file;
+        json::Object (*write) (const Entry&);
+        Entry (*read) (const rapidjson::Value&);
+        List (*samples) (Library&);                      // what the account for trying has at first
+    };
+
+    explicit UserLists (Form itsForm) : form (itsForm) {}
+
+    List read (Library& library, const std::string& userId)
+    {
+        std::lock_guard lock (mutex);
+        load (library);
+        return users[userId];
+    }
+
+    template <typename Apply> auto change (Library& library, const std::string& userId, Apply apply)
+    {
+        std::lock_guard lock (mutex);
+        load (library);
+        auto result = apply (users[userId]);
+        save();
+        return result;
+    }
+
+private:
+    // Read anew for each run of the library: tests start it in other folders.
+    void load (Library& library)
+    {
+        if (loadedFor.lock() == Library::running() && ! loadedFor.expired())
+            return;
+        loadedFor = Library::running();
+        users.clear();
+        const auto root = json::parse (runtime::readFile (form.file).value_or ("{}"));
+        if (! root.IsObject())
+            runtime::setAside (form.file);
+        else
+            for (const auto& user : root.GetObject())
+                if (user.value.IsArray())
+                {
+                    auto& list = users[user.name.GetString()];                   // an empty one counts, too
+                    for (const auto& entry : user.value.GetArray())
+                        list.push_back (form.read (entry));
+                }
+        if (const auto account = library.accounts.byName ("demo16"); account && ! users.contains (account->userid))
+        {
+            users[account->userid] = form.samples (library);
+            save();
+        }
+    }
+
+    void save() const
+    {
+        json::Object root;
+        for (const auto& [userId, list] : users)
+        {
+            json::Array entries;
+            for (const auto& entry : list)
+                entries.add (form.write (entry));
+            root.add (userId, entries);
+        }
+        runtime::makeFolder ("market/accounts", 0700);
+        runtime::writeFile (form.file, root.text(), 0600);
+    }
+
+    const Form form;
+    std::mutex mutex;
+    std::weak_ptr<Library> loadedFor;
+    std::map<std::string, List> users;
+};
+
+}
