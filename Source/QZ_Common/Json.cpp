@@ -101,8 +101,5 @@ NodePush parseNode (const std::string& json)
     const auto data = readNested (push, "data");
     if (code < NodePush::changed || code > NodePush::set || ! data.isObject())
         return {};
-
-    const auto content = data.getProperty ("nodeContent", {});
-    return { (NodePush::Kind) code, readText (data, "nodePath"),
-             content.isObject() || content.isArray() ? juce::JSON::toString (content, true) : content.toString() };
+    return { (NodePush::Kind) code, readText (data, "nodePath"), readText (data, "nodeContent"), readNested (data, "nodeContent") };
 }

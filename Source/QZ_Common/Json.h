@@ -28,6 +28,7 @@ struct NodePush
     enum Kind { none = 0, changed = 1101, deleted = 1102, set = 1103 };
 
     Kind kind = none;                                    // none: it was no such push
-    juce::String path {}, content {};
+    juce::String path {}, content {};                    // content: as it was sent, when that is a text or a number
+    juce::var value {};                                  // the object or array in it, sent in either form
 };
 NodePush parseNode (const std::string& json);

@@ -23,7 +23,7 @@ void TradeCalendar_Mgr::subscribe()
 
 void TradeCalendar_Mgr::readDays (const std::string& json)
 {
-    const auto list = parseJson (parseNode (json).content);
+    const auto list = parseNode (json).value;
     if (! list.isArray())
         return;
 

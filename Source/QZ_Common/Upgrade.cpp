@@ -114,6 +114,6 @@ void logNewFiles (const juce::var& state)
 CCheckDownload::CCheckDownload()
     : feed ([] (auto callback) { pzgx::subscribe (ProgramVersion.toStdString(), callback); }, [] { pzgx::unsubscribe (ProgramVersion.toStdString()); })
 {
-    feed.addCallback ([] (const std::string& json, const std::string&) { logNewFiles (parseJson (parseNode (json).content)); });
+    feed.addCallback ([] (const std::string& json, const std::string&) { logNewFiles (parseNode (json).value); });
     pzgx::get (ProgramVersion.toStdString(), toMessageThread (*this, [] (auto&, const std::string& json, auto&...) { logNewFiles (readNested (parseJson (json), "data")); }));
 }

@@ -222,10 +222,13 @@ static void dropRecords (int count)
 
 void QZBuriedMgr::timerCallback()
 {
+    if (sending)
+        return;
+    finishBackgroundWriting();                           // a half-written line, or records that are about to go
     juce::StringArray lines;
     getQueueFile().readLines (lines);
     lines.removeEmptyStrings();
-    if (sending || lines.isEmpty())
+    if (lines.isEmpty())
         return;
     if (lines.size() > recordLimit)                      // nobody has taken them for long
     {

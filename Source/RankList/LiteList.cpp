@@ -11,8 +11,6 @@ namespace
 {
 constexpr int rowHeight = 44, recentlyBrowsed = 2, watchListGroup = 1;
 enum MenuId { removeStock = 1, companyData, batchOperation, manageGroups, firstAdd = 100, firstRemove = 200 };
-
-juce::String fromStd (const std::string& text) { return juce::String (text); }
 }
 
 CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
@@ -40,7 +38,7 @@ CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
         {
             // A pick made here doesn't reorder the list under the user's hands.
             const auto newest = CRecentBrowseDataMgr::getInstance()->getRecentBrowse();
-            if (newest.empty() || fromStd (newest[0].code) != currentCode || model->rowOfCode (newest[0].code) < 0)
+            if (newest.empty() || juce::String (newest[0].code) != currentCode || model->rowOfCode (newest[0].code) < 0)
                 load();
         });
     lookAndFeelChanged();
@@ -108,7 +106,7 @@ void CLiteQuotationComponent::selectStock (const juce::String& code)
 juce::String CLiteQuotationComponent::codeAt (int row) const
 {
     const auto* record = model->getRow (row);
-    return record != nullptr ? fromStd (record->code) : juce::String();
+    return record != nullptr ? juce::String (record->code) : juce::String();
 }
 
 juce::String CLiteQuotationComponent::getStockCode() const { return codeAt (list.getSelectedRow()); }
@@ -265,7 +263,7 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
 
     const auto& security = model->getSecurity (code.toStdString());
     const auto nameFont = makeYaHeiFont (18.0f), codeFont = makeYaHeiFont (17.0f);
-    const auto name = fromStd (security.name), shortCode = fromStd (security.shortCode);
+    const auto name = juce::String (security.name), shortCode = juce::String (security.shortCode);
     const auto widthOf = [] (const juce::Font& font, const juce::String& text) { return static_cast<int> (std::ceil (font.getStringWidthFloat (text))) + 5; };
 
     auto area = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);

@@ -74,7 +74,10 @@ void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::strin
     if (model->getNumRows() == 0)
         setResultStocks (codes);
     else if (codes.empty())
+    {
+        market = nullptr;
         model->setStockList (codes);
+    }
     else
         arrange (codes);
 }
@@ -87,8 +90,8 @@ void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce
 
 void CQuotationViewWithResult::setMarketBlock (const juce::String& blockId)
 {
-    if (std::exchange (marketBlock, blockId) != blockId && std::exchange (market, nullptr) != nullptr)
-        arrange (getCodes());
+    if (std::exchange (marketBlock, blockId) != blockId)
+        market = nullptr;
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool forwards)
@@ -125,11 +128,13 @@ void CQuotationViewWithResult::arrange (std::vector<std::string> codes)
             return place != places.end() ? place->second : std::numeric_limits<int>::max();
         });
 
-        const auto& known = market != nullptr ? market->model->getBlock() : BlockRequest();
-        if (market != nullptr && known.sortField == field && known.descending == descending && market->model->getRow (0) != nullptr)
+        const bool isAsked = market != nullptr && market->model->getBlock().sortField == field && market->model->getBlock().descending == descending;
+        if (isAsked && market->model->getRow (0) != nullptr)
             return showInMarketOrder (std::move (codes));
         if (codes != getCodes())
             model->setStockList (codes);
+        if (isAsked)
+            return market->model->retryUnknown();        // on its way, unless the library didn't know the block yet
         market = std::make_unique<Market> (*this);
         market->model->listener = market.get();
         market->model->setActive (isVisible());

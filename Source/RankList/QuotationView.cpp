@@ -13,7 +13,6 @@ constexpr int gap = 1;                                   // above the table
 constexpr int promptHeight = 46, leastHeightWithPrompt = 82;
 
 std::string toStd (const juce::String& text) { return text.toStdString(); }
-juce::String fromStd (const std::string& text) { return juce::String (text); }
 }
 
 CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
@@ -61,7 +60,7 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
     setTableType (settings.getProperty ("QuotationViewType", 0));
 
     if (tabBar != nullptr)
-        if (const auto key = listKeyOfBlockId (fromStd (model->getBlock().blockId)); key.isNotEmpty())
+        if (const auto key = listKeyOfBlockId (juce::String (model->getBlock().blockId)); key.isNotEmpty())
             tabBar->selectTabByName (key);
     resized();
 }
@@ -92,7 +91,7 @@ juce::var CQuotationViewBase::getPageState() const
         return {};
 
     auto* list = new juce::DynamicObject;
-    list->setProperty ("Block", fromStd (block.blockId));
+    list->setProperty ("Block", juce::String (block.blockId));
     list->setProperty ("SortField", block.sortField);
     list->setProperty ("Descending", block.descending);
     list->setProperty ("Code", selectedCode);
@@ -107,7 +106,7 @@ juce::var CQuotationViewBase::getPageState() const
 void CQuotationViewBase::startBlock()
 {
     const auto code = pageState["Code"].toString();
-    setBlock (fromStd (model->getBlock().blockId), code, selectedRow);
+    setBlock (juce::String (model->getBlock().blockId), code, selectedRow);
     if (code.isNotEmpty())
         announceStock (code);                            // the linked panels are as new as this one
 }
@@ -182,7 +181,7 @@ void CQuotationViewBase::refreshRows (bool reselect)
     {
         const auto* stored = table.getRow (row);
         const auto* record = model->getRow (row);
-        if (stored == nullptr || record == nullptr || stored->code != fromStd (record->code))
+        if (stored == nullptr || record == nullptr || stored->code != juce::String (record->code))
             storeRow (row);
     }
     if (reselect)
@@ -199,7 +198,7 @@ void CQuotationViewBase::visibleRangeChanged (int first, int end)
             table.store ({ .row = row });                // its values would be old when it comes back
     for (int row = first; row < end; ++row)
         if (const auto* record = model->getRow (row); ! shownRows.contains (row) || table.getRow (row) == nullptr || record == nullptr
-                                                      || table.getRow (row)->code != fromStd (record->code))
+                                                      || table.getRow (row)->code != juce::String (record->code))
             storeRow (row);
     shownRows = visible;
     updateWarmPrompt (end);
@@ -218,7 +217,7 @@ void CQuotationViewBase::storeRow (int row)
     if (record != nullptr)
     {
         const auto code = record->code;
-        content.code = fromStd (code);
+        content.code = juce::String (code);
         for (const auto& column : table.getView().getColumnLayout().getAll())
             content.cells.push_back (masked ? cells.createMasked (code, column.record.key, row) : createCell (code, column.record.key, row));
     }
@@ -316,7 +315,7 @@ void CQuotationViewBase::rowSelected (int row)
 
 void CQuotationViewBase::announceStock (const juce::String& code)
 {
-    const auto blockId = fromStd (model->getBlock().blockId);
+    const auto blockId = juce::String (model->getBlock().blockId);
     if (rowSelectedHook)
         rowSelectedHook (code, blockId);
     else
@@ -329,7 +328,7 @@ juce::StringArray CQuotationViewBase::getSelectedCodes() const
     const auto rows = table.getSelectedRows();
     for (int i = 0; i < rows.size(); ++i)
         if (const auto* record = model->getRow (rows[i]))
-            codes.add (fromStd (record->code));
+            codes.add (juce::String (record->code));
     return codes;
 }
 
@@ -339,9 +338,9 @@ juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
     if (record == nullptr)
         return {};
     if (columnId < 0 || getColumnKey (columnId) != "LingZhangGu")
-        return fromStd (record->code);
+        return juce::String (record->code);
     const auto* quote = model->findQuote (record->code);
-    return quote != nullptr ? fromStd (quote->dyna.leadingStock) : juce::String();
+    return quote != nullptr ? juce::String (quote->dyna.leadingStock) : juce::String();
 }
 
 juce::String CQuotationViewBase::getStockCode() const { return masked ? "SH600000" : getSelectedCodes()[0]; }
@@ -349,14 +348,14 @@ juce::String CQuotationViewBase::getStockCode() const { return masked ? "SH60000
 juce::String CQuotationViewBase::getStockName() const
 {
     const auto code = getStockCode();
-    return code.isNotEmpty() ? fromStd (model->getSecurity (toStd (code)).name) : juce::String();
+    return code.isNotEmpty() ? juce::String (model->getSecurity (toStd (code)).name) : juce::String();
 }
 
 ComponentParams CQuotationViewBase::makeStockParams (const juce::String& code) const
 {
-    ComponentParams result { .code = code, .sourceLinkage = fromStd (model->getBlock().blockId) };
+    ComponentParams result { .code = code, .sourceLinkage = juce::String (model->getBlock().blockId) };
     for (const auto& row : model->getAllRows())
-        result.stockList.add (fromStd (row.code));
+        result.stockList.add (juce::String (row.code));
     return result;
 }
 

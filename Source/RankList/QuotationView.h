@@ -148,7 +148,7 @@ public:
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same one, newer: marked rows, order and place stay
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // no result any more
-    void setMarketBlock (const juce::String& blockId);                           // whose order is taken. Empty: all shares
+    void setMarketBlock (const juce::String& blockId);                           // whose order is taken, before the result is set. Empty: all shares
 
     juce::var getResultState() const;                                            // order and marked share, for coming back to the page
     void restoreResultState (const juce::var& state);                            // before the result is set

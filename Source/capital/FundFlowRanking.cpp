@@ -1,10 +1,10 @@
 #include "capital/FundFlowRanking.h"
 
 #include <boost/date_time/gregorian/gregorian.hpp>
+#include <dvex/lookups.h>
 
 #include "QZ_Common/Json.h"
 #include "RankList/Blocks.h"
-#include "minute/MinuteData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -15,12 +15,6 @@ namespace
 {
 constexpr int todayField = 1000, periodField = 1004;
 constexpr auto periodKey = "JieduanZiJiLiJingE";
-
-Day marketDay()
-{
-    const int date = getBeijingDate (dvex::marketTime());
-    return Day (static_cast<unsigned short> (date / 10000), static_cast<unsigned short> (date / 100 % 100), static_cast<unsigned short> (date % 100));
-}
 
 Day dayOf (const juce::String& text)                     // no day for anything but 20240510
 {
@@ -246,7 +240,7 @@ void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
 void CFundFlowListComplex::limitDays()
 {
     using boost::gregorian::days;
-    const auto today = marketDay(), yearAgo = today - days (1) - boost::gregorian::months (12);
+    const auto today = toDay (dvex::marketTime()), yearAgo = today - days (1) - boost::gregorian::months (12);
     const auto start = startDateBar.getDay(), end = endDateBar.getDay();
     startDateBar.setDayLimits ({ yearAgo, end.is_special() ? today - days (2) : end - days (1) });
     endDateBar.setDayLimits ({ start.is_special() ? today - boost::gregorian::months (12) : start + days (1), today - days (1) });
@@ -276,6 +270,13 @@ void CFundFlowListComplex::showPeriod()
     listIn (getStocks()).setPeriod (period);
 }
 
+void CFundFlowListComplex::selectTab (const juce::String& blockId)
+{
+    RankingPage::selectTab (blockId);
+    if (auto& sectors = listIn (getSectors()); showsSectors() && sectors.getPeriod() != period)
+        sectors.setPeriod (period);
+}
+
 void CFundFlowListComplex::restoreLists()
 {
     period = {};
@@ -300,8 +301,6 @@ void CFundFlowListComplex::tabChanged (const TabEvent& tab)
         return;
     const auto code = getSearchedCode();
     selectTab (block);
-    if (auto& sectors = listIn (getSectors()); showsSectors() && sectors.getPeriod() != period)
-        sectors.setPeriod (period);
     if (code.isNotEmpty())
         search (code, false);
     else

@@ -72,6 +72,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
+    void selectTab (const juce::String& blockId) override;                       // its sectors get the period, too
     void layOutTop (juce::Rectangle<int> area) override;
     int getTopHeight() const override { return 40; }
     CFundFlowView& listIn (RankingView& view) const { return static_cast<CFundFlowView&> (view); }

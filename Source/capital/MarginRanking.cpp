@@ -157,7 +157,7 @@ void CMarginTradingViewBase::sortByColumn (int columnId, bool forwards)
     if (next.sortField == 0)
         return;
     model->prepare (next);
-    if (data.isAnswered())
+    if (data.hasFigures())
         showRanking();
 }
 

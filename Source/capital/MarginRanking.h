@@ -26,6 +26,7 @@ public:
     void retry();                                        // unless there is an answer
     void refresh() { question.askAgain(); }              // what there is stays until the new answer
     bool isAnswered() const { return question.isAnswered(); }
+    bool hasFigures() const { return ! figures.empty(); }                        // also after a refresh that failed
     const stMarginTradingType& getRequest() const { return asked; }
 
     std::vector<std::string> getCodes() const;

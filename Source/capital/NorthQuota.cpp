@@ -69,7 +69,7 @@ public:
         for (size_t i = 0; i < std::size (items); ++i)
         {
             const auto& item = items[i];
-            const auto area = getItemBounds (i);
+            const auto area = places[i];
             g.setColour (getSkinColour (skin::northbound::title));
             g.drawText (item.name, area, juce::Justification::centredLeft, false);
             if (! isClear && ! amounts)
@@ -82,33 +82,38 @@ public:
 
     void resized() override
     {
+        placeItems();
         auto question = questions.begin();
         for (size_t i = 0; i < std::size (items); ++i)
             if (items[i].tip.isNotEmpty())
             {
                 constexpr int size = 16;
-                const auto area = getItemBounds (i);
+                const auto area = places[i];
                 (*question++)->setBounds (area.getX() + getTextWidth (itemFont(), items[i].name) + 4, area.getCentreY() - size / 2, size, size);
             }
     }
 
 private:
     // Each column has the room that its texts need, and an equal part of what is left.
-    juce::Rectangle<int> getItemBounds (size_t index) const
+    void placeItems()
     {
-        const int amountWidth = getTextWidth (itemFont(), "-9999.99万"_s);
+        const auto font = itemFont();
+        const int amountWidth = getTextWidth (font, "-9999.99万"_s);
         std::array<int, columns> widths {};
-        for (size_t i = 0; i < std::size (items); ++i)
-            widths[i % columns] = std::max (widths[i % columns], getTextWidth (itemFont(), items[i].name) + (items[i].tip.isNotEmpty() ? 22 : 0) + 4 + amountWidth);
+        for (size_t i = 0; i < places.size(); ++i)
+            widths[i % columns] = std::max (widths[i % columns], getTextWidth (font, items[i].name) + (items[i].tip.isNotEmpty() ? 22 : 0) + 4 + amountWidth);
         const int spare = std::max (0, getWidth() - widths[0] - widths[1] - widths[2]) / columns;
-        const int rows = ((int) std::size (items) + columns - 1) / columns, height = getHeight() / rows, column = (int) index % columns;
-        int x = column * spare;
-        for (int i = 0; i < column; ++i)
-            x += widths[(size_t) i];
-        const int width = widths[(size_t) column] + spare;
-        return juce::Rectangle<int> (x, (int) index / columns * height, width, height).reduced (std::min (spare / 2, width / 10), 0);
+        const int rows = ((int) places.size() + columns - 1) / columns, height = getHeight() / rows;
+        for (int x = 0, column = 0; column < columns; ++column)
+        {
+            const int width = widths[(size_t) column] + spare;
+            for (size_t i = (size_t) column; i < places.size(); i += columns)
+                places[i] = juce::Rectangle<int> (x, (int) i / columns * height, width, height).reduced (std::min (spare / 2, width / 10), 0);
+            x += width;
+        }
     }
 
+    std::array<juce::Rectangle<int>, std::size (items)> places;
     std::vector<std::unique_ptr<QuestionComponent>> questions;
 };
 

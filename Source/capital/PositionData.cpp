@@ -103,11 +103,10 @@ void PositionData::readAdvice (const juce::var& answer)
 void PositionData::readPush (const std::string& json)
 {
     const auto push = parseNode (json);
-    const auto content = parseJson (push.content);
     for (const juce::String name : categories)
         if (push.path.contains (name))
         {
-            if (content.isObject() && readCategory (name, content))
+            if (push.value.isObject() && readCategory (name, push.value))
                 (name == "weightScores" ? historyChanged : scoresChanged).call();
             return;
         }

@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "QZ_Common/Images.h"
 #include "constants/ConstantText.h"
 #include "constants/Literals.h"
 #include "widgets/Fonts.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
@@ -26,12 +26,6 @@ const Gauge& gaugeOf (PositionAspect aspect)
         { "基本面", 106, { { -81, "市场整体基本面极差", veryLow }, { -40, "市场整体基本面较差", low }, { 40, "市场整体基本面一般", middle }, { 79, "市场整体基本面更好", high }, { 100, "市场整体基本面极佳", veryHigh } } },
     };
     return gauges[(size_t) aspect];
-}
-
-juce::Image getPicture (int id)
-{
-    const auto images = Image_Mgr::getInstance()->getImages (id);
-    return images.empty() ? juce::Image() : images.front();
 }
 }
 
@@ -75,7 +69,7 @@ void PositionImageCom::paint (juce::Graphics& g)
     auto area = getLocalBounds().withTrimmedTop (arcTop);
     const auto arc = area.removeFromTop (arcHeight).reduced (20, 0);
     const auto& gauge = gaugeOf (aspect);
-    if (const auto picture = getPicture (gauge.picture); picture.isValid())
+    if (const auto picture = findPicture (gauge.picture); picture.isValid())
         g.drawImage (picture, arc.toFloat(), juce::RectanglePlacement::centred);
 
     g.setColour (darkText);
@@ -143,7 +137,7 @@ PositionDiaplay::PositionDiaplay (PositionData& positionData) : data (positionDa
 
 int PositionDiaplay::getPreferredHeight()
 {
-    const auto background = getPicture (89);
+    const auto background = findPicture (89);
     return background.isValid() ? background.getHeight() : 300;
 }
 
@@ -162,10 +156,10 @@ void PositionDiaplay::paint (juce::Graphics& g)
             g.drawImageAt (picture, x, y);
         return picture.getWidth();
     };
-    if (const auto background = getPicture (89); background.isValid())
+    if (const auto background = findPicture (89); background.isValid())
         g.drawImage (background, getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit);
     const juce::Point<int> house (getWidth() * 9 / 25, getHeight() / 5), text (getWidth() * 11 / 20, 119);
-    draw (getPicture (90), house.x, house.y);
+    draw (findPicture (90), house.x, house.y);
     const auto& history = data.getHistory();
     if (history.empty())
         return;
@@ -174,14 +168,14 @@ void PositionDiaplay::paint (juce::Graphics& g)
     for (int tenth = 1; tenth <= std::min (weight, 9); ++tenth)
     {
         const auto place = getPlaceOfTenth (tenth) + house;
-        draw (getPicture (91), place.getX(), place.getY());
+        draw (findPicture (91), place.getX(), place.getY());
     }
     if (weight <= 0)
-        draw (getPicture (93), text.x, text.y);
+        draw (findPicture (93), text.x, text.y);
     else if (weight >= 10)
         draw (loadImageFile ("fullcang"), text.x, text.y);
     else
-        draw (getPicture (92), text.x + draw (getPicture (93 + weight), text.x, text.y) + 1, text.y);
+        draw (findPicture (92), text.x + draw (findPicture (93 + weight), text.x, text.y) + 1, text.y);
     g.setColour (juce::Colour (0xfff0f0f0));
     g.setFont (makeYaHeiFont (26.0f));
     g.drawText (updateText, text.x, text.y + 89, 400, 28, juce::Justification::centredLeft, false);

@@ -48,7 +48,7 @@ protected:
 
     void showBlock (const juce::String& blockId);        // ends a search
     void search (const juce::String& code, bool mayChangeTab);                   // within the tab's list; a sector may be on another tab
-    void selectTab (const juce::String& blockId);
+    virtual void selectTab (const juce::String& blockId);
     virtual void layOutTop (juce::Rectangle<int>) = 0;   // of getTopHeight
     virtual int getTopHeight() const = 0;
 

@@ -6,6 +6,12 @@
 #include "constants/ConstantText.h"
 #include "constants/Tables.h"
 
+// Types of formulas, and the categories of the formula manager.
+namespace formula_types
+{
+inline constexpr int indicator = 0, selection = 1, trading = 2, candleColours = 3, combination = 4, house = 20;
+}
+
 struct stFormulaType
 {
     int type;
@@ -14,18 +20,19 @@ struct stFormulaType
 
 inline constexpr stFormulaType FormulaTypeNames[] =
 {
-    { 0, "技术指标" },
-    { 1, "条件选股" },
-    { 2, "交易系统" },
-    { 3, "五彩K线" },
-    { 4, "组合条件" },
+    { formula_types::indicator, "技术指标" },
+    { formula_types::selection, "条件选股" },
+    { formula_types::trading, "交易系统" },
+    { formula_types::candleColours, "五彩K线" },
+    { formula_types::combination, "组合条件" },
     { 5, "财务指标" },
     { 6, "解盘指标" },
     { 7, "" },
-    { 20, "秋泽指标" },
+    { formula_types::house, "秋泽指标" },
 };
 
-inline constexpr int FormulaManagerGroups[] = { 0, 1, 2, 4, 20 };             // 20 only when the manager shows it
+inline constexpr int FormulaManagerGroups[] = { formula_types::indicator, formula_types::selection, formula_types::trading, formula_types::combination,
+                                                formula_types::house };          // the last only when the manager shows it
 
 namespace indicator_parameters
 {

@@ -1,5 +1,6 @@
 #include "formula/Compiler.h"
 
+#include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
 #include "formula/FunctionTable.h"
 #include "formula/Text.h"
@@ -168,7 +169,7 @@ void FuncParser::finish()
 
     if (outputs == 0)
         fail (2);
-    if (outputs > 1 && formula.formulaType == 1)
+    if (outputs > 1 && formula.formulaType == formula_types::selection)
         fail (34);
     formula.usageFlags = usage;
 }

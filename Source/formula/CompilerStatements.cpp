@@ -1,4 +1,6 @@
 #include "formula/Compiler.h"
+
+#include "constants/Formulas.h"
 #include "formula/Nesting.h"
 #include "formula/Signatures.h"
 
@@ -9,7 +11,6 @@ namespace {
 
 constexpr size_t maxLoops = 30;
 constexpr std::array<const char*, 4> signals { "ENTERLONG", "EXITLONG", "ENTERSHORT", "EXITSHORT" };
-constexpr int selectionType = 1, tradingType = 2, plainType = 3;
 
 }
 
@@ -96,7 +97,7 @@ void FuncParser::compileAssignment()
     const bool output = token.kind == Token::colon;
     if (output && variables[index].isOutput)
         fail (23);
-    if (output && formula.formulaType == tradingType && std::find (signals.begin(), signals.end(), name) == signals.end())
+    if (output && formula.formulaType == formula_types::trading && std::find (signals.begin(), signals.end(), name) == signals.end())
         fail (38);
     next();
 
@@ -110,7 +111,7 @@ void FuncParser::compileAssignment()
         variable.valueType = element && type == typeNumber ? typeSeries : type;
     variable.defined = true;
     variable.isOutput |= output;
-    if (formula.formulaType == plainType)
+    if (formula.formulaType == formula_types::candleColours)
         variable.attributes.colour = 0xff0000;
     emitVariable (opStoreVariable, static_cast<int> (index), ! output, element);
     compileAttributes (static_cast<int> (index));
@@ -119,7 +120,7 @@ void FuncParser::compileAssignment()
 void FuncParser::compileAnonymousOutput()
 {
     const int type = compileExpression();
-    if (formula.formulaType == tradingType)
+    if (formula.formulaType == formula_types::trading)
         fail (38);
     if (type == typeText)
         fail (42);
@@ -127,7 +128,7 @@ void FuncParser::compileAnonymousOutput()
     auto& variable = variables.back();
     variable.defined = variable.isOutput = true;
     variable.valueType = type;
-    if (formula.formulaType == plainType)
+    if (formula.formulaType == formula_types::candleColours)
         variable.attributes.colour = 0xff0000;
     const int index = static_cast<int> (variables.size()) - 1;
     emitVariable (opStoreVariable, index);

@@ -173,6 +173,9 @@ Value Evaluator::callOnce (int id, Arguments arguments)
             return call.result;
     std::vector<Value> given (arguments.begin(), arguments.end());
     auto result = callKernel (id, arguments);
+    constexpr size_t mostKnown = 64;                  // in a loop the arguments change with every turn
+    if (knownCalls.size() >= mostKnown)
+        knownCalls.clear();
     knownCalls.push_back ({ id, std::move (given), result });
     return result;
 }

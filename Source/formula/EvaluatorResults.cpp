@@ -1,11 +1,12 @@
 // What a run delivers.
 #include "formula/Evaluator.h"
 
+#include "constants/Formulas.h"
+
 #include <algorithm>
 
 namespace {
 
-constexpr int tradingType = 2;
 constexpr double epsilon = 0.000001;
 
 // Code of a trading signal, 0 for anything else.
@@ -64,7 +65,7 @@ void Evaluator::collectResults()
         }
         results.push_back (std::move (result));
     }
-    if (formula->formulaType == tradingType)
+    if (formula->formulaType == formula_types::trading)
         markSignals();
 
     for (size_t i = parameterCount; i < variablesInUse; ++i)

@@ -79,8 +79,8 @@ void LimitUp_InfoData::follow (JsonFeed& feed, LibraryQuestion::Call call)
 {
     pushes = feed.keepCallback ([this] (const std::string& json, const std::string&)
     {
-        if (const auto push = parseNode (json); push.kind != NodePush::none && readBool (parseJson (json)["data"], "success"))
-            read (parseJson (push.content), false);
+        if (const auto data = readNested (parseJson (json), "data"); readBool (data, "success"))
+            read (readNested (data, "nodeContent"), false);
     });
     renewals = feed.renewed.keep ([this] { question.askAgain(); });
     question.ask (std::move (call));

@@ -59,7 +59,7 @@ void LiveData::request()
             listener->onLiveInfo();
     }
     auto& feed = feedOfRoom (room);
-    pushes = feed.keepCallback ([this] (const std::string& json, const std::string&) { read (firstElement (parseJson (parseNode (json).content))); });
+    pushes = feed.keepCallback ([this] (const std::string& json, const std::string&) { read (firstElement (parseNode (json).value)); });
     renewals = feed.renewed.keep ([this]
     {
         lesson.askAgain();

@@ -124,7 +124,7 @@ RollingNewsComponent::RollingNewsComponent() : row (std::make_unique<Row> (*this
     ssxw::get (toMessageThread (*this, [number = request.next()] (RollingNewsComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
     {
         if (const auto push = parseNode (json); self.request.isLatest (number) && push.kind == NodePush::set)
-            self.readNews (parseJson (push.content));
+            self.readNews (push.value);
     }));
 }
 

@@ -32,14 +32,8 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
 
 void CStarsData::refresh()
 {
-    if (blockId.isEmpty())
+    if (blockId.isEmpty() || date.isNotEmpty())
         return;
-    if (date.isNotEmpty())
-    {
-        if (! pastDay.isAnswered() && ! pastDay.isWaiting())
-            pastDay.askAgain();
-        return;
-    }
 
     retry.cancel();
     const int number = request.next();

@@ -22,7 +22,7 @@ public:
     };
 
     void setBlock (const juce::String& blockId, const juce::String& date);       // date: "2024-05-10"; empty: live. No block: changes nothing
-    void refresh();                                      // asks again, for a past day only while it has no answer
+    void refresh();                                      // asks again; nothing for a past day, whose question repeats itself
     void clear();                                        // a new day: what comes is of that one
 
     const juce::String& getBlock() const { return blockId; }
@@ -47,7 +47,7 @@ private:
 
     RequestNumber request;                               // both live lists belong to one
     std::array<std::optional<Rows>, 2> lists;
-    Renewal retry { [this] { refresh(); } };             // of the live lists; a past day's question repeats itself
+    Renewal retry { [this] { refresh(); } };             // of the live lists
     LibraryQuestion pastDay { [this] (const juce::var& answer) { showPastDay (answer); }, [this] { fail(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CStarsData)

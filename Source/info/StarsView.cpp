@@ -16,12 +16,6 @@ namespace
 constexpr const char* allSectorsIndex = "QZ885520";
 constexpr int titleHeight = 26, strengthWidth = 70, forceHeight = 40, patience = 5000;
 
-Day dayOf (int64_t seconds)
-{
-    const juce::Time time (seconds * 1000);
-    return Day (static_cast<unsigned short> (time.getYear()), static_cast<unsigned short> (time.getMonth() + 1), static_cast<unsigned short> (time.getDayOfMonth()));
-}
-
 int64_t midnightOf (Day day) { return juce::Time (day.year(), day.month() - 1, day.day(), 0, 0).toMilliseconds() / 1000; }
 
 juce::String dateText (Day day) { return day.is_special() ? juce::String() : juce::String (boost::gregorian::to_iso_extended_string (day)); }
@@ -96,7 +90,7 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     if (command.getFunctionNo() != HubCommand::stockChosen)
         return;
     const auto time = command.getInt64 ("Time");
-    const auto date = time == 0 || dayOf (time) == currentDay ? juce::String() : dateText (dayOf (time));
+    const auto date = time == 0 || toDay (time) == currentDay ? juce::String() : dateText (toDay (time));
     const auto path = command.getText ("BlockPath"), block = path.isNotEmpty() ? path : data.getBlock();
     const auto selected = command.getText ("Code");
 
@@ -105,7 +99,7 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     if (block != data.getBlock() || date != data.getDate())
     {
         stopTimer();                                     // the list has followed; the answer says which day is on show
-        title.dateBar.setDay (date.isEmpty() ? currentDay : dayOf (time));
+        title.dateBar.setDay (date.isEmpty() ? currentDay : toDay (time));
         isAwaited = true;
         data.setBlock (block, date);
     }
@@ -149,7 +143,7 @@ void CStarsView::quoteChanged()
     const auto time = indexQuote.getDyna().time;
     if (time == 0)
         return;
-    const bool isNew = std::exchange (currentDay, dayOf (time)) != dayOf (time);
+    const bool isNew = std::exchange (currentDay, toDay (time)) != toDay (time);
     if (isNew || ! isCalendarComplete)
         updateCalendar();
     const bool traded = std::exchange (waitsForTrade, indexQuote.isTimeToClear()) && ! waitsForTrade;
@@ -169,7 +163,7 @@ void CStarsView::updateCalendar()
     const auto earliest = currentDay - boost::gregorian::months (1);
     std::set<Day> days;
     for (const auto noon : TradeCalendar_Mgr::getInstance()->getTradingDays (midnightOf (earliest), midnightOf (currentDay)))
-        days.insert (dayOf (noon));
+        days.insert (toDay (noon));
     isCalendarComplete = ! days.empty();
     title.dateBar.setDayLimits ({ .earliest = earliest, .latest = currentDay });
     title.dateBar.setAllowedDays (days);

@@ -169,9 +169,10 @@ void MainBlock::removeOverlay (int index)
 void MainBlock::securityChanged()
 {
     const auto returning = std::exchange (putAside, {});
-    if (std::erase_if (overlays, [this] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (data.getCode()); }) > 0 || returning.equalsIgnoreCase (data.getCode()))
+    const auto isOwn = [this] (const juce::String& code) { return code.equalsIgnoreCase (data.getCode()); };
+    if (std::erase_if (overlays, [&] (const auto& overlay) { return isOwn (overlay->getCode()); }) > 0 || isOwn (returning))
         putAside = data.getCode();
-    else if (returning.isNotEmpty())
+    if (returning.isNotEmpty() && ! isOwn (returning))
         addOverlay (returning);
     relayout();
 }

@@ -10,8 +10,6 @@ namespace
 {
 constexpr juce::uint32 addColour = 0xff2864f0, takeOutColour = 0xff3a486d, kindColour = 0xff666666, selectedGround = 0xffd5d5d5, ground = 0xfffafafa;
 constexpr int addDialogHistory = 2, codeWidth = 100, nameWidth = 120, kindWidth = 50, margin = 8, actionX = 280;
-
-juce::String fromLibrary (const std::string& text) { return juce::String (text); }
 }
 
 CCodeList::CCodeList (const GroupName& newGroup) : group (newGroup)
@@ -34,7 +32,7 @@ void CCodeList::setResults (const std::vector<v1::ObjInfo>& newResults)
     list.repaint();
 }
 
-bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->isInGroup (fromLibrary (results[(size_t) row].code), group); }
+bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->isInGroup (juce::String (results[(size_t) row].code), group); }
 
 WatchListResult CCodeList::report (WatchListResult result)
 {
@@ -48,7 +46,7 @@ void CCodeList::toggle (int row)
     if (! juce::isPositiveAndBelow (row, getNumResults()))
         return;
     const auto security = results[(size_t) row];
-    const auto code = fromLibrary (security.code);
+    const auto code = juce::String (security.code);
     auto* manager = CMyStockMgr::getInstance();
     if (manager->isInGroup (code, group))
         report (manager->removeStock (code, group));
@@ -61,7 +59,7 @@ bool CCodeList::addOrRemoveAll (bool add)
     auto* manager = CMyStockMgr::getInstance();
     juce::StringArray codes;
     for (const auto& security : results)
-        if (const auto code = fromLibrary (security.code); manager->isInGroup (code, group) != add)
+        if (const auto code = juce::String (security.code); manager->isInGroup (code, group) != add)
             codes.add (code);
     if (! add)
         return report (manager->removeStocks (codes, group)) == WatchListResult::done;
@@ -99,8 +97,8 @@ void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int hei
     auto area = juce::Rectangle<int> (width, height).reduced (margin, 0);
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (colour);
-    g.drawText (fromLibrary (security.shortCode), area.removeFromLeft (codeWidth), juce::Justification::centredLeft, true);
-    g.drawText (fromLibrary (security.name), area.removeFromLeft (nameWidth), juce::Justification::centredLeft, true);
+    g.drawText (juce::String (security.shortCode), area.removeFromLeft (codeWidth), juce::Justification::centredLeft, true);
+    g.drawText (juce::String (security.name), area.removeFromLeft (nameWidth), juce::Justification::centredLeft, true);
     g.drawText (present ? "删除"_s : "添加"_s, area.removeFromRight (area.getWidth() - kindWidth), juce::Justification::centredRight);
     g.setColour (juce::Colour (kindColour));
     for (const auto& category : SearchCategories)

@@ -16,8 +16,6 @@ juce::String getCategory (int kind)
             return category.caption;
     return {};
 }
-
-juce::String fromLibrary (const std::string& text) { return juce::String (text); }
 }
 
 keyboardspirit::keyboardspirit (const SpiritOptions& newOptions)
@@ -221,8 +219,8 @@ void keyboardspirit::paintListBoxItem (int index, juce::Graphics& g, int width, 
         g.setColour (text);
     }
     const int codeWidth = options.showCategory ? juce::jmax (70, width / 4) : width / 2 - margin;
-    g.drawText (fromLibrary (row.shortCode), area.removeFromLeft (codeWidth).withTrimmedRight (4), juce::Justification::centredLeft, true);
-    g.drawText (fromLibrary (row.name), area, juce::Justification::centredLeft, true);
+    g.drawText (juce::String (row.shortCode), area.removeFromLeft (codeWidth).withTrimmedRight (4), juce::Justification::centredLeft, true);
+    g.drawText (juce::String (row.name), area, juce::Justification::centredLeft, true);
 }
 
 void keyboardspirit::paint (juce::Graphics& g)

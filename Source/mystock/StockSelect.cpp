@@ -18,8 +18,6 @@ constexpr Board boards[] { { "沪深A股", "qz_1_sec_8" }, { "上证A股", "SHin
 
 struct BlockKind { ConstantText name; v1::eBlockType type; };
 constexpr BlockKind blockKinds[] { { "地区板块", v1::eBlockType::region }, { "行业板块", v1::eBlockType::industry }, { "热门概念板块", v1::eBlockType::conceptBlock } };
-
-juce::String fromLibrary (const std::string& text) { return juce::String (text); }
 }
 
 // An entry of the tree; a click on one with a list shows it.
@@ -90,8 +88,8 @@ CStockSelect::CStockSelect()
         std::vector<v1::stBlock> blocks;
         v1::QZdata_GetBlockInfoWithType (kind.type, blocks);
         for (const auto& block : blocks)
-            if (fromLibrary (block.name).trim().isNotEmpty())
-                kindItem.add (fromLibrary (block.name), [this, id = fromLibrary (block.id)] { showBlock (id); });
+            if (juce::String (block.name).trim().isNotEmpty())
+                kindItem.add (juce::String (block.name), [this, id = juce::String (block.id)] { showBlock (id); });
     }
     tree.setRootItem (root.get());
     tree.setRootItemVisible (false);
@@ -162,7 +160,7 @@ void CStockSelect::showBlock (const juce::String& blockId)
     v1::QZdata_GetBlockInfo (blockId.toStdString(), block);
     juce::StringArray codes;
     for (const auto& code : block.members)
-        codes.add (fromLibrary (code));
+        codes.add (juce::String (code));
     showCodes (codes);
 }
 
@@ -192,9 +190,9 @@ bool CStockSelect::confirm()
 
 void CStockSelect::accept (const v1::ObjInfo& security)
 {
-    result = { fromLibrary (security.code), fromLibrary (security.name), {} };
+    result = { juce::String (security.code), juce::String (security.name), {} };
     for (const auto& member : members)
-        result.codes.add (fromLibrary (member.code));
+        result.codes.add (juce::String (member.code));
     endDialog (*this, dialogOk);
 }
 
@@ -246,7 +244,7 @@ void CStockSelect::paintListBoxItem (int row, juce::Graphics& g, int width, int 
         if (icon.isValid())
             g.drawImageAt (icon, cell.getX(), (height - icon.getHeight()) / 2);
         g.setColour (juce::Colour (textColour));
-        g.drawText (fromLibrary (members[(size_t) index].name), cell.withTrimmedLeft (20), juce::Justification::centredLeft, true);
+        g.drawText (juce::String (members[(size_t) index].name), cell.withTrimmedLeft (20), juce::Justification::centredLeft, true);
     }
 }
 

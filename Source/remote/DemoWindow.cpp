@@ -142,17 +142,17 @@ private:
     bool asking = false;
 };
 
-std::shared_ptr<URTCWindow>& getWindow()
+std::unique_ptr<URTCWindow>& getWindow()
 {
-    static std::shared_ptr<URTCWindow> window;
+    static std::unique_ptr<URTCWindow> window;
     return window;
 }
 }
 
-std::shared_ptr<juce::Component> showRemoteDemoWindow (const RoomLogin& room)
+void showRemoteDemoWindow (const RoomLogin& room)
 {
     closeRemoteDemo();                                   // leaves the former room before the next one is joined
-    return getWindow() = std::make_shared<URTCWindow> (room);
+    getWindow() = std::make_unique<URTCWindow> (room);
 }
 
 void closeRemoteDemo() { getWindow() = nullptr; }

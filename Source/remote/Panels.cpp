@@ -101,8 +101,13 @@ void applyForAssistance()
     const auto phone = askForPhoneNumber (! CSunLoginClient::getInstance()->inUse());
     if (phone.isEmpty() || getHelp() == nullptr)
         return;
-    yckz::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone] (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator)
+    yckz::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getHelp(), [phone] (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
+        if (status == dvex::getter_indicator::failed)
+        {
+            showRemoteAssistMessage ("数据获取失败，请稍后重试"_s, "确 定"_s);
+            return;
+        }
         const auto answer = parseJson (json);
         const RoomLogin room { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
         if (room.roomId.isEmpty())

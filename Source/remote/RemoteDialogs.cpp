@@ -85,7 +85,7 @@ public:
 
 //======================================================================================================================
 RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
-    : centred (false), title (prompt.title), content (prompt.content), picture (findPicture (prompt.pictureId)), logo (findPicture (logoPicture)),
+    : title (prompt.title), content (prompt.content), picture (findPicture (prompt.pictureId)), logo (findPicture (logoPicture)),
       contentFont (makeYaHeiFont (18.0f)), titleFont (makeYaHeiFont (20.0f)), accept (prompt.buttons.isEmpty() ? "确定"_s : prompt.buttons[prompt.buttons.size() - 1]),
       decline (prompt.buttons.size() == 2 ? prompt.buttons[0] : juce::String())
 {
@@ -108,17 +108,11 @@ RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
     setSize (600, 480);
 }
 
-juce::Rectangle<int> RemoteAssist::getPictureSize (int defaultWidth, int defaultHeight) const
-{
-    return picture.isValid() ? picture.getBounds() : juce::Rectangle<int> (defaultWidth, defaultHeight);
-}
-
 void RemoteAssist::resized()
 {
-    const auto size = getPictureSize (384, 124);
-    centred = getTextWidth (contentFont, content) <= size.getWidth();
-    pictureArea = size;
-    layOut ({ size.getWidth(), 116, 277 });
+    pictureArea = picture.isValid() ? picture.getBounds() : juce::Rectangle (384, 124);
+    centred = getTextWidth (contentFont, content) <= pictureArea.getWidth();
+    layOut ({ pictureArea.getWidth(), 116, 277 });
 }
 
 void RemoteAssist::layOut (const Measures& measures)
@@ -153,8 +147,6 @@ void RemoteAssist::paint (juce::Graphics& g)
     g.setFont (contentFont);
     drawLines (g, wrapText (contentFont, content, static_cast<float> (contentArea.getWidth())), contentArea, centred ? juce::Justification::centredTop : juce::Justification::topLeft);
 }
-
-RemoteDisplayApply::RemoteDisplayApply (const RemotePrompt& prompt) : RemoteAssist (prompt) { centred = true; }
 
 void RemoteDisplayApply::resized()
 {

@@ -18,9 +18,8 @@ public:
 protected:
     struct Measures { int contentWidth, buttonWidth, buttonGap; };
     void layOut (const Measures& measures);
-    juce::Rectangle<int> getPictureSize (int defaultWidth, int defaultHeight) const;
 
-    bool centred;                                        // the content
+    bool centred = false;                                // the content
 
 private:
     const juce::String title, content;
@@ -35,7 +34,7 @@ private:
 class RemoteDisplayApply final : public RemoteAssist
 {
 public:
-    explicit RemoteDisplayApply (const RemotePrompt& prompt);
+    using RemoteAssist::RemoteAssist;
     void resized() override;
 };
 

@@ -64,8 +64,6 @@ TitleTech sortFieldFor (int columnId, int period)
 
 std::string textOf (Day day) { return day.is_special() ? std::string() : to_iso_extended_string (day); }
 
-Day marketDay() { return date (1970, 1, 1) + days ((dvex::marketTime() + 8 * 3600) / 86400); }
-
 Day readDay (const juce::String& text)
 {
     const int year = text.substring (0, 4).getIntValue(), month = text.substring (5, 7).getIntValue(), day = text.substring (8, 10).getIntValue();
@@ -288,7 +286,7 @@ void CFormulaHistoryRecord::sortOrderChanged (int, bool) { request(); }
 //======================================================================================================================
 void CFormulaHistoryRecord::limitDays()
 {
-    const auto today = marketDay(), start = startBar.getDay();
+    const auto today = toDay (dvex::marketTime()), start = startBar.getDay();
     startBar.setDayLimits ({ today - days (1) - months (12), today });
     endBar.setDayLimits ({ start.is_special() ? today - months (12) : start + days (1), today - days (1) });
 }
@@ -316,6 +314,7 @@ void CFormulaHistoryRecord::request()
 void CFormulaHistoryRecord::turnTo (int page)
 {
     wantedPage = page;
+    isFailureTold = false;
     askedPeriod = getPeriod();
     const auto& header = table.getHeader();
     question.ask ([itsSource = source, start = textOf (confirmed.start), end = textOf (confirmed.end), sort = sortFieldFor (header.getSortColumnId(), static_cast<int> (askedPeriod)),
@@ -401,6 +400,8 @@ void CFormulaHistoryRecord::showPage (int page)
 
 void CFormulaHistoryRecord::sayThatItFailed()
 {
+    if (std::exchange (isFailureTold, true))
+        return;
     if (! rows.empty())
         return showBubbleOver (*this, failedText, BubbleIcon::warning);
     nothing.text = failedText;

@@ -68,6 +68,7 @@ private:
     std::vector<Row> rows;                                                       // of one answer, which covers several pages
     int answeredPart = 1, shownPage = 1, wantedPage = 1, shownRows = 0, hoverRow = -1;
     bool wantsOthers = false;                                                    // than `rows`: they are on their way
+    bool isFailureTold = false;                                                  // the question is repeated, the message isn't
     Period askedPeriod = Period::days20;
     LibraryQuestion question;
 

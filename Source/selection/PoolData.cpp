@@ -163,7 +163,7 @@ void PoolData::takeNotice (const NodePush& push)
     if (! push.path.contains (juce::String (rowOf (pool).node)))
         return;
     const bool isNorthbound = pool == Pool::northbound;
-    const auto newest = isNorthbound ? readStamp (parseJson (push.content)) : push.content.getLargeIntValue();
+    const auto newest = isNorthbound ? readStamp (push.value) : push.content.getLargeIntValue();
     if (newest <= stamp && ! isNorthbound)                                       // that one can be newer within the same minute
         return;
     question.askAgain();
@@ -183,8 +183,6 @@ juce::var PoolData::getItem (const std::string& code) const
     const auto item = items.find (code);
     return item != items.end() ? item->second : juce::var();
 }
-
-juce::String PoolData::getText (const std::string& code, const juce::Identifier& key) const { return readText (getItem (code), key); }
 
 juce::String PoolData::getUpdateTime() const
 {

@@ -51,9 +51,7 @@ public:
     const std::vector<std::string>& getCodes() const { return codes; }           // in the server's order
     juce::var getItem (const std::string& code) const;                           // void: not in the pool
     const std::vector<juce::var>& getItems() const { return all; }               // as sent: a share may have several, the newest first
-    juce::String getText (const std::string& code, const juce::Identifier& key) const;       // of the item; empty without one
     juce::String getUpdateTime() const;                                          // "2024-05-10 10:30", of this list; empty until it is known
-    bool isAnswered() const { return question.isAnswered(); }
 
     CallbackList<> changed, failed, updateTimeChanged;                           // failed: the former list stays
 

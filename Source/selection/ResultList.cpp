@@ -16,6 +16,7 @@ namespace
 {
 constexpr int headHeight = 20, titleRowHeight = 26, unsorted = -1, mainForceToday = 1000, changePercent = 199;
 constexpr int contested = 11;                            // list type
+constexpr int mostSavedStocks = 100;                     // in the group after a selection is saved; by hand it takes more
 
 const auto nothingFoundText = "没有符合条件的股票"_s, failedText = "数据获取失败，请稍后重试"_s;
 
@@ -252,7 +253,7 @@ void CSelectStockResult::saveToGroup()
     const auto group = chooser->getSelectedGroupName();
     if (group.text.isEmpty())
         return;
-    if (getWatchLists().getGroupStocks (group).size() + codes.size() > 100)
+    if (getWatchLists().getGroupStocks (group).size() + codes.size() > mostSavedStocks)
     {
         showInfoTip ("超出自选股数量限制！"_s);
         return;

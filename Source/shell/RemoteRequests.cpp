@@ -20,7 +20,7 @@ juce::String getPhone()
 juce::var readRequest (const std::string& json)
 {
     const auto push = parseNode (json);
-    return push.kind == NodePush::changed || push.kind == NodePush::set ? parseJson (push.content) : juce::var();
+    return push.kind == NodePush::changed || push.kind == NodePush::set ? push.value : juce::var();
 }
 
 RoomLogin readRoom (const juce::var& request) { return { readText (request, "room_id"), readText (request, "user_id"), readText (request, "token") }; }
@@ -49,15 +49,15 @@ void RemoteRequests::followUser()
         return;
 
     // The answers open dialogs, which may end the subscription they came from: on the next turn.
-    const auto later = [this] (void (RemoteRequests::*handle) (const juce::var&))
+    const auto later = [this] (void (RemoteRequests::*handle) (const juce::String&, const juce::var&))
     {
-        return [this, handle] (const std::string& json, const std::string&)
+        return [this, handle, phone = getPhone()] (const std::string& json, const std::string&)
         {
             if (const auto request = readRequest (json); request.isObject())
-                juce::MessageManager::callAsync ([self = juce::WeakReference (this), handle, request]
+                juce::MessageManager::callAsync ([self = juce::WeakReference (this), handle, phone, request]
                 {
                     if (self != nullptr)
-                        (self->*handle) (request);
+                        (self->*handle) (phone, request);
                 });
         };
     };
@@ -74,50 +74,76 @@ void RemoteRequests::followUser()
     }
 }
 
-void RemoteRequests::controlRequested (const juce::var& request)
+void RemoteRequests::controlRequested (const juce::String& phone, const juce::var& request)
 {
-    auto& sessions = getRemoteSessions();
     const auto room = readRoom (request);
-    if (sessions.isAssistanceRunning() || readInt (request, "is_accept", 404) != 0 || room.roomId.isEmpty())
+    if (getRemoteSessions().isAssistanceRunning() || readInt (request, "is_accept", 404) != 0 || room.roomId.isEmpty())
         return;
-    controlRoom = room;
-    if (asking)
-        return;
-
-    // The answer belongs to the number that was asked, also when somebody else has signed in meanwhile.
-    const auto phone = getPhone().toStdString();
-    if (phone.empty())
-        return;
-
-    asking = true;
-    const juce::WeakReference self (this);
-    const bool accepted = sessions.askConsent();
-    if (self != nullptr)
-        asking = false;
-
-    if (! accepted)
-        dvex::QZdata_postControl (phone, refused, {}, {}, {});
-    else if (self != nullptr)
-        sessions.startAssistance (controlRoom, [phone] (const juce::String& address, const juce::String& session)
-        {
-            dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
-        });
+    control = { phone, room };
+    answerNext();
 }
 
-void RemoteRequests::demonstrationRequested (const juce::var& request)
+void RemoteRequests::demonstrationRequested (const juce::String& phone, const juce::var& request)
 {
     const auto room = readRoom (request);
     if (room.roomId.isEmpty() || room.userId.isEmpty() || room.token.isEmpty() || readText (request, "start_time").isEmpty())
         return;
-    demonstrationRoom = room;
-    if (asking)
+    demonstration = { phone, room };
+    answerNext();
+}
+
+void RemoteRequests::answerNext()
+{
+    if (asking || ! (control || demonstration))
         return;
 
     asking = true;
     const juce::WeakReference self (this);
-    const bool accepted = getRemoteSessions().askInvitation();
-    if (self != nullptr)
-        asking = false;
-    if (accepted && self != nullptr)
-        getRemoteSessions().showDemonstration (demonstrationRoom);
+    if (control)
+        answerControl();
+    else
+        answerDemonstration();
+    if (self == nullptr)
+        return;
+    asking = false;
+    juce::MessageManager::callAsync ([self]              // not at once: the program may be ending
+    {
+        if (self != nullptr)
+            self->answerNext();
+    });
+}
+
+// The room that the user wants to enter: the latest that came for him.
+std::optional<RoomLogin> RemoteRequests::ask (std::optional<Request>& waiting, const std::function<bool()>& question)
+{
+    auto request = *std::exchange (waiting, {});
+    if (request.phone != getPhone())
+        return {};
+
+    const juce::WeakReference self (this);
+    const bool accepted = question();
+    if (self == nullptr)
+        return {};
+    if (waiting && waiting->phone == request.phone)
+        request = *std::exchange (waiting, {});
+    return accepted && request.phone == getPhone() ? std::optional (request.room) : std::nullopt;
+}
+
+// The answer belongs to the number that was asked, also when somebody else has signed in meanwhile.
+void RemoteRequests::answerControl()
+{
+    const auto phone = control->phone.toStdString();
+    if (const auto room = ask (control, getRemoteSessions().askConsent))
+        getRemoteSessions().startAssistance (*room, [phone] (const juce::String& address, const juce::String& session)
+        {
+            dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
+        });
+    else
+        dvex::QZdata_postControl (phone, refused, {}, {}, {});
+}
+
+void RemoteRequests::answerDemonstration()
+{
+    if (const auto room = ask (demonstration, getRemoteSessions().askInvitation))
+        getRemoteSessions().showDemonstration (*room);
 }

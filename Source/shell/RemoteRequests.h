@@ -16,14 +16,19 @@ public:
 
 private:
     using Feed = DataFeed<std::string, std::string>;
+    struct Request { juce::String phone; RoomLogin room; };                      // the number it was meant for
 
     void endSubscriptions();
-    void controlRequested (const juce::var& request);
-    void demonstrationRequested (const juce::var& request);
+    void controlRequested (const juce::String& phone, const juce::var& request);
+    void demonstrationRequested (const juce::String& phone, const juce::var& request);
+    void answerNext();
+    void answerControl();
+    void answerDemonstration();
+    std::optional<RoomLogin> ask (std::optional<Request>& waiting, const std::function<bool()>& question);
 
     std::unique_ptr<Feed> controls, demonstrations;
     bool asking = false;                                 // one question at a time, of either kind
-    RoomLogin controlRoom, demonstrationRoom;            // the latest: who says yes means that one
+    std::optional<Request> control, demonstration;       // waiting; the latest of a kind replaces the others
     CallbackHandle userEnds;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (RemoteRequests)

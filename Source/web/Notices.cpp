@@ -145,13 +145,12 @@ void PushedNotices::follow()
     feed->addCallback ([this] (const std::string& json, const std::string&)
     {
         if (const auto push = parseNode (json); push.kind == NodePush::set)
-            show (push.content);
+            show (push.value);
     });
 }
 
-void PushedNotices::show (const juce::String& json)
+void PushedNotices::show (const juce::var& notice)
 {
-    const auto notice = parseJson (json);
     if (! notice.isObject())
         return;
     const auto id = readText (notice, "id"), type = readText (notice, "type"), title = readText (notice, "title");
@@ -195,6 +194,6 @@ void PushedNotices::checkAgreement()
         if (status == dvex::getter_indicator::failed)
             getLogger().error ("The agreement could not be checked");
         else if (readInt (answer, "code") == 200 && readBool (answer["message"], "is_sign"))
-            self.show ("{\"type\":\"" + juce::String::fromUTF8 (agreement) + "\"}");
+            self.show (parseJson ("{\"type\":\"" + juce::String::fromUTF8 (agreement) + "\"}"));
     }));
 }

@@ -35,7 +35,7 @@ class PushedNotices
 public:
     void follow();                                       // also after a change of user or level
     void stop() { feed = nullptr; }
-    void show (const juce::String& json);                // {"id", "type", "title", "content"}
+    void show (const juce::var& notice);                 // {"id", "type", "title", "content"}
     void checkAgreement();                               // whether there is one to sign
 
     std::function<void()> onUnread;                      // the user has a message to read

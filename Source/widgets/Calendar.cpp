@@ -17,6 +17,14 @@ const juce::Colour ground (0xffffffff), textColour (0xff333333), weekdayColour (
 Day firstOfMonth (Day day) { return { day.year(), day.month(), 1 }; }
 }
 
+Day toDay (int64_t seconds)
+{
+    if (seconds <= 0)
+        return {};
+    const juce::Time time (seconds * 1000);
+    return { static_cast<unsigned short> (time.getYear()), static_cast<unsigned short> (time.getMonth() + 1), static_cast<unsigned short> (time.getDayOfMonth()) };
+}
+
 //==============================================================================
 // A chevron, or two of them for a year.
 class CArrowBtn : public juce::Button

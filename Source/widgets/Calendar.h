@@ -11,6 +11,8 @@
 
 using Day = boost::gregorian::date;                      // Day() is no day
 
+Day toDay (int64_t seconds);                             // of a time since 1970; no day without a time
+
 struct DayRange                                          // an unset end does not limit
 {
     Day earliest {}, latest {};

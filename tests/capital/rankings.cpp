@@ -140,6 +140,18 @@ TEST_F (Rankings, AChosenSectorShowsItsSharesAlsoAfterASearch)
     EXPECT_TRUE (waitUntil ([&] { return numRows (above) > 50 && showsItsMembers(); }));
 }
 
+TEST_F (Rankings, ASearchThatChangesTheTabKeepsThePeriod)
+{
+    const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509"));
+    v1::stBlock list;
+    ASSERT_TRUE (v1::QZdata_GetBlockInfo (findBlockId ("hangye").toStdString(), list));
+    v1::ObjInfo sector;
+    v1::QZdata_GetGoodsinfo (sector, list.members.at (0), 0);
+    dynamic_cast<CSearchBar*> (page->getChildComponent (0))->onStockChosen (sector);
+    EXPECT_EQ (page->tabBar->getCurrentTabName(), "hangye");
+    EXPECT_TRUE (waitUntil ([&] { return numRows (sectors (*page)) == 1 && amountAt (sectors (*page), 0) != 0; }));
+}
+
 TEST_F (Rankings, MarginFiguresBelongToTheTabAndFailuresShowNoOthers)
 {
     const auto page = makePage<CMarginFinancingComponent> ("HS_A", 514);
@@ -217,4 +229,19 @@ TEST_F (Rankings, NewsOfTheMarginPoolLeaveTheReaderWhereHeIs)
     EXPECT_EQ (countCalls(), 1) << "that pool only, and only the list on show";
     EXPECT_EQ (view.getTable().getView().getVisibleRange().getStart(), first);
     EXPECT_EQ (view.getStockCode(), selected);
+}
+
+TEST_F (Rankings, MarginFiguresCanBeSortedAfterARefreshThatFailed)
+{
+    const auto page = makePage<CMarginFinancingComponent> ("HS_A", 514);
+    auto& view = stocks (*page);
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty(); }));
+    const auto first = codeAt (view, 0);
+    library_test::control ("next dvex::QZdata_getMTSSRank fail");
+    library_test::control (R"(push qzxg '{"code":1103,"data":{"success":true,"nodePath":"/celue/LrclStockPool","nodeContent":"1"}}')");
+    runMessageLoop (500);
+    ASSERT_EQ (codeAt (view, 0), first) << "the former figures stay";
+
+    view.sortByColumn (view.getTable().getView().getColumnKeys().indexOf ("MarginTradingBalance") + 1, false);
+    EXPECT_TRUE (waitUntil ([&] { return codeAt (view, 0) != first; }, 1000));
 }

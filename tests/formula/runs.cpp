@@ -24,6 +24,14 @@ TEST (Runs, endInTime)
     EXPECT_EQ (market.answers, 0);
 }
 
+// What a call gave is kept for the next one like it, but not from every turn.
+TEST (Runs, repeatCallsInLongLoops)
+{
+    Market market;
+    ASSERT_EQ (market.evaluate ("X:=C;FOR I=1 TO 20000 DO X:=(MA(X,1)+MA(X,1))/2;Y:X;"), 0);
+    EXPECT_EQ (market.line().getLast(), 11.5);
+}
+
 TEST (Runs, executeStatements)
 {
     Market market;

@@ -83,8 +83,12 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
     chart->setStockCode ("SZ300480");                    // not over itself; it comes back with the next one
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 2);
     EXPECT_FALSE (chart->getPricePane().hasOverlay ("SZ300480"));
+    chart->setStockCode ("SH603785");                    // another overlay: the two change places
+    EXPECT_TRUE (chart->getPricePane().hasOverlay ("SZ300480"));
+    EXPECT_FALSE (chart->getPricePane().hasOverlay ("SH603785"));
     chart->setStockCode ("SH600000");
     EXPECT_TRUE (chart->getPricePane().hasOverlay ("SZ300480"));
+    EXPECT_TRUE (chart->getPricePane().hasOverlay ("SH603785"));
 }
 
 TEST_F (MinuteViews, IndicatorIsThereTheNextDay)

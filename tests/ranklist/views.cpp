@@ -242,6 +242,7 @@ TEST_F (Views, RefreshedResultsKeepWhatTheReaderMarked)
 
     result->refreshResultStocks ({});
     EXPECT_EQ (result->getTable().getRowCount(), 0);
+    EXPECT_EQ (countOrders(), 0) << "nothing to put in order";
     result->refreshResultStocks ({ "SH600519", "SZ002950" });
     EXPECT_TRUE (waitUntil ([&] { return result->getSelectedCodes().joinIntoString (",") == "SH600519"; })) << "a list that was empty begins anew";
 }

@@ -5,6 +5,7 @@
 
 #include "selection/LastResult.h"
 #include "selection/PastResults.h"
+#include "widgets/Bubble.h"
 
 using PastResults = ListTest;
 
@@ -61,6 +62,27 @@ TEST_F (PastResults, ALatePageDoesntPushAwayTheOneOnShow)
     pages.setCurrentPage (2);
     EXPECT_EQ (pages.getCurrentPage(), 2);
     EXPECT_FALSE (waitUntil ([&] { return pages.getCurrentPage() != 2; }, 600));
+}
+
+TEST_F (PastResults, AFailureIsToldOnceHoweverOftenItIsRepeated)
+{
+    CFormulaHistoryRecord record (PastResultsSource { .indicator = "趋势共振"_s });
+    auto& pages = *findChild<CPageNumberBar> (record);
+    ASSERT_TRUE (waitUntil ([&] { return pages.getPageCount() > 14; }));
+    const auto isTold = []
+    {
+        const auto& desktop = juce::Desktop::getInstance();
+        for (int i = 0; i < desktop.getNumComponents(); ++i)
+            if (desktop.getComponent (i)->isVisible() && desktop.getComponent (i)->isAlwaysOnTop())
+                return true;
+        return false;
+    };
+    library_test::control ("next qzxg::QZdata_getLiShiZhanJi fail times=2");
+    pages.setCurrentPage (14);
+    ASSERT_TRUE (waitUntil (isTold));
+    hideBubble();
+    EXPECT_FALSE (waitUntil (isTold, 1800)) << "by the second failure, a second later";
+    EXPECT_TRUE (waitUntil ([&] { return pages.getCurrentPage() == 14; }));
 }
 
 TEST_F (PastResults, OnlyAConfirmedRangeCounts)

@@ -56,3 +56,49 @@ TEST_F (ShellTest, CustomerServiceAsksTheUserOnceAtATime)
     }
     sessions = {};
 }
+
+TEST_F (ShellTest, RequestsDuringAQuestionGoToTheRightUser)
+{
+    const auto signIn = [] (const juce::String& level)
+    {
+        changeUser ({ .userName = "demo" + level, .userId = "100" + level, .phone = "199000000" + level, .loginType = LoginType::password, .level = level.getIntValue() });
+    };
+    signIn ("16");
+    bool present = false;
+    WaitForConnected ("10016", toMessageThread (getProgramReceiver(), [&] (auto&, bool connected) { present = connected; }), 20, 1, false);
+    ASSERT_TRUE (waitUntil ([&] { return present; }));
+
+    juce::StringArray steps;
+    auto& sessions = getRemoteSessions();
+    RemoteRequests requests;
+    sessions.isAssistanceRunning = [] { return false; };
+    sessions.askInvitation = [&]
+    {
+        steps.add ("invited");
+        control ("agent control 19900000016");           // of the other kind: waits for its turn
+        runMessageLoop (200);
+        return true;
+    };
+    sessions.showDemonstration = [&] (const RoomLogin&) { steps.add ("shown"); };
+    sessions.askConsent = [&]
+    {
+        steps.add ("asked");
+        if (steps.size() > 3)
+            return false;
+        signIn ("32");                                   // while the former user's question is open
+        requests.followUser();
+        runMessageLoop (100);
+        control ("agent control 19900000032");
+        runMessageLoop (200);
+        return true;
+    };
+    sessions.startAssistance = [&] (const RoomLogin&, auto) { steps.add ("started"); };
+
+    requests.followUser();
+    runMessageLoop (100);
+    control ("agent demo");
+    EXPECT_TRUE (waitUntil ([&] { return steps.size() >= 4; }));
+    runMessageLoop (100);
+    EXPECT_EQ (steps.joinIntoString (" ").toStdString(), "invited shown asked asked") << "a yes counts for the user who gave it";
+    sessions = {};
+}

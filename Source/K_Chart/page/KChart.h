@@ -124,7 +124,8 @@ private:
 
     // Cross-hair
     void placeCrossHair();                               // on the bar that it stands on
-    void showCursorLabels (juce::Point<float> position); // in the page's coordinates
+    void showCursorLabels (juce::Point<float> position); // in the page's coordinates, and the legends' values there
+    void showAxisLabels (juce::Point<float> position);
     void hideCursorLabels();
     void refreshCursorLabels();                          // after the chart moved under the mouse
     void openMinutes (int slot);
@@ -172,6 +173,6 @@ private:
     bool crossHairAtMouse = true;                        // else the keys set it on a bar's close
     GroupMenus groupMenus;                               // of the last context menu
     juce::Point<int> lastMouse;
-    std::optional<juce::Point<float>> labelsAt;          // where the axes' labels name the values of
+    bool showsCursorLabels = false;
     CallbackHandle watchListsChanged, rightsChanged;
 };

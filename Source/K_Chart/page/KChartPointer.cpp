@@ -104,37 +104,45 @@ void QZ_KChart::refreshCursorLabels()
 {
     if (crossHair.isVisible())
         placeCrossHair();
-    else if (! labelsAt)
+    else if (! showsCursorLabels)
         return;
     else if (const auto mouse = getMouseXYRelative(); crossHair.getBounds().contains (mouse))
-        showCursorLabels (mouse.toFloat());
+        showAxisLabels (mouse.toFloat());
     else
         hideCursorLabels();
 }
 
-void QZ_KChart::mainScaleChanged() { refreshCursorLabels(); }
+void QZ_KChart::mainScaleChanged()
+{
+    legend.updateLegend();
+    refreshCursorLabels();
+}
 
 void QZ_KChart::showCursorLabels (juce::Point<float> position)
 {
-    labelsAt = position;
+    showAxisLabels (position);
+    legend.updateLegend();
+    for (const auto& pane : indicators.getPanes())
+        pane->refreshLegend();
+}
+
+void QZ_KChart::showAxisLabels (juce::Point<float> position)
+{
+    showsCursorLabels = true;
     timeAxis->showCursorTimeAt (position.x - (float) timeAxis->getX());
     auto& axis = pricePane.getPriceAxis();
     if (isOnPricePane (position.toInt()))
         axis.showCursorValueAt (axis.getLocalPoint (this, position));
     else
         axis.hideCursorValue();
-    legend.updateLegend();
     for (const auto& pane : indicators.getPanes())
-    {
         if (! pane->getBounds().contains (position.toInt()))
             pane->hideVernier();
-        pane->refreshLegend();
-    }
 }
 
 void QZ_KChart::hideCursorLabels()
 {
-    labelsAt.reset();
+    showsCursorLabels = false;
     timeAxis->hideCursorTime();
     pricePane.getPriceAxis().hideCursorValue();
     legend.updateLegend();

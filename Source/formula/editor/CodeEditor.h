@@ -17,7 +17,6 @@ public:
     void highlightLine (int line);
     void hideKeywordTip();
     juce::StringArray getShownCompletions() const;
-    const CKeyWordTip* getKeywordTip() const { return tip.get(); }
 
     // Where a character stands, and which one stands there.
     juce::Rectangle<int> getCharacterArea (const juce::CodeDocument::Position& position) const;

@@ -6,8 +6,6 @@ namespace
 {
 constexpr int longestWord = 20, longWord = 10;           // completions sort by length up to the second
 
-juce::String toText (std::string_view text) { return juce::String::fromUTF8 (text.data(), (int) text.size()); }
-
 // Words that are followed by a number: LINETHICK3, PXUP10.
 constexpr const char* numberedWords[] { "ALIGN", "LINETHICK", "PRECISION", "PXDN", "PXUP", "SHIFT" };
 constexpr const char* statementWords[] { "END", "THEN", "ELSE", "UNTIL", "DATA3", "DATA4", "DATA5", "DATA6", "DATA7", "DATA8", "DATA9", "DATA10", "DOWNTO", "REPEAT", "CONTINUE" };

@@ -3,6 +3,9 @@
 
 #include <juce_gui_extra/juce_gui_extra.h>
 
+// Texts of the function table.
+inline juce::String toText (std::string_view text) { return juce::String::fromUTF8 (text.data(), (int) text.size()); }
+
 struct FormulaWord
 {
     juce::String word;                                   // in capitals; a name or an alias

@@ -1,5 +1,6 @@
 #include "formula/editor/FormulaEditor.h"
 
+#include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
 #include "formula/Text.h"
 #include "formula/editor/FormulaManager.h"
@@ -8,7 +9,7 @@
 
 namespace
 {
-constexpr int indicatorType = 0, tradingType = 2, noteLength = 1000;
+constexpr int noteLength = 1000;
 const char* const timings[] { "多头买入", "多头卖出", "空头买入", "空头卖出" };                // in the order of CTrader::signalPrice
 const char* const prices[] { "本周期中价", "本周期开盘价", "本周期最高价", "本周期最低价", "本周期收盘价",
                              "次周期中价", "次周期开盘价", "次周期最高价", "次周期最低价", "次周期收盘价" };
@@ -79,7 +80,7 @@ void CFormulaEditorComponent::setUpFields()
 void CFormulaEditorComponent::setUpChoices()
 {
     chartChoice.addItem ("主图"_s, mainChart);
-    if (getType() == indicatorType)
+    if (getType() == formula_types::indicator)
         chartChoice.addItem ("副图"_s, ownPane);
     for (int i = 0; i < (int) std::size (timings); ++i)
         timingChoice.addItem (juce::String::fromUTF8 (timings[i]), i + 1);
@@ -88,7 +89,7 @@ void CFormulaEditorComponent::setUpChoices()
     addAndMakeVisible (chartChoice);
     addChildComponent (hideCandlesBox);
     for (auto* choice : { &timingChoice, &priceChoice })
-        addChildComponent (choice), choice->setVisible (getType() == tradingType);
+        addChildComponent (choice), choice->setVisible (getType() == formula_types::trading);
 
     chartChoice.onChange = [this] { chartChanged(); };
     timingChoice.onChange = [this] { showSignalPrice(); };
@@ -154,7 +155,7 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     if (const auto* trader = dynamic_cast<const CTrader*> (&formula))
         std::copy (trader->signalPrice.begin(), trader->signalPrice.end(), signalPrices.begin());
     showSignalPrice();
-    chartChoice.setSelectedId (getType() == indicatorType && ! formula.onMainChart ? ownPane : mainChart, juce::dontSendNotification);
+    chartChoice.setSelectedId (getType() == formula_types::indicator && ! formula.onMainChart ? ownPane : mainChart, juce::dontSendNotification);
     hideCandlesBox.setToggleState (formula.hideCandles, juce::dontSendNotification);
     chartChanged();
 }
@@ -210,7 +211,7 @@ void CFormulaEditorComponent::showSignalPrice()
 
 void CFormulaEditorComponent::chartChanged()
 {
-    hideCandlesBox.setVisible (getType() == indicatorType && isOnMainChart());
+    hideCandlesBox.setVisible (getType() == formula_types::indicator && isOnMainChart());
     repaint();
 }
 

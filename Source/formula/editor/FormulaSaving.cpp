@@ -1,11 +1,12 @@
 // From the fields of the formula editor to a formula in the store.
+#include "constants/Formulas.h"
 #include "formula/FormulaChange.h"
 #include "formula/Inputs.h"
 #include "formula/editor/FormulaEditor.h"
 
 namespace
 {
-constexpr int tradingType = 2, settleMilliseconds = 300;
+constexpr int settleMilliseconds = 300;
 
 juce::String withoutReturns (const juce::String& text) { return text.removeCharacters ("\r"); }
 bool isSame (double a, double b) { return std::abs (a - b) < 1e-6; }
@@ -94,7 +95,7 @@ void CFormulaEditorComponent::writeParamsToSource()
         params.push_back (toParam (row));
         declared.add (row.name);
         const auto known = std::find_if (inputs->begin(), inputs->end(), [&] (const auto& param) { return param.name == params.back().name; });
-        if (getType() != tradingType && known != inputs->end())
+        if (getType() != formula_types::trading && known != inputs->end())
             params.back().stepValue = known->stepValue;  // the table doesn't show it
     }
     if (! isSame (params, *inputs, true))
@@ -195,7 +196,7 @@ bool CFormulaEditorComponent::hasChanges()
     return nameField.getText() != juce::String (stored->getName())
         || withoutReturns (noteField.getText()) != withoutReturns (juce::String (stored->getDescription()))
         || withoutReturns (getSource()) != withoutReturns (juce::String (stored->getSource()).trim())
-        || ! isComplete || ! isSame (params, stored->params, getType() == tradingType)
+        || ! isComplete || ! isSame (params, stored->params, getType() == formula_types::trading)
         || (getType() == 0 && isOnMainChart() != stored->onMainChart)
         || (hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != stored->hideCandles)
         || (trader != nullptr && ! std::equal (signalPrices.begin(), signalPrices.end(), trader->signalPrice.begin()));

@@ -7,8 +7,12 @@
 
 namespace
 {
-constexpr int houseCategory = 20, combinations = 4;
 constexpr uint32_t commonColour = 0xff006fff;
+
+FormulaNode makeNode (const CFormula& formula, int category)
+{
+    return { juce::String (formula.getName()), formulaLevel, category, false, ! formula.isSystem, formula.isCommon };
+}
 
 std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
 {
@@ -16,11 +20,11 @@ std::vector<FormulaNode> makeGroups (const CFormulaMgr& store, int category)
     std::sort (groups.begin(), groups.end());
     std::vector<FormulaNode> nodes;
     for (const auto& group : groups)
-        nodes.push_back ({ juce::String (group), groupLevel, category });
+        nodes.push_back ({ juce::String (group), groupLevel, category, false, isEditableGroup (store, juce::String (group), category) });
     for (const auto& formula : store.getAllFormulas())
         if (formula->categoryId == category)
             if (const auto group = std::find (groups.begin(), groups.end(), formula->getGroupText()); group != groups.end())
-                nodes[(size_t) (group - groups.begin())].children.push_back ({ juce::String (formula->getName()), formulaLevel, category });
+                nodes[(size_t) (group - groups.begin())].children.push_back (makeNode (*formula, category));
     return nodes;
 }
 }
@@ -30,13 +34,13 @@ FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
     FormulaNode root { "指标系统"_s, rootLevel, 0, true };
     for (const int category : FormulaManagerGroups)
     {
-        if (category == houseCategory && ! withHouseIndicators)
+        if (category == formula_types::house && ! withHouseIndicators)
             continue;
         FormulaNode node { juce::String (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
-        if (category == houseCategory)
+        if (category == formula_types::house)
             for (const auto& formula : store.getListedFormulas())
-                node.children.push_back ({ juce::String (formula->getName()), formulaLevel, category });
-        else if (category != combinations)
+                node.children.push_back (makeNode (*formula, category));
+        else if (category != formula_types::combination)
             node.children = makeGroups (store, category);
         root.children.push_back (std::move (node));
     }
@@ -48,12 +52,12 @@ FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
     FormulaNode root { "指标系统"_s, rootLevel, 0, true };
     for (const int category : FormulaManagerGroups)
     {
-        if (category == houseCategory && ! withHouseIndicators)
+        if (category == formula_types::house && ! withHouseIndicators)
             continue;
         FormulaNode node { juce::String (CFormulaMgr::getGroupName (category)), categoryLevel, category, root.children.empty() };
         for (const auto& formula : store.collectCommonFormulas())
-            if ((formula->isHouseIndicator() ? houseCategory : formula->categoryId) == category)
-                node.children.push_back ({ juce::String (formula->getName()), formulaLevel, category });
+            if ((formula->isHouseIndicator() ? formula_types::house : formula->categoryId) == category)
+                node.children.push_back (makeNode (*formula, category));
         if (! node.children.empty())
             root.children.push_back (std::move (node));
     }
@@ -68,7 +72,7 @@ bool isEditableGroup (const CFormulaMgr& store, const juce::String& group, int c
 
 //======================================================================================================================
 CTreeViewItemMain::CTreeViewItemMain (const FormulaNode& node, CListener& newListener)
-    : text (node.text), level (node.level), category (node.category), listener (newListener)
+    : text (node.text), level (node.level), category (node.category), isOwn (node.isOwn), isCommon (node.isCommon), listener (newListener)
 {
     setDrawsInLeftMargin (true);
     for (const auto& child : node.children)
@@ -103,16 +107,8 @@ void CTreeViewItemMain::setOpenRecursive (bool open)
 
 void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
 {
-    const auto& store = *CFormulaMgr::getInstance();
-    const char* icon = level != formulaLevel && getNumSubItems() == 0 ? "tree_empty" : nullptr;
-    uint32_t colour = formulaColours::text;
-    if (level == groupLevel && isEditableGroup (store, text, category))
-        colour = formulaColours::own;
-    if (const auto formula = level == formulaLevel ? store.getFormula (text.toStdString()) : nullptr)
-    {
-        icon = formula->isSystem ? "tree_empty" : "pen";
-        colour = ! formula->isSystem ? formulaColours::own : formula->isCommon ? commonColour : colour;
-    }
+    const char* icon = level == formulaLevel && isOwn ? "pen" : getNumSubItems() == 0 ? "tree_empty" : nullptr;
+    const uint32_t colour = isOwn ? formulaColours::own : isCommon ? commonColour : formulaColours::text;
     if (icon != nullptr)
         if (const auto picture = loadImageFile (icon); picture.isValid())
             g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);

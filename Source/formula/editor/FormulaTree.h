@@ -13,6 +13,8 @@ struct FormulaNode
     int level = rootLevel;
     int category = 0;                                    // 0, 1, 2, 4; 20: house indicators
     bool open = false;
+    bool isOwn = false;                                  // a formula or group of the user
+    bool isCommon = false;                               // a formula in his list
     std::vector<FormulaNode> children {};
 };
 
@@ -59,6 +61,7 @@ private:
 
     const juce::String text;
     const int level, category;
+    const bool isOwn, isCommon;
     CListener& listener;
 };
 

@@ -2,6 +2,7 @@
 
 #include "formula/FunctionTable.h"
 #include "formula/Text.h"
+#include "formula/editor/CodeTokeniser.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -9,7 +10,6 @@ namespace
 {
 constexpr int rowHeight = 22, headerHeight = 28, nameWidth = 150, noCategory = 4;
 
-juce::String toText (std::string_view text) { return juce::String::fromUTF8 (text.data(), (int) text.size()); }
 std::string getSortKey (const FormulaFunction& function) { return toPinyinInitials (function.chineseName, std::string::npos); }
 
 void paintRow (juce::Graphics& g, bool selected, int width, int height)

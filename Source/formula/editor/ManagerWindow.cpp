@@ -1,12 +1,13 @@
 #include "formula/editor/ManagerWindow.h"
 
 #include "QZ_Common/Images.h"
+#include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Fonts.h"
 
 namespace
 {
-constexpr int houseCategory = 20, combinations = 4, buttonHeight = 30;
+constexpr int buttonHeight = 30;
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 }
 
@@ -131,8 +132,8 @@ void CFormulaMainComponent::updateButtons()
     const auto formula = getSelectedFormula();
     const int level = item != nullptr ? item->getLevel() : rootLevel, category = item != nullptr ? item->getCategory() : 0;
     const bool isEditable = level == groupLevel && isEditableGroup (store(), item->getText(), category);
-    enable (newButton, (level == categoryLevel && category != houseCategory && category != combinations) || level == groupLevel);
-    enable (modifyButton, isEditable || (formula != nullptr && category != houseCategory));
+    enable (newButton, (level == categoryLevel && category != formula_types::house && category != formula_types::combination) || level == groupLevel);
+    enable (modifyButton, isEditable || (formula != nullptr && category != formula_types::house));
     enable (deleteButton, isEditable || (formula != nullptr && ! formula->isSystem));
     for (const auto button : { commonButton, previewButton, okButton })
         enable (button, formula != nullptr);

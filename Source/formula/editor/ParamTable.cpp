@@ -1,12 +1,13 @@
 #include "formula/editor/ParamTable.h"
 
+#include "constants/Formulas.h"
 #include "formula/Inputs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
 {
-constexpr int headerHeight = 26, rowHeight = 24, nameLength = 21, valueLength = 15, decimals = 6, tradingType = 2;
+constexpr int headerHeight = 26, rowHeight = 24, nameLength = 21, valueLength = 15, decimals = 6;
 
 // Titles in the order of the columns; each column is as wide as its title needs.
 struct Column { const char* title; int characters; double ParamRow::*value; };
@@ -71,7 +72,7 @@ private:
     CParamComponent& owner;
 };
 
-CParamComponent::CParamComponent (int formulaType) : numColumns (formulaType == tradingType ? 6 : 5)
+CParamComponent::CParamComponent (int formulaType) : numColumns (formulaType == formula_types::trading ? 6 : 5)
 {
     for (int i = 0; i < numRows * (numColumns - 1); ++i)
     {

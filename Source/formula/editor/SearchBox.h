@@ -12,7 +12,6 @@ public:
     void addToParent (juce::Component& parent);          // the list lies over the parent, below the field
     void clearKeyword();
     juce::TextEditor& getEditor() { return editor; }
-    juce::StringArray getShownMatches() const { return list.isVisible() ? matches : juce::StringArray(); }
 
     std::function<juce::StringArray (const juce::String& keyword)> findMatches;  // in the order of the list
     std::function<void (const juce::String& match)> onChosen;

@@ -9,26 +9,23 @@ namespace {
 
 enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
 
-template <Deviation kind> double finishDeviation (double squares, double length)
+template <Deviation kind> double getScale (double length)
 {
-    switch (kind)
-    {
-        case Deviation::sample:             return std::sqrt (squares / (length - 1));
-        case Deviation::population:         return std::sqrt (squares / length);
-        case Deviation::sampleVariance:     return squares / (length - 1);
-        case Deviation::populationVariance: return squares / length;
-        case Deviation::squares:            return squares;
-    }
-    return squares;
+    const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
+    return kind == Deviation::squares ? 1 : 1 / (isSample ? length - 1 : length);
+}
+
+template <Deviation kind> double finishDeviation (double squares, double scale)
+{
+    return kind == Deviation::sample || kind == Deviation::population ? std::sqrt (squares * scale) : squares * scale;
 }
 
 template <Deviation kind> WIDE void finishDeviations (double* values, int count, double length)
 {
-    const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance, isSum = kind == Deviation::squares;
-    const double scale = isSum ? 1 : 1 / (isSample ? length - 1 : length);
+    const double scale = getScale<kind> (length);
     ELEMENTWISE
     for (int i = 0; i < count; ++i)
-        values[i] = kind == Deviation::sample || kind == Deviation::population ? std::sqrt (values[i] * scale) : values[i] * scale;
+        values[i] = finishDeviation<kind> (values[i], scale);
 }
 
 // The window of the call, -1 when it doesn't fit.
@@ -135,7 +132,7 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     for (int i = 0; i < length; ++i)
         squares += (values[i] - mean) * (values[i] - mean);
     const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
-    return isSample && length < 2 ? 0 : finishDeviation<kind> (squares, length);
+    return isSample && length < 2 ? 0 : finishDeviation<kind> (squares, getScale<kind> (length));       // a number of 1 gives no value
 }
 
 // The line through the values: its slope, and its value at the last of them.

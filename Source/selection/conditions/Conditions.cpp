@@ -17,14 +17,13 @@ juce::String withoutOrder (const juce::String& text)
 }
 
 bool isNear (double a, double b) { return std::abs (a - b) <= 1e-9 * std::max ({ 1.0, std::abs (a), std::abs (b) }); }
+}
 
-juce::String withoutZeros (const juce::String& number)
+juce::String formatConditionValue (double value, int decimals)
 {
-    return number.containsChar ('.') ? number.trimCharactersAtEnd ("0").trimCharactersAtEnd (".") : number;
+    const auto text = std::isfinite (value) ? formatFixed (value, std::clamp (decimals, 0, 6)) : juce::String ("0");
+    return text.containsChar ('.') ? text.trimCharactersAtEnd ("0").trimCharactersAtEnd (".") : text;
 }
-}
-
-juce::String formatConditionValue (double value, int decimals) { return std::isfinite (value) ? formatFixed (value, std::clamp (decimals, 0, 6)) : juce::String ("0"); }
 
 bool st_condition::asksTheSameAs (const st_condition& other) const
 {
@@ -41,7 +40,7 @@ juce::String st_condition::getDescription() const
 {
     const auto bracket = "（"_s;
     const auto unitText = explain.contains (bracket) ? explain.upToFirstOccurrenceOf (bracket, false, false) : juce::String();
-    const auto first = withoutZeros (formatConditionValue (firstValue, decimalDigits)), second = withoutZeros (formatConditionValue (secondValue, decimalDigits));
+    const auto first = formatConditionValue (firstValue, decimalDigits), second = formatConditionValue (secondValue, decimalDigits);
     const auto periodText = juce::isPositiveAndBelow (period, periodList.size()) ? bracket + periodList[period] + "）"_s : juce::String (" ");
 
     juce::String comparison;

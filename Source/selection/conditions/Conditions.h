@@ -51,7 +51,7 @@ juce::String getKeyText (const juce::String& key);
 
 struct KeyOrder { bool operator() (const juce::String& a, const juce::String& b) const; };
 
-juce::String formatConditionValue (double value, int decimals);                  // in full, never with an exponent
+juce::String formatConditionValue (double value, int decimals);                  // 2.5, 3: never with an exponent or needless zeros
 
 // The state of a page
 juce::var conditionToJson (const st_condition& condition);

@@ -39,12 +39,6 @@ struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
         return text.containsAnyOf ("\\/:*?\"<>|#\r\n\t") || decodeGbk (encodeGbk (text)) != text ? juce::String() : text;
     }
 };
-
-juce::String numberText (double value, int decimals)
-{
-    const auto text = formatConditionValue (value, decimals);
-    return text.containsChar ('.') ? text.trimCharactersAtEnd ("0").trimCharactersAtEnd (".") : text;
-}
 }
 
 //======================================================================================================================
@@ -151,7 +145,7 @@ CParameterSetBox::CParameterSetBox (const st_condition& edited) : ConditionForm 
     {
         styleEditor (*editor);
         editor->setInputFilter (new CParamBoxCharacterRestriction (condition.decimalDigits), true);
-        editor->setText (numberText (value, condition.decimalDigits), false);
+        editor->setText (formatConditionValue (value, condition.decimalDigits), false);
     }
     firstField = &firstEditor;
     firstEditor.setExplicitFocusOrder (1);

@@ -176,7 +176,7 @@ void SelectStockGroupMgr::readPush (const std::string& json)
     const auto key = push.path.fromLastOccurrenceOf ("YiJianSanDiao", false, false).trimCharactersAtStart ("/");
     if (push.kind == NodePush::deleted)
         erase (key);
-    else if (const auto content = parseJson (push.content); content.isObject() && key.isNotEmpty())
+    else if (const auto& content = push.value; content.isObject() && key.isNotEmpty())
         put (key, content);
     else if (content.isObject())
         for (const auto& [newKey, record] : content.getDynamicObject()->getProperties())

@@ -64,13 +64,11 @@ juce::StringArray getTags (int flags)
 }
 
 std::string getCode (const juce::var& paper) { return readText (paper, "market_code").toStdString(); }
-juce::Time getPaperTime (const juce::var& record) { return juce::Time (readInt64 (record, "research_create_timestamp")); }
-
-Day toDay (juce::Time time) { return time.toMilliseconds() > 0 ? Day (static_cast<unsigned short> (time.getYear()), static_cast<unsigned short> (time.getMonth() + 1), static_cast<unsigned short> (time.getDayOfMonth())) : Day(); }
+Day getPaperDay (const juce::var& record) { return toDay (readInt64 (record, "research_create_timestamp") / 1000); }
 
 juce::String toText (Day day) { return day.is_not_a_date() ? juce::String() : juce::String (boost::gregorian::to_iso_extended_string (day)); }
 
-Day readDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (text)); }
+Day readDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (text).toMilliseconds() / 1000); }
 }
 
 const PoolStyle& findPoolStyle (Pool pool) { return *std::ranges::find (styles, pool, &PoolStyle::pool); }
@@ -271,7 +269,7 @@ juce::var PoolPage::findRecord (const std::string& code) const
     if (day.is_not_a_date())
         return data->getItem (code);
     for (const auto& item : data->getItems())
-        if (getCode (item) == code && toDay (getPaperTime (item)) == day)
+        if (getCode (item) == code && getPaperDay (item) == day)
             return item;
     return {};
 }
@@ -283,7 +281,7 @@ void PoolPage::showItems (bool fromTop)
     {
         std::set<Day> days;
         for (const auto& item : data->getItems())
-            days.insert (toDay (getPaperTime (item)));
+            days.insert (getPaperDay (item));
         dated->setAllowedDays (days);
         if (! getDate().is_not_a_date())
             std::erase_if (codes, [this] (const std::string& code) { return findRecord (code).isVoid(); });
@@ -302,7 +300,7 @@ bool PoolPage::provideValue (const std::string& code, const std::string& columnK
         for (const auto& tag : getTags (readInt (record, "flag")))
             item.texts.push_back (tag);
     else if (columnKey == "YanBaoRiQi")
-        item.texts.push_back (toText (toDay (getPaperTime (record))));
+        item.texts.push_back (toText (getPaperDay (record)));
     else
         for (const auto& [column, member] : columnMembers)
             if (columnKey == column)
