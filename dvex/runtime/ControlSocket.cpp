@@ -11,7 +11,6 @@
 
 #include "runtime/Files.h"
 #include "runtime/Log.h"
-#include "services/Command.h"
 
 namespace runtime
 {
@@ -21,7 +20,7 @@ static uint64_t fileNumberOf (const std::string& path)
     return lstat (path.c_str(), &file) == 0 ? static_cast<uint64_t> (file.st_ino) : 0;
 }
 
-ControlSocket::ControlSocket()
+ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
 {
     makeFolder ("market");
     const SocketAddress address (controlSocketFile);
@@ -100,10 +99,10 @@ void ControlSocket::serve (int connection) const
     for (size_t begin = 0, end = 0; (end = received.find ('\0', begin)) != std::string::npos; begin = end + 1)
         words.push_back (received.substr (begin, end - begin));
 
-    const auto answer = service::runCommand (words);
-    for (size_t sent = 0; sent < answer.size();)
+    const auto text = answer (words);
+    for (size_t sent = 0; sent < text.size();)
     {
-        const auto count = send (connection, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
+        const auto count = send (connection, text.data() + sent, text.size() - sent, MSG_NOSIGNAL);
         if (count <= 0)
             return;
         sent += static_cast<size_t> (count);

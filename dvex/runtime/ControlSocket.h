@@ -1,8 +1,11 @@
 // The door of dvexctl: a socket in the run folder that only the same user can open.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <thread>
+
+#include "runtime/Text.h"
 
 namespace runtime
 {
@@ -11,13 +14,16 @@ constexpr const char* controlSocketFile = "market/control";
 class ControlSocket
 {
 public:
-    ControlSocket();
+    using Answer = std::function<std::string (const Arguments& words)>;
+
+    explicit ControlSocket (Answer answerTo);            // for each command, on a thread of its own
     ~ControlSocket();                                    // waits for a running command
 
 private:
     void run() const;
     void serve (int connection) const;
 
+    const Answer answer;
     int listener = -1, wakeUp = -1;
     uint64_t fileNumber = 0;
     std::thread thread;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "runtime/Library.h"
+#include "services/Library.h"
 
 namespace service
 {
@@ -38,7 +38,7 @@ static std::string help()
 
 std::string runCommand (const Arguments& words)
 {
-    const auto library = runtime::Library::running();
+    const auto library = service::Library::running();
     if (! library)
         return "1The program isn't ready yet";
 

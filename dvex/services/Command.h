@@ -10,10 +10,9 @@
 #include "runtime/Json.h"
 #include "runtime/Text.h"
 
-namespace runtime { class Library; }
-
 namespace service
 {
+class Library;
 using runtime::Arguments;
 
 // What is wrong with a command, in words for whoever typed it.
@@ -21,7 +20,7 @@ struct CommandError : std::runtime_error { using std::runtime_error::runtime_err
 
 struct Command
 {
-    using Run = std::function<json::Value (runtime::Library&, const Arguments&)>;
+    using Run = std::function<json::Value (Library&, const Arguments&)>;
 
     // The name may have two words ("elsewhere login"). `run` gets what follows it and returns what is printed.
     Command (std::string commandName, std::string argumentsText, std::string whatItDoes, size_t leastArguments, Run function);

@@ -4,7 +4,7 @@
 //
 //     void qzxg::get (JsonCallback callback)
 //     {
-//         service::answer ("qzxg::get", {}, callback, [] (runtime::Library& library) { return json::Object { ... }.text(); });
+//         service::answer ("qzxg::get", {}, callback, [] (service::Library& library) { return json::Object { ... }.text(); });
 //     }
 //     void qzxg::subscribe (JsonCallback callback) { stamps.subscribe ({}, service::plain (callback)); }
 //     void qzxg::unsubscribe() { stamps.unsubscribe ({}); }
@@ -13,12 +13,10 @@
 #include <dvex/status.h>
 
 #include "runtime/Json.h"
-#include "runtime/Library.h"
+#include "services/Library.h"
 
 namespace service
 {
-using runtime::Arguments;
-using runtime::Library;
 using TextCallback = std::function<void (const std::string& text, dvex::getter_indicator)>;
 
 TextCallback plain (JsonCallback callback);

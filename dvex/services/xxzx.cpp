@@ -10,7 +10,7 @@ service::Family messages { "xxzx" };
 
 // dvexctl notice 公告 标题 内容: to whoever listens, whatever his level.
 const service::Command notice { "notice", "<type> <title> <content> [<id>]", "a notice for the present user; types: 热点聚焦, 公告, 补充协议, 直播", 3,
-                                [] (runtime::Library& library, const runtime::Arguments& words) -> json::Value
+                                [] (service::Library& library, const runtime::Arguments& words) -> json::Value
 {
     auto id = words.size() > 3 ? words[3] : std::string();
     if (id.empty())                                      // of an article that exists

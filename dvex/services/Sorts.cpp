@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "runtime/Watch.h"
+#include "services/Watch.h"
 
 struct norvek::SortMessage
 {
@@ -13,7 +13,7 @@ struct norvek::SortMessage
     std::vector<std::string> names {};
 };
 
-namespace runtime
+namespace service
 {
 static const std::string sortKind = "IBlockSort";
 
@@ -105,39 +105,39 @@ private:
 };
 }
 
-using SortObject = runtime::Object<IBlockSort, LabelExSort>;
+using SortObject = service::Object<IBlockSort, LabelExSort>;
 
 std::shared_ptr<IBlockSort> IBlockSort::get (const LabelExSort& label)
 {
-    const auto library = runtime::Library::running();
+    const auto library = service::Library::running();
     return library && library->exchange.findBlock (label.blockId) != nullptr ? std::make_shared<SortObject> (SortObject { {}, label }) : nullptr;
 }
 
 std::string IBlockSort::addCallback (Callback callback)
 {
     const auto& label = static_cast<SortObject*> (this)->label;
-    return runtime::addWatch<runtime::SortWatch> (runtime::sortKind, runtime::labelText (label), label, std::move (callback));
+    return service::addWatch<service::SortWatch> (service::sortKind, service::labelText (label), label, std::move (callback));
 }
 
 unsigned IBlockSort::removeCallback (const std::string& key)
 {
-    return runtime::removeWatch (runtime::sortKind, runtime::labelText (static_cast<SortObject*> (this)->label), key);
+    return service::removeWatch (service::sortKind, service::labelText (static_cast<SortObject*> (this)->label), key);
 }
 
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
-    const auto library = runtime::Library::running();
+    const auto library = service::Library::running();
     if (! library)
         return;
-    library->request ("IBlockSort::get_once", { runtime::labelText (label) }, [&exchange = library->exchange, label, callback = std::move (callback)] (const runtime::Fate& fate)
+    library->request ("IBlockSort::get_once", { service::labelText (label) }, [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Fate& fate)
     {
         const auto* block = exchange.findBlock (label.blockId);
         if (! callback)
             return;
-        if (fate.kind == runtime::Fate::Kind::normal && block != nullptr)
-            callback (runtime::sortMessage (exchange, block->members, runtime::sortedMembers (exchange, block->members, label)), runtime::Status::data);
+        if (fate.kind == service::Fate::Kind::normal && block != nullptr)
+            callback (service::sortMessage (exchange, block->members, service::sortedMembers (exchange, block->members, label)), service::Status::data);
         else
-            callback ({}, fate.kind == runtime::Fate::Kind::failed || block == nullptr ? runtime::Status::failed : runtime::Status::data);
+            callback ({}, fate.kind == service::Fate::Kind::failed || block == nullptr ? service::Status::failed : service::Status::data);
     });
 }
 

@@ -2,9 +2,9 @@
 // something has changed and the receiver has taken the last one.
 #pragma once
 
-#include "runtime/Library.h"
+#include "services/Library.h"
 
-namespace runtime
+namespace service
 {
 constexpr Milliseconds leastPause { 2900 };              // between two pushes; pulses come each second
 

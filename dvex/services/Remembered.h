@@ -7,14 +7,14 @@
 
 #include "runtime/Executor.h"
 
-namespace runtime
+namespace service
 {
 class Remembered
 {
 public:
     struct Group { std::string name; std::vector<std::string> codes; };
 
-    explicit Remembered (Executor& threads) : executor (threads) {}
+    explicit Remembered (runtime::Executor& threads) : executor (threads) {}
 
     std::vector<v1::Minimal> recent();
     void setRecent (std::vector<v1::Minimal> securities);
@@ -30,7 +30,7 @@ private:
     void changed();
     std::string text() const;
 
-    Executor& executor;
+    runtime::Executor& executor;
     std::mutex mutex, saving;
     std::vector<v1::Minimal> browsed;
     std::map<std::string, std::vector<Group>> users;

@@ -1,11 +1,11 @@
 // IFullQuoteStock: quote, money flows and order book of one security, index or sector block.
 #include <dvex/objects.h>
 
-#include "runtime/Watch.h"
+#include "services/Watch.h"
 
 struct norvek::QuoteMessage { market::Moment moment; };
 
-namespace runtime
+namespace service
 {
 static const std::string quoteKind = "IFullQuoteStock";
 
@@ -24,23 +24,23 @@ private:
 };
 }
 
-using QuoteObject = runtime::Object<IFullQuoteStock, std::string>;
+using QuoteObject = service::Object<IFullQuoteStock, std::string>;
 
 std::shared_ptr<IFullQuoteStock> IFullQuoteStock::get (const std::string& code)
 {
-    const auto library = runtime::Library::running();
+    const auto library = service::Library::running();
     const auto* security = library ? library->exchange.find (code) : nullptr;
     return security == nullptr ? nullptr : std::make_shared<QuoteObject> (QuoteObject { {}, security->code });
 }
 
 std::string IFullQuoteStock::addCallback (Callback callback)
 {
-    return runtime::addWatch<runtime::QuoteWatch> (runtime::quoteKind, static_cast<QuoteObject*> (this)->label, std::move (callback));
+    return service::addWatch<service::QuoteWatch> (service::quoteKind, static_cast<QuoteObject*> (this)->label, std::move (callback));
 }
 
 unsigned IFullQuoteStock::removeCallback (const std::string& key)
 {
-    return runtime::removeWatch (runtime::quoteKind, static_cast<QuoteObject*> (this)->label, key);
+    return service::removeWatch (service::quoteKind, static_cast<QuoteObject*> (this)->label, key);
 }
 
 v1::Dyna IFullQuoteStock::to_dyna (const norvek::GluedQuote& quote) { return quote.message ? quote.message->moment.quote : v1::Dyna(); }

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "runtime/Watch.h"
+#include "services/Watch.h"
 
 struct norvek::KMessage
 {
@@ -11,7 +11,7 @@ struct norvek::KMessage
     std::vector<v1::HisQuote> none {}, forward {}, backward {};
 };
 
-namespace runtime
+namespace service
 {
 static const std::string kLineKind = "IKStock";
 constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
@@ -131,34 +131,34 @@ static void requestBars (const std::string& call, const LabelExK& label, size_t 
 }
 }
 
-using KObject = runtime::Object<IKStock, LabelExK>;
+using KObject = service::Object<IKStock, LabelExK>;
 
 std::shared_ptr<IKStock> IKStock::get (const LabelExK& label)
 {
-    const auto library = runtime::Library::running();
-    return library && runtime::isKnown (library->exchange, label) ? std::make_shared<KObject> (KObject { {}, label }) : nullptr;
+    const auto library = service::Library::running();
+    return library && service::isKnown (library->exchange, label) ? std::make_shared<KObject> (KObject { {}, label }) : nullptr;
 }
 
 std::string IKStock::addCallback (Callback callback)
 {
     const auto& label = static_cast<KObject*> (this)->label;
-    return runtime::addWatch<runtime::KWatch> (runtime::kLineKind, runtime::labelText (label), label, std::move (callback));
+    return service::addWatch<service::KWatch> (service::kLineKind, service::labelText (label), label, std::move (callback));
 }
 
 unsigned IKStock::removeCallback (const std::string& key)
 {
-    return runtime::removeWatch (runtime::kLineKind, runtime::labelText (static_cast<KObject*> (this)->label), key);
+    return service::removeWatch (service::kLineKind, service::labelText (static_cast<KObject*> (this)->label), key);
 }
 
 void IKStock::GetKline (const LabelExK& label, unsigned count, int64_t time, Callback callback)
 {
     constexpr int64_t newest = 0x7fffffff;
-    runtime::requestBars ("IKStock::GetKline", label, std::max (count, 1u), time >= newest ? runtime::endOfTime : time, std::move (callback));
+    service::requestBars ("IKStock::GetKline", label, std::max (count, 1u), time >= newest ? service::endOfTime : time, std::move (callback));
 }
 
 void IKStock::GetAllKline (const LabelExK& label, Callback callback)
 {
-    runtime::requestBars ("IKStock::GetAllKline", label, 0, runtime::endOfTime, std::move (callback));
+    service::requestBars ("IKStock::GetAllKline", label, 0, service::endOfTime, std::move (callback));
 }
 
 using Bars = std::vector<v1::HisQuote>;

@@ -3,11 +3,11 @@
 
 #include <cstring>
 
-#include "runtime/Watch.h"
+#include "services/Watch.h"
 
 struct norvek::MinuteMessage { market::MinuteDay day; };
 
-namespace runtime
+namespace service
 {
 static const std::string minuteKind = "IMinStock";
 
@@ -58,50 +58,50 @@ private:
 };
 }
 
-using MinuteObject = runtime::Object<IMinStock, std::string>;
+using MinuteObject = service::Object<IMinStock, std::string>;
 
 std::shared_ptr<IMinStock> IMinStock::get (const std::string& code)
 {
-    const auto library = runtime::Library::running();
+    const auto library = service::Library::running();
     return library && library->exchange.find (code) != nullptr ? std::make_shared<MinuteObject> (MinuteObject { {}, code }) : nullptr;
 }
 
 std::string IMinStock::addCallback (Callback callback)
 {
-    return runtime::addWatch<runtime::MinuteWatch> (runtime::minuteKind, static_cast<MinuteObject*> (this)->label, std::move (callback));
+    return service::addWatch<service::MinuteWatch> (service::minuteKind, static_cast<MinuteObject*> (this)->label, std::move (callback));
 }
 
 unsigned IMinStock::removeCallback (const std::string& key)
 {
-    return runtime::removeWatch (runtime::minuteKind, static_cast<MinuteObject*> (this)->label, key);
+    return service::removeWatch (service::minuteKind, static_cast<MinuteObject*> (this)->label, key);
 }
 
 void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd, Callback callback)
 {
-    const auto library = runtime::Library::running();
+    const auto library = service::Library::running();
     if (! library)
         return;
     library->request ("IMinStock::getHisMin", { code, yyyymmdd },
-                      [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const runtime::Fate& fate)
+                      [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Fate& fate)
     {
         const auto day = market::beijingMidnight (market::parseTime (yyyymmdd));
-        const bool wanted = fate.kind == runtime::Fate::Kind::normal && market::parseTime (yyyymmdd) != 0 && exchange.find (code) != nullptr;
-        const auto status = fate.kind == runtime::Fate::Kind::failed ? runtime::Status::failed : runtime::Status::data;
+        const bool wanted = fate.kind == service::Fate::Kind::normal && market::parseTime (yyyymmdd) != 0 && exchange.find (code) != nullptr;
+        const auto status = fate.kind == service::Fate::Kind::failed ? service::Status::failed : service::Status::data;
         if (callback)
-            callback (runtime::minuteMessage (wanted ? exchange.minutes (runtime::upperCase (code), day) : market::MinuteDay(), code), status);
+            callback (service::minuteMessage (wanted ? exchange.minutes (service::upperCase (code), day) : market::MinuteDay(), code), status);
     });
 }
 
 void IMinStock::tradeCalendar (const std::string& code, std::function<void (const std::string&, const std::vector<std::string>&)> callback)
 {
-    const auto library = runtime::Library::running();
+    const auto library = service::Library::running();
     if (! library)
         return;
-    library->request ("IMinStock::tradeCalendar", { code }, [&exchange = library->exchange, code, callback = std::move (callback)] (const runtime::Fate& fate)
+    library->request ("IMinStock::tradeCalendar", { code }, [&exchange = library->exchange, code, callback = std::move (callback)] (const service::Fate& fate)
     {
         std::vector<std::string> days;
-        if (fate.kind == runtime::Fate::Kind::normal && exchange.find (code) != nullptr)
-            for (const auto day : exchange.minuteDays (runtime::upperCase (code)))
+        if (fate.kind == service::Fate::Kind::normal && exchange.find (code) != nullptr)
+            for (const auto day : exchange.minuteDays (service::upperCase (code)))
             {
                 auto text = market::dateText (day);
                 std::erase (text, '-');

@@ -8,15 +8,17 @@
 #include "runtime/Connection.h"
 #include "runtime/ControlSocket.h"
 #include "runtime/HttpClient.h"
-#include "runtime/Remembered.h"
-#include "runtime/Search.h"
+#include "services/Remembered.h"
+#include "services/Search.h"
 #include "runtime/Settings.h"
 #include "services/AccountStore.h"
 #include "services/Adviser.h"
 #include "services/VerificationCodes.h"
 
-namespace runtime
+namespace service
 {
+using namespace runtime;                                 // what every service is built upon
+
 class Library
 {
 public:

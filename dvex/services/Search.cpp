@@ -1,4 +1,4 @@
-#include "runtime/Search.h"
+#include "services/Search.h"
 
 #include <algorithm>
 #include <mutex>
@@ -7,9 +7,9 @@
 #include <dvex/lookups.h>
 
 #include "market/Listings.h"
-#include "runtime/Library.h"
+#include "services/Library.h"
 
-namespace runtime
+namespace service
 {
 enum Kind { functionKey = 9001, indicator = 9002 };
 enum Wanted { stocks = 1, functionKeys = 2, indicatorNames = 4, blocks = 8 + 16, indices = 32 };
@@ -120,7 +120,7 @@ std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_
 
 int v1::QZdata_SpiritChange (const std::string& text, int max, const std::function<void (const std::vector<ObjInfo>&)>& callback, int mask)
 {
-    const auto library = runtime::Library::running();
+    const auto library = service::Library::running();
     size_t count = 0;
     const auto found = library ? library->search.find (text, mask, static_cast<size_t> (std::max (max, 0)), count) : std::vector<ObjInfo>();
     if (callback)
@@ -130,12 +130,12 @@ int v1::QZdata_SpiritChange (const std::string& text, int max, const std::functi
 
 void v1::QZdata_updateFunctionKeyInfo (const std::vector<std::string>& keys, const std::vector<std::string>& names, int)
 {
-    if (const auto library = runtime::Library::running())
-        library->search.setRows (runtime::functionKey, keys, names);
+    if (const auto library = service::Library::running())
+        library->search.setRows (service::functionKey, keys, names);
 }
 
 void v1::QZdata_updateFormulaInfo (const std::vector<std::string>& initials, const std::vector<std::string>& names, int)
 {
-    if (const auto library = runtime::Library::running())
-        library->search.setRows (runtime::indicator, initials, names);
+    if (const auto library = service::Library::running())
+        library->search.setRows (service::indicator, initials, names);
 }

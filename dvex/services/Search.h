@@ -7,7 +7,7 @@
 
 #include "market/Exchange.h"
 
-namespace runtime
+namespace service
 {
 class Search
 {

@@ -3,12 +3,12 @@
 
 #include <unordered_map>
 
-#include "runtime/Watch.h"
+#include "services/Watch.h"
 
 struct norvek::TickMessage { ITick::TickHead head; std::vector<v1::Tick> ticks {}; };
 struct norvek::PriceMessage { IPriVol::PriVolHead head; std::vector<v1::stPriVol> prices {}; };
 
-namespace runtime
+namespace service
 {
 static const std::string tickKind = "ITick", priceKind = "IPriVol";
 
@@ -130,34 +130,34 @@ template <typename Interface> static std::shared_ptr<Interface> findObject (cons
 }
 }
 
-using TickObject = runtime::Object<ITick, std::string>;
-using PriceObject = runtime::Object<IPriVol, std::string>;
+using TickObject = service::Object<ITick, std::string>;
+using PriceObject = service::Object<IPriVol, std::string>;
 
-std::shared_ptr<ITick> ITick::get (const std::string& code) { return runtime::findObject<ITick> (code); }
+std::shared_ptr<ITick> ITick::get (const std::string& code) { return service::findObject<ITick> (code); }
 
 std::string ITick::addCallback (Callback callback)
 {
-    return runtime::addWatch<runtime::TickWatch> (runtime::tickKind, static_cast<TickObject*> (this)->label, std::move (callback));
+    return service::addWatch<service::TickWatch> (service::tickKind, static_cast<TickObject*> (this)->label, std::move (callback));
 }
 
 unsigned ITick::removeCallback (const std::string& key)
 {
-    return runtime::removeWatch (runtime::tickKind, static_cast<TickObject*> (this)->label, key);
+    return service::removeWatch (service::tickKind, static_cast<TickObject*> (this)->label, key);
 }
 
 ITick::TickHead ITick::to_tickhead (const norvek::Ticks& ticks) { return ticks.message ? ticks.message->head : TickHead(); }
 std::vector<v1::Tick> ITick::to_tick (const norvek::Ticks& ticks) { return ticks.message ? ticks.message->ticks : std::vector<v1::Tick>(); }
 
-std::shared_ptr<IPriVol> IPriVol::get (const std::string& code) { return runtime::findObject<IPriVol> (code); }
+std::shared_ptr<IPriVol> IPriVol::get (const std::string& code) { return service::findObject<IPriVol> (code); }
 
 std::string IPriVol::addCallback (Callback callback)
 {
-    return runtime::addWatch<runtime::PriceWatch> (runtime::priceKind, static_cast<PriceObject*> (this)->label, std::move (callback));
+    return service::addWatch<service::PriceWatch> (service::priceKind, static_cast<PriceObject*> (this)->label, std::move (callback));
 }
 
 unsigned IPriVol::removeCallback (const std::string& key)
 {
-    return runtime::removeWatch (runtime::priceKind, static_cast<PriceObject*> (this)->label, key);
+    return service::removeWatch (service::priceKind, static_cast<PriceObject*> (this)->label, key);
 }
 
 IPriVol::PriVolHead IPriVol::to_pvhead (const norvek::PriceVolume& prices) { return prices.message ? prices.message->head : PriVolHead(); }

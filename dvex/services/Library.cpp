@@ -1,4 +1,4 @@
-#include "runtime/Library.h"
+#include "services/Library.h"
 
 #include <cmath>
 #include <random>
@@ -7,8 +7,9 @@
 
 #include "runtime/Files.h"
 #include "runtime/Log.h"
+#include "services/Command.h"
 
-namespace runtime
+namespace service
 {
 // Never destroyed: calls stay harmless while the program's static objects go.
 struct Current
@@ -77,7 +78,7 @@ Library::Library (Settings chosen)
     : settings (std::move (chosen)), executor (std::clamp (std::thread::hardware_concurrency(), 4u, 6u)), exchange (settings.market)
 {
     if (settings.control)
-        control = std::make_unique<ControlSocket>();
+        control = std::make_unique<ControlSocket> (runCommand);
 }
 
 Library::~Library() = default;
@@ -120,7 +121,7 @@ void Library::answerWhenConnected (uint64_t number, Fate fate, const std::functi
 }
 }
 
-using runtime::Library;
+using service::Library;
 
 void dvx_init (const std::string& settings) { Library::start (settings); }
 void dvx_fini() { Library::finish(); }
@@ -136,8 +137,8 @@ void WaitForConnected (const std::string& session, std::function<void (bool)> ca
     const auto library = Library::running();
     if (! library)
         return;
-    library->calls.record ("WaitForConnected", { runtime::secret (session), std::to_string (timeoutSeconds), std::to_string (retries), backupNetwork ? "backup" : "main" });
-    const auto deadline = runtime::Clock::now() + std::chrono::seconds (std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100));
+    library->calls.record ("WaitForConnected", { service::secret (session), std::to_string (timeoutSeconds), std::to_string (retries), backupNetwork ? "backup" : "main" });
+    const auto deadline = service::Clock::now() + std::chrono::seconds (std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100));
     library->executor.postAfter (library->delay(), [&library = *library, session, deadline, callback = std::move (callback)]
     {
         library.accounts.setPresentUser (session);
@@ -157,9 +158,9 @@ void ClearGrpc()
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
     if (const auto library = Library::running())
-        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, [callback = std::move (callback)] (const runtime::Fate& fate)
+        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, [callback = std::move (callback)] (const service::Fate& fate)
         {
             if (callback)
-                callback (fate.kind != runtime::Fate::Kind::failed);
+                callback (fate.kind != service::Fate::Kind::failed);
         });
 }

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <ctime>
 
-#include "runtime/Library.h"
+#include "services/Library.h"
 
-using runtime::Library;
+using service::Library;
 
 int32_t v1::getSizeOfKline() { return sizeof (HisQuote); }
 

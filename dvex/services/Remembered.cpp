@@ -1,4 +1,4 @@
-#include "runtime/Remembered.h"
+#include "services/Remembered.h"
 
 #include <algorithm>
 
@@ -6,9 +6,9 @@
 
 #include "runtime/Files.h"
 #include "runtime/Json.h"
-#include "runtime/Library.h"
+#include "services/Library.h"
 
-namespace runtime
+namespace service
 {
 static const std::string rememberedFile = "market/remembered.json";
 
@@ -136,7 +136,7 @@ static v1::ObjInfo securityRecord (const Library& library, const std::string& co
 }
 }
 
-using runtime::Library;
+using service::Library;
 
 int v1::QZdata_getRecentBrowse (std::vector<ObjInfo>& out, int max)
 {
@@ -144,7 +144,7 @@ int v1::QZdata_getRecentBrowse (std::vector<ObjInfo>& out, int max)
     if (const auto library = Library::running())
         for (const auto& security : library->remembered.recent())
             if (static_cast<int> (out.size()) < max)
-                out.push_back (runtime::securityRecord (*library, security.code, security.name));
+                out.push_back (service::securityRecord (*library, security.code, security.name));
     return static_cast<int> (out.size());
 }
 
@@ -174,13 +174,13 @@ int v1::QZdata_getMyStockInfoWithName (const std::string& key, const std::string
             if (group.name == groupName)
                 for (const auto& code : group.codes)
                     if (static_cast<int> (out.size()) < max)
-                        out.push_back (runtime::securityRecord (*library, code, ""));
+                        out.push_back (service::securityRecord (*library, code, ""));
     return static_cast<int> (out.size());
 }
 
 void v1::QZdata_putMyStockInfo (const std::string& key, const std::string& groupName, const std::vector<ObjInfo>& securities)
 {
-    runtime::Remembered::Group group { groupName, {} };
+    service::Remembered::Group group { groupName, {} };
     for (const auto& security : securities)
         group.codes.push_back (security.code);
     if (const auto library = Library::running())
