@@ -142,9 +142,9 @@ int64_t BasicXCoordinate::timeAtX (double x) const
     return (int64_t) (previous.value + std::round ((x - previous.position) / minuteWidth) * 60);
 }
 
-void BasicXCoordinate::showHoverAt (double x)
+void BasicXCoordinate::showHoverAt (double x, int64_t time)
 {
-    hoverTime = timeAtX (x);
+    hoverTime = time;
     label.setTopLeftPosition (juce::jlimit (0, juce::jmax (0, getWidth() - label.getWidth()), (int) x - label.getWidth() / 2), 2);
     label.setText (hoverTime != -1 ? getHoverTimeText() : "00-00 00:00");
     label.setVisible (true);

@@ -42,7 +42,8 @@ public:
     int64_t timeAtX (double x) const;                                            // -1: no days
     const std::vector<AxisDay>& getDays() const { return days; }
 
-    void showHoverAt (double x);                                                 // label with the time there
+    void showHoverAt (double x) { showHoverAt (x, timeAtX (x)); }                // label with the time there
+    void showHoverAt (double x, int64_t time);                                   // which one: minutes may share a pixel
     void hideHover();
     int64_t getHoverTime() const { return hoverTime; }
 

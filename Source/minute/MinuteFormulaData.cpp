@@ -54,11 +54,11 @@ void MinFormulaData::compute()
     updateRange();
 }
 
-// The price pane's indicators end with the auction, as the average price does.
+// The price pane's indicators end with the auction, as the average price does; so do the flows.
 std::vector<v1::HisQuote> MinFormulaData::getBars (const Min_Data::Minutes& minutes) const
 {
     auto bars = minutes;
-    if (inPricePane && data.getInfo().isSciTechInno())
+    if ((inPricePane || name == "FIFLOW") && data.getInfo().isSciTechInno())
         std::erase_if (bars, [] (const v1::HisQuote& minute) { return isAfterHours (minute.time); });
     return bars;
 }

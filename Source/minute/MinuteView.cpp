@@ -122,6 +122,7 @@ void MinuteView::resized()
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
     layoutPanes (area);
     noDataLabel.setBounds (area);
+    refreshHover();
 }
 
 void MinuteView::layoutPanes (juce::Rectangle<int> area)
@@ -218,10 +219,7 @@ void MinuteView::minDataChanged()
     pricePane.dataChanged();
     for (auto& pane : subPanes)
         pane->dataChanged();
-    if (const auto point = followsLine ? pricePane.stepCursor (timeAxis.getHoverTime(), 0) : std::nullopt; hover && point)
-        hover = *point + pricePane.getPosition();
-    if (hover)
-        showHoverAt (*hover);                            // other values, the same place
+    refreshHover();
     refreshLegends();
 }
 
@@ -251,7 +249,7 @@ void MinuteView::crossStarMoved() { refreshLegends(); }
 
 void MinuteView::refreshLegends()
 {
-    const auto time = isCrossHairOn() ? timeAxis.getHoverTime() : -1;
+    const auto time = getCrossHairTime();
     legend.setItems (pricePane.buildLegend (time));
     for (auto& pane : subPanes)
         pane->showLegendAt (time);

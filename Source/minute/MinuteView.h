@@ -38,6 +38,7 @@ public:
 
     void showCrossHair (bool on);
     bool isCrossHairOn() const { return crossStar.isVisible(); }
+    int64_t getCrossHairTime() const { return isCrossHairOn() ? timeAxis.getHoverTime() : -1; }  // -1: off
 
     void applyLayoutParams (const juce::var& settings) override;
     void restoreArchive (const juce::var& defaults) override;
@@ -84,7 +85,8 @@ private:
     void toggleBreakthrough() override;
     void stepSecurity (int step);
     void stepCrossHair (int step);
-    void showHoverAt (juce::Point<int> position);
+    void showHoverAt (juce::Point<int> position, int64_t time);
+    void refreshHover();                                                         // the chart changed under it
     void showContextMenu();
     void menuItemChosen (int id);
     void fillOverlayMenu (CBuryPopupMenu& menu) const;

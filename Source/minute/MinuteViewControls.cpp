@@ -115,14 +115,14 @@ void MinuteView::mouseMove (const juce::MouseEvent& event)
     if (std::exchange (lastMouse, position) == position)
         return;
     followsLine = false;
-    showHoverAt (position);
+    showHoverAt (position, timeAxis.timeAtX (position.x - timeAxis.getX()));
 }
 
 // Values at both axes and the cross-hair.
-void MinuteView::showHoverAt (juce::Point<int> position)
+void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
 {
     hover = position;
-    timeAxis.showHoverAt (position.x - timeAxis.getX());
+    timeAxis.showHoverAt (position.x - timeAxis.getX(), time);
     if (pricePane.getBounds().contains (position))
         pricePane.showValuesAt (position - pricePane.getPosition());
     else
@@ -133,6 +133,17 @@ void MinuteView::showHoverAt (juce::Point<int> position)
         else
             pane->hideValue();
     crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
+}
+
+// Set by keys, it stays on its minute; under the mouse, in its place.
+void MinuteView::refreshHover()
+{
+    if (! hover)
+        return;
+    if (const auto point = followsLine ? pricePane.stepCursor (timeAxis.getHoverTime(), 0) : std::nullopt)
+        showHoverAt (point->position + pricePane.getPosition(), point->time);
+    else
+        showHoverAt (*hover, timeAxis.timeAtX (hover->x - timeAxis.getX()));
 }
 
 void MinuteView::mouseExit (const juce::MouseEvent&)
@@ -171,7 +182,7 @@ void MinuteView::stepCrossHair (int step)
     if (! point)
         return;
     followsLine = true;
-    showHoverAt (*point + pricePane.getPosition());
+    showHoverAt (point->position + pricePane.getPosition(), point->time);
     if (! isCrossHairOn())
         showCrossHair (true);
 }

@@ -84,7 +84,7 @@ void MainNumberY::buildMarks()
 }
 
 void MainNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
-juce::String MainNumberY::format (double price) const { return formatFixed (price, data.getInfo().isIndex() ? 0 : 2); }
+juce::String MainNumberY::format (double price) const { return formatFixed (price, data.getInfo().isIndex() ? 0 : data.getDecimals()); }
 
 void FormulaNumberY::computeRange()
 {

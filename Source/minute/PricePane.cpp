@@ -241,7 +241,7 @@ void MainBlock::hideValues()
     percentAxis.hideValue();
 }
 
-std::optional<juce::Point<int>> MainBlock::stepCursor (int64_t time, int step) const
+std::optional<MainBlock::LinePoint> MainBlock::stepCursor (int64_t time, int step) const
 {
     if (prices.empty())
         return {};
@@ -249,17 +249,17 @@ std::optional<juce::Point<int>> MainBlock::stepCursor (int64_t time, int step) c
     return pointAt ((size_t) juce::jlimit<std::ptrdiff_t> (0, (std::ptrdiff_t) prices.size() - 1, after - 1 + step));
 }
 
-std::optional<juce::Point<int>> MainBlock::edgeCursor (bool last) const
+std::optional<MainBlock::LinePoint> MainBlock::edgeCursor (bool last) const
 {
     if (prices.empty())
         return {};
     return pointAt (last ? prices.size() - 1 : 0);
 }
 
-juce::Point<int> MainBlock::pointAt (size_t index) const
+MainBlock::LinePoint MainBlock::pointAt (size_t index) const
 {
     const auto& [x, y] = points[index];
-    return juce::Point<double> (x + axisWidth, y == noPoint ? 0.0 : y).roundToInt();
+    return { juce::Point<double> (x + axisWidth, y == noPoint ? 0.0 : y).roundToInt(), prices[index].time };
 }
 
 void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPercentY& percentAxis)

@@ -56,9 +56,10 @@ public:
     void showValuesAt (juce::Point<int> position);       // at both axes
     void hideValues();
 
-    // The point of the price line at the cursor, one before or after it, or at an end; in the pane. None without a line.
-    std::optional<juce::Point<int>> stepCursor (int64_t time, int step) const;
-    std::optional<juce::Point<int>> edgeCursor (bool last) const;
+    // The point of the price line at the cursor, one before or after it, or at an end. None without a line.
+    struct LinePoint { juce::Point<int> position; int64_t time = 0; };           // in the pane
+    std::optional<LinePoint> stepCursor (int64_t time, int step) const;
+    std::optional<LinePoint> edgeCursor (bool last) const;
 
     bool compactLegend = false;                          // price and change without labels
     std::function<void()> onLegendChanged;               // an overlay has new figures
@@ -73,7 +74,7 @@ private:
     void layoutLines();
     void drawLines (juce::Graphics& g) const;
     std::vector<LegendEntry> priceLegend (int64_t time) const;
-    juce::Point<int> pointAt (size_t index) const;
+    LinePoint pointAt (size_t index) const;
 
     const Min_Data& data;
     const XCoordinate& timeAxis;

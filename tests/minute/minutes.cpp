@@ -104,6 +104,16 @@ TEST_F (Minutes, StarMarketGoesOnAfterTheClose)
     EXPECT_EQ (data.getRecordAt (late)->time, late);
     EXPECT_GE (data.getRecordAt (late)->volume, data.getRecordAt (late)->afterHoursVolume);
 
+    MinFormulaData flows (data, false);                  // these end with the auction
+    flows.setFormula ("FIFLOW");
+    flows.compute();
+    for (const auto time : { int64_t (-1), late })
+    {
+        ASSERT_EQ (flows.valuesAt (time).size(), 3u);
+        for (const auto& value : flows.valuesAt (time))
+            EXPECT_GT (value.value, -DBL_MAX) << value.name;
+    }
+
     data.setDays (2);
     ASSERT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 2; }));
     EXPECT_EQ (data.getTradingPeriods().size(), 2u);

@@ -67,6 +67,29 @@ TEST_F (MinuteViews, KeysStepDaysSecuritiesAndMinutes)
     EXPECT_EQ (last.getText ("Code"), "SZ000001");
 }
 
+// Five days in a narrow window: two minutes and more share a pixel.
+TEST_F (MinuteViews, CrossHairMeetsEveryMinute)
+{
+    auto chart = makeChart();
+    chart->setSize (700, 500);
+    chart->setStockCode ("SH600000");
+    press (*chart, '5', true);
+    ASSERT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 5; }));
+    press (*chart, juce::KeyPress::rightKey);            // from the first one
+    int steps = 0;
+    for (int64_t before = -1; chart->getCrossHairTime() > before; ++steps)
+    {
+        before = chart->getCrossHairTime();
+        press (*chart, juce::KeyPress::rightKey);
+    }
+    EXPECT_GE (steps, 4 * 241 + 60);
+
+    const auto last = chart->getCrossHairTime();
+    press (*chart, juce::KeyPress::leftKey);
+    chart->setSize (900, 500);
+    EXPECT_EQ (chart->getCrossHairTime(), last - 60) << "in a window of another size";
+}
+
 TEST_F (MinuteViews, OverlaysShareDaysAndRange)
 {
     auto chart = makeChart();
