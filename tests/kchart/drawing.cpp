@@ -302,6 +302,56 @@ TEST_F (DrawnLayer, HiddenOnesPressTheButtonAndAStyleIsForAllPeriods)
     fileOf ("SH600000").deleteFile();
 }
 
+TEST_F (DrawnLayer, TheBoxHasItsHandlesAtItsCorners)
+{
+    auto layer = makeLayer ("SH600002");
+    choose (31);
+    drag (*layer, { 100, 30 }, { 300, 40 });             // far above the bars
+    ASSERT_EQ (layer->getCurrentLines().size(), 1u);
+    EXPECT_NEAR (layer->getCurrentLines()[0]->keyPoints[0].price, 11.15, 1e-6);
+    EXPECT_NEAR (layer->getCurrentLines()[0]->keyPoints[1].price, 9.95, 1e-6);
+
+    scale.closeOf = [] (int bar) { return 8 + 0.1 * (bar % 12); };               // prices adjusted meanwhile
+    layer->relayoutLines();
+    EXPECT_TRUE (layer->hitTest (100, (int) Scale::yOf (9.15)));
+    EXPECT_FALSE (layer->hitTest (100, (int) Scale::yOf (11.15)));
+}
+
+TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)
+{
+    juce::Component page;
+    page.setSize (600, 420);
+    const auto layer = makeLayer ("SH600003");
+    auto& palette = *CDrawLineTools::getInstance();
+    const auto click = [&] (const char* caption)
+    {
+        for (auto* child : palette.getChildren())
+            if (auto* item = dynamic_cast<juce::TooltipClient*> (child); item != nullptr && item->getTooltip() == juce::String::fromUTF8 (caption))
+                child->mouseDown ({ juce::Desktop::getInstance().getMainMouseSource(), { 3, 3 }, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, child, child,
+                                    juce::Time::getCurrentTime(), { 3, 3 }, juce::Time::getCurrentTime(), 1, false });
+    };
+
+    palette.openOver (page, *layer, { 0, 18 });
+    click ("删除线");
+    ASSERT_EQ (palette.getActiveToolId(), deleteOne);
+    layer->pressedBeside();
+    EXPECT_EQ (palette.getActiveToolId(), -1);
+
+    click ("随笔");
+    click ("隐藏|显示");
+    EXPECT_EQ (palette.getActiveToolId(), -1);
+    click ("隐藏|显示");
+    EXPECT_EQ (palette.getActiveToolId(), freeBrush);
+
+    click ("样式切换");
+    palette.setTopLeftPosition (page.getWidth() - palette.getWidth(), 300);
+    page.setSize (500, 410);
+    for (const auto* child : page.getChildren())
+        EXPECT_TRUE (page.getLocalBounds().contains (child->getBounds())) << child->getBounds().toString();
+    click ("样式切换");
+    page.removeAllChildren();
+}
+
 TEST_F (DrawnLayer, DamagedAndUnknownEntriesCostNothingElse)
 {
     const juce::String line (R"({"Id":"1","Color":"4294901760","Thick":"1","LineMode":"1","timePeriod":"5","recoveryRight":"1","IsHide":"false","KeyPoints":[{"Time":"864000","Price":"12.34","Offset":"0"},{"Time":"1728000","Price":"11","Offset":"0"}]})");

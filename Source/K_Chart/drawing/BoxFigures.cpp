@@ -43,29 +43,44 @@ Figure timePriceBox (const FigureInput& input)
     return figure;
 }
 
+static std::vector<_KLINEDATA> barsBetween (float from, float to, const FigureChart& chart)
+{
+    const auto [left, right] = std::minmax ({ from, to });
+    return chart.barsBetween ? chart.barsBetween ({ left, 0 }, { right, 0 }) : std::vector<_KLINEDATA>();
+}
+
+void fitBox (Points& points, const FigureChart& chart)
+{
+    const auto bars = barsBetween (points[0].x, points[1].x, chart);
+    if (bars.empty())
+        return;
+    const auto& highest = *std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; });
+    const auto& lowest = *std::ranges::max_element (bars, {}, [] (const auto& bar) { return bar.lowPoint.y; });
+    const bool backwards = points[0].x > points[1].x;
+    auto &left = points[backwards ? 1 : 0], &right = points[backwards ? 0 : 1];
+    left.y = highest.highPoint.y;
+    left.price = highest.high;
+    right.y = lowest.lowPoint.y;
+    right.price = lowest.low;
+}
+
 // As high as the bars that it spans.
 Figure fittedBox (const FigureInput& input)
 {
-    const auto [left, right] = std::minmax ({ input.at (0).x, input.at (1).x });
-    const auto bars = input.chart.barsBetween ? input.chart.barsBetween ({ left, 0 }, { right, 0 }) : std::vector<_KLINEDATA>();
-    if (bars.empty())
-        return rectangle (input);
-
-    const auto& top = *std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; });
-    const auto& bottom = *std::ranges::max_element (bars, {}, [] (const auto& bar) { return bar.lowPoint.y; });
-    Figure figure;
-    figure.addPath (corners ({ left, top.highPoint.y }, { right, bottom.lowPoint.y }));
+    auto figure = rectangle (input);
+    const auto bars = barsBetween (input.at (0).x, input.at (1).x, input.chart);
     if (bars.size() < 2)
         return figure;
 
+    const auto [low, high] = std::minmax ({ input.points[0].price, input.points[1].price });
     double sum = 0;
     for (const auto& bar : bars)
         sum += bar.close;
     const auto percent = [] (double part, double whole) { return whole != 0 ? juce::String (part / whole * 100, 2) + "%" : juce::String ("--"); };
     const auto text = "K线:"_s + juce::String (bars.size()) + " 涨跌幅"_s + percent (bars.back().close - bars.front().close, bars.front().close)
-                    + " 振幅"_s + percent (top.high - bottom.low, bottom.low) + " 均"_s + juce::String (sum / static_cast<double> (bars.size()), 2);
+                    + " 振幅"_s + percent (high - low, low) + " 均"_s + juce::String (sum / static_cast<double> (bars.size()), 2);
     const auto& font = input.data.style.font;
-    figure.addLabel (text, { left, bottom.lowPoint.y, textWidth (font, text) + 1, font.getHeight() });
+    figure.addLabel (text, { std::min (input.at (0).x, input.at (1).x), std::max (input.at (0).y, input.at (1).y), textWidth (font, text) + 1, font.getHeight() });
     return figure;
 }
 

@@ -143,7 +143,7 @@ void CDrawLineTools::openOver (juce::Component& page, CLine_Manager& drawings, j
     }
     target = &drawings;
     page.addChildComponent (this);
-    setBounds (position.x, position.y, getPreferredWidth(), getPreferredHeight());
+    placeOnPage (position);
     showHidden (drawings);
     setVisible (true);
     toFront (false);
@@ -198,7 +198,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
         case switchLayout:
             item.setPressed (false);
             isUpright = ! isUpright;
-            setSize (getPreferredWidth(), getPreferredHeight());
+            placeOnPage (getPosition());
             resized();
             if (brush != nullptr)
                 findItem (freeBrush)->setPressed (true);
@@ -210,21 +210,22 @@ void CDrawLineTools::pressed (CDrawItem& item)
             {
                 brush->setVisible (! item.isPressed);
                 brushPanel->setVisible (! item.isPressed);
+                findItem (freeBrush)->setPressed (! item.isPressed);
             }
             if (target != nullptr)
                 target->onPaletteAction (id);
             return;
 
-        // While the brush is open, these are meant for it.
+        // While the brush can be seen, these are meant for it.
         case deleteOne:
-            if (brush != nullptr)
+            if (isBrushShown())
                 brush->setErasing (item.isPressed);
             return;
 
         case deleteAll:
         case lineSettings:
             item.setPressed (false);
-            if (brush != nullptr)
+            if (isBrushShown())
             {
                 if (id == lineSettings)
                 {
@@ -241,12 +242,12 @@ void CDrawLineTools::pressed (CDrawItem& item)
             return;
 
         case freeBrush:
-            if (brush != nullptr && item.isPressed)
-                brush->setErasing (false);               // back from the eraser
-            else if (item.isPressed)
-                openBrush();
-            else
+            if (! item.isPressed)
                 closeBrush();
+            else if (isBrushShown())
+                brush->setErasing (false);               // back from the eraser
+            else
+                openBrush();
             return;
 
         default: closeBrush(); return;                   // the chart asks for the pressed tool when the mouse goes down
@@ -261,6 +262,7 @@ void CDrawLineTools::openBrush()
     auto* page = getParentComponent();
     if (page == nullptr)
         return;
+    brushPanel = nullptr;                                // of one that is hidden
     brush = std::make_unique<Brush>();
     brush->onErased = [this]
     {
@@ -276,6 +278,8 @@ void CDrawLineTools::openBrush()
     brushPanel->toFront (false);
 }
 
+bool CDrawLineTools::isBrushShown() const { return brush != nullptr && brush->isVisible(); }
+
 void CDrawLineTools::closeBrush()
 {
     brushPanel = nullptr;
@@ -289,10 +293,32 @@ void CDrawLineTools::placeBrushPanel()
     if (brushPanel == nullptr)
         return;
     const auto item = findItem (freeBrush)->getPosition();
-    brushPanel->setTopLeftPosition (isUpright ? juce::Point (getRight(), getY() + item.y) : juce::Point (getX() + item.x, getBottom()));
+    const auto page = getParentComponent()->getLocalBounds();
+    auto place = brushPanel->getBounds().withPosition (isUpright ? juce::Point (getRight(), getY() + item.y) : juce::Point (getX() + item.x, getBottom()));
+    if (isUpright && place.getRight() > page.getRight())
+        place.setX (getX() - place.getWidth());
+    else if (! isUpright && place.getBottom() > page.getBottom())
+        place.setY (getY() - place.getHeight());
+    brushPanel->setBounds (place.constrainedWithin (page));
+}
+
+void CDrawLineTools::placeOnPage (juce::Point<int> position)
+{
+    juce::Rectangle<int> bounds (position.x, position.y, getPreferredWidth(), getPreferredHeight());
+    if (const auto* page = getParentComponent())
+        bounds = bounds.constrainedWithin (page->getLocalBounds());
+    setBounds (bounds);
 }
 
 void CDrawLineTools::moved() { placeBrushPanel(); }
+
+void CDrawLineTools::parentSizeChanged()
+{
+    placeOnPage (getPosition());
+    if (brush != nullptr)
+        brush->setBounds (getParentComponent()->getLocalBounds());
+    placeBrushPanel();
+}
 
 void CDrawLineTools::visibilityChanged()
 {

@@ -24,6 +24,7 @@ public:
 
     void visibilityChanged() override;
     void parentHierarchyChanged() override;
+    void parentSizeChanged() override;
     void moved() override;
     void lookAndFeelChanged() override;
     void paint (juce::Graphics& g) override;
@@ -42,6 +43,8 @@ private:
     void openBrush();
     void closeBrush();
     void placeBrushPanel();
+    void placeOnPage (juce::Point<int> position);        // as a whole
+    bool isBrushShown() const;                           // it may be hidden
 
     std::vector<std::unique_ptr<CDrawItem>> items;
     juce::ImageButton closeButton;

@@ -71,6 +71,7 @@ Figure spiral (const FigureInput&);
 Figure rectangle (const FigureInput&);
 Figure timePriceBox (const FigureInput&);
 Figure fittedBox (const FigureInput&);
+void fitBox (Points& points, const FigureChart& chart);                          // from the highest to the lowest price between them
 Figure triangle (const FigureInput&);
 Figure parallelogram (const FigureInput&);
 Figure waves (const FigureInput&);                       // of the tool in the data

@@ -12,6 +12,7 @@
 namespace
 {
 constexpr int penPicture = 24;
+constexpr float handleSize = 10;
 
 juce::MouseCursor makePenCursor()
 {
@@ -19,7 +20,8 @@ juce::MouseCursor makePenCursor()
     return pen.isValid() ? juce::MouseCursor (pen, 0, pen.getHeight() - 1) : juce::MouseCursor (juce::MouseCursor::CrosshairCursor);
 }
 
-// New drawings get a line colour of the skin; in the other skin it could hardly be seen, and its counterpart takes its place.
+}
+
 juce::Colour inPresentSkin (juce::uint32 argb)
 {
     static const auto lineColours = []
@@ -33,7 +35,6 @@ juce::Colour inPresentSkin (juce::uint32 argb)
             return getSkinColour (entry.id);
     const auto& skins = *CLookAndFeelMgr::getInstance();
     return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) argb) : juce::Colour (argb);      // the tools' own yellow, for example
-}
 }
 
 CLine_Manager::CLine_Manager()
@@ -147,6 +148,8 @@ void CLine_Manager::layOut()
                 requestScreenPoint (point);
         if (std::ranges::any_of (points, [] (const KeyPoint& point) { return point.x <= -FLT_MAX; }))
             continue;                                    // its bars aren't there yet
+        if (const auto& tool = *findTool (line->id); tool.rule == PointRule::boxOfBars)
+            arrangePoints (tool, points, -1, getChart());            // the newest bar still grows
         auto figure = draw (*line, points, false);
         isSelectedShown |= line == selected;
         shown.push_back ({ line, std::move (points), std::move (figure) });
@@ -162,15 +165,23 @@ void CLine_Manager::paint (juce::Graphics& g)
     const auto visible = g.getClipBounds().toFloat();
     for (const auto& item : shown)
         item.figure.paint (g, item.line->style, colourOf (*item.line, item.figure), visible);
-    if (draft && draft->points.size() >= 1)
-        if (const auto figure = draw (draft->data, draft->points, true); draft->tool->clicks == 1 || draft->points.size() > 1)
-            figure.paint (g, draft->data.style, colourOf (draft->data, figure), visible);
+    if (draft && (draft->tool->clicks == 1 || draft->points.size() > 1))
+    {
+        const auto figure = draw (draft->data, draft->points, true);
+        figure.paint (g, draft->data.style, colourOf (draft->data, figure), visible);
+    }
 
     if (const auto* item = findShown (selected.get()); item != nullptr && findTool (item->line->id)->entry.group != 10)
     {
         g.setColour (findColour (skin::kline::lineHandles));
         for (const auto& point : item->points)
-            g.fillRect (juce::Rectangle<float> (10, 10).withCentre ({ point.x, point.y }));
+        {
+            const auto handle = juce::Rectangle<float> (handleSize, handleSize).withCentre ({ point.x, point.y });
+            if (requestBarStep().step > handleSize)
+                g.fillRect (handle);
+            else
+                g.drawRect (handle);                     // the prices under it stay in sight
+        }
     }
 }
 
@@ -430,6 +441,12 @@ void CLine_Manager::select (std::shared_ptr<Line_Data> line)
 {
     if (std::exchange (selected, line) != line)
         repaint();
+}
+
+void CLine_Manager::pressedBeside()
+{
+    deselect();
+    CDrawLineTools::getInstance()->releaseTool (deleteOne);
 }
 
 void CLine_Manager::deselect()

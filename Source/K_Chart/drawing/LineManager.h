@@ -6,6 +6,9 @@
 #include "K_Chart/drawing/LineStore.h"
 
 struct DrawingTool;
+// New drawings get a line colour of the skin; in the other skin it could hardly be seen, and its counterpart takes its place.
+juce::Colour inPresentSkin (juce::uint32 argb);
+
 struct BarStep { float step = 0, gap = 0; };             // pixels
 
 class CLine_Manager final : public juce::Component
@@ -28,7 +31,7 @@ public:
 
     bool hasSelectedLine() const { return selected != nullptr; }
     bool isEditingLine() const;                          // the mouse is the drawings'
-    void deselect();                                     // a press beside them
+    void pressedBeside();                                // nothing is selected any more, and the eraser is put away
     void onToolCommand (int id);                         // 47 deletes, 50 opens the settings
     void onPaletteAction (int id);                       // 46 hides or shows, 48 deletes all, 50 opens the settings
 
@@ -80,6 +83,7 @@ private:
     void moveDraft (juce::Point<float> place);
     void fixDraftPoint (juce::Point<float> place);
     void select (std::shared_ptr<Line_Data> line);
+    void deselect();
     void dragSelected (juce::Point<float> place);
     void finishDrag();
     void showContextMenu();

@@ -76,10 +76,11 @@ class LineStylePanel final : public CLinePropty_Component
 public:
     explicit LineStylePanel (Line_Data& editedLine) : CLinePropty_Component (editedLine)
     {
-        colour.setColour (juce::Colour (line.style.colour));
+        colour.setColour (inPresentSkin (line.style.colour));
         colour.onColour = [this] (juce::Colour chosen)
         {
             line.style.colour = chosen.getARGB();
+            colour.setColour (inPresentSkin (line.style.colour));
             onChange();
         };
         for (size_t i = 0; i < widths.size(); ++i)
@@ -137,7 +138,6 @@ public:
         faces.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setTypefaceName (faces.getText()); }); };
         sizes.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setHeight ((float) sizeOf (sizes.getSelectedItemIndex())); }); };
 
-        ink.setColour (juce::Colour (style.colour));
         ink.onColour = [this] (juce::Colour colour)
         {
             line.style.colour = colour.getARGB();
@@ -206,7 +206,8 @@ private:
     void showStyle()
     {
         text.applyFontToAllText (line.style.font);
-        text.applyColourToAllText (juce::Colour (line.style.colour));
+        ink.setColour (inPresentSkin (line.style.colour));
+        text.applyColourToAllText (ink.getColour());
         text.setColour (juce::TextEditor::backgroundColourId, line.style.backgroundColour != 0 ? juce::Colour (line.style.backgroundColour) : findColour (juce::ResizableWindow::backgroundColourId));
         text.repaint();
     }

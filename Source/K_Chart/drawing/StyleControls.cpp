@@ -36,7 +36,7 @@ void ColorButton::clicked()
     auto selector = std::make_unique<juce::ColourSelector>();
     selector->setColour (juce::ColourSelector::backgroundColourId, juce::Colours::transparentBlack);
     selector->setSize (200, 250);
-    selector->setCurrentColour (colour, juce::dontSendNotification);
+    selector->setCurrentColour (colour.isTransparent() ? colour.withAlpha (1.0f) : colour, juce::dontSendNotification);       // what is chosen from here can be seen
     selector->addChangeListener (this);
     juce::CallOutBox::launchAsynchronously (std::move (selector), getScreenBounds(), nullptr);
 }

@@ -83,8 +83,8 @@ Figure freeFibonacci (const FigureInput& input)
     float before = input.at (1).x - start, distance = input.at (2).x - start;
     for (int i = 0; i < 40 && start + distance < input.chart.width; ++i)
     {
-        distance = before + std::exchange (before, distance);
-        last = bars + std::exchange (bars, last);
+        before = std::exchange (distance, before + distance);
+        bars = std::exchange (last, bars + last);
         addTime (figure, start + distance, juce::String (last), input.chart);
     }
     return figure;

@@ -61,7 +61,7 @@ constexpr DrawingTool tools[]
 
     { .entry = { 29, "矩形", 7, 44 }, .draw = rectangle },
     { .entry = { 30, "时空矩形", 7, 45 }, .snapsLast = false, .onBarsOnly = true, .draw = timePriceBox },
-    { .entry = { 31, "箱体线", 7, 46 }, .snapsLast = false, .onBarsOnly = true, .draw = fittedBox },
+    { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .snapsLast = false, .onBarsOnly = true, .draw = fittedBox },
     { .entry = { 32, "三角形", 7, 47 }, .clicks = 3, .draw = triangle },
     { .entry = { 33, "平行四边形", 7, 48 }, .clicks = 3, .draw = parallelogram },
 
@@ -113,6 +113,8 @@ void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, int 
     const auto leader = points[index];
     if (tool.rule == PointRule::regression)
         fitRegression (points, chart);
+    else if (tool.rule == PointRule::boxOfBars)
+        fitBox (points, chart);
     else if (tool.rule == PointRule::sameBar)
         for (auto& point : points)
         {

@@ -8,7 +8,7 @@ enum ToolAction { hideOrShow = 46, deleteOne = 47, deleteAll = 48, lineSettings 
 enum SpecialTool { textNote = 34 };
 
 // How the key points depend on each other.
-enum class PointRule { free, sameBar, samePrice, regression };
+enum class PointRule { free, sameBar, samePrice, regression, boxOfBars };
 
 struct PaletteEntry { int id; ConstantText caption; int group, picture; };
 

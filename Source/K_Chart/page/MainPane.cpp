@@ -253,7 +253,7 @@ void CK_MainBlock::mouseExit (const juce::MouseEvent& event)
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
     if (drawings != nullptr)
-        drawings->deselect();                            // the press was beside them
+        drawings->pressedBeside();
     for (auto& indicator : indicators)
         if (indicator->isVisible())
             indicator->mouseDown (event.getEventRelativeTo (indicator.get()));
