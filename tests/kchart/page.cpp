@@ -131,6 +131,13 @@ TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
     const auto firstTime = data.getBarTime (first);
     chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey));
     EXPECT_LT (timeUnderCrossHair(), firstTime);
+    for (auto* child : chart->getChildren())
+        if (auto* figures = dynamic_cast<CQZ_ReticleView*> (child))
+        {
+            figures->setTopLeftPosition (300, 200);      // where the user dragged it
+            chart->keyPressed (juce::KeyPress (juce::KeyPress::endKey));
+            EXPECT_EQ (figures->getPosition(), juce::Point (300, 200));
+        }
     chart->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
     EXPECT_FALSE (chart->isCrossHairOn());
     EXPECT_EQ (data.getAnchorOffset(), -1);
@@ -197,6 +204,10 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     const auto chart = open (R"({"ArchiveName":"k_preview","Period":5,"MainChart":["MA"],"SubChart":["VOL","MACD"]})");
     const juce::StringArray before { "MA", "VOL", "MACD" };
     ASSERT_EQ (chart->getShownFormulaNames(), before);
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::tabKey));
+    EXPECT_FALSE (chart->getPricePane().getIndicators()[0]->isVisible());
+    chart->getIndicators().showIn (-1, "MA");
+    EXPECT_TRUE (chart->getPricePane().getIndicators()[0]->isVisible()) << "what is chosen is drawn";
     const auto keptBelow = [] { return CustomMgr::getInstance()->getValue ("k_preview")["SubChart"]; };
 
     const auto draft = make ("draft", "A:CLOSE;");

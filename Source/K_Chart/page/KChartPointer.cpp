@@ -34,9 +34,10 @@ void QZ_KChart::showCrossHair (int slot)
     if (last < 0)
         return;
     crossHairAtMouse = slot < 0;
+    if (! crossHair.isVisible())                         // else it may have been dragged elsewhere
+        barWindow->setTopLeftPosition (crossHair.getBounds().getPosition().translated (0, belowNewsMarks));
     crossHair.setVisible (true);
     crossHair.toFront (false);
-    barWindow->setTopLeftPosition (crossHair.getBounds().getPosition().translated (0, belowNewsMarks));
     barWindow->setVisible (true);
     barWindow->toFront (false);
     if (crossHairAtMouse)

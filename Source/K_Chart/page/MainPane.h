@@ -97,6 +97,7 @@ private:
     void removeIndicator (const CFormulaBlock& indicator);
     bool removeSelectedIndicator();
     void toggleIndicators();
+    void showIndicators (CFormulaBlock& indicator, bool shouldBeVisible);        // with their values in the title line
     bool hidesCandles() const;
 
     std::unique_ptr<CCalc_MaxMinValue> range;

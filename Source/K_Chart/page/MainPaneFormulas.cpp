@@ -41,6 +41,8 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
         });
         resized();
     }
+    if (formula->formulaType == 0)
+        showIndicators (*indicator, true);               // the one before may have been hidden
     repaint();
     if (listener != nullptr)
         listener->mainFormulaShown (indicator->getData());
@@ -90,12 +92,15 @@ void CK_MainBlock::recheckFormulas()
 void CK_MainBlock::toggleIndicators()
 {
     if (auto* indicator = findIndicator (0))
-    {
-        indicator->setVisible (! indicator->isVisible());
-        repaint();
-        if (listener != nullptr)
-            listener->mainFormulasVisible (indicator->isVisible());
-    }
+        showIndicators (*indicator, ! indicator->isVisible());
+}
+
+void CK_MainBlock::showIndicators (CFormulaBlock& indicator, bool shouldBeVisible)
+{
+    indicator.setVisible (shouldBeVisible);
+    repaint();
+    if (listener != nullptr)
+        listener->mainFormulasVisible (shouldBeVisible);
 }
 
 bool CK_MainBlock::hidesCandles() const
