@@ -54,7 +54,7 @@ protected:
     CFenBi (const PanelContext& context, OpenPage openFullPage);
 
     struct Row;
-    bool showsTradeCount() const;                                                // Shanghai has none
+    bool showsTradeCount() const;                                                // Shanghai and indices have none
     void drawTrade (juce::Graphics& g, const Row& row, const v1::Tick& tick, const v1::Tick* previous) const;
     int getRoom() const override;
 

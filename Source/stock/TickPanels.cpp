@@ -52,7 +52,7 @@ CFenBi::CFenBi (const PanelContext& context, OpenPage open) : DayPanel (context,
     ticks.listener = this;
 }
 
-bool CFenBi::showsTradeCount() const { return ! params.code.containsIgnoreCase ("sh"); }
+bool CFenBi::showsTradeCount() const { return ! params.code.containsIgnoreCase ("sh") && ! ticks.getSecurity().isIndex(); }
 int CFenBi::getRoom() const { return static_cast<int> (static_cast<float> (getHeight()) / rowHeight); }
 
 void CFenBi::paint (juce::Graphics& g)
