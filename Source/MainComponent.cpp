@@ -188,7 +188,7 @@ void MainContentComponent::confirmExit (const juce::String&)
     constexpr int switchAccount = 4;
     const juce::Component::SafePointer<Component> self (this);
     if (showExitLoginDialog (*this) == switchAccount && self != nullptr)
-        showLoginWindow ({ .source = "退出"_s });
+        showLoginWindow ({ .source = "退出"_s, .asAnother = true });
 }
 
 void MainContentComponent::showLoginWindow (const LoginRequest& request)

@@ -22,7 +22,8 @@ public:
         help.setFont (makeYaHeiFont (14.0f));
         for (const int fill : { skin::button::fill, skin::button::fillOver, skin::button::fillOn })
             help.setColour (fill, juce::Colours::transparentBlack);
-        help.setColour (skin::button::text, juce::Colour (0xffb0b8c4));
+        for (const int text : { skin::button::text, skin::button::textOver })
+            help.setColour (text, findColour (skin::window::titleText));
         help.setMouseCursor (juce::MouseCursor::PointingHandCursor);
         help.setWantsKeyboardFocus (false);
         help.onClick = [] { getRemoteSessions().applyForAssistance(); };

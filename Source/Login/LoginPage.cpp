@@ -114,7 +114,7 @@ LoginPage::LoginPage (const LoginRequest& request)
     : registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
-    const auto* user = request.record != nullptr ? request.record : users.empty() ? nullptr : &users.front();
+    const auto* user = request.record != nullptr ? request.record : request.asAnother || users.empty() ? nullptr : &users.front();
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);
     weChatForm = std::make_unique<WeChatForm> (*this);

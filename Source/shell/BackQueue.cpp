@@ -35,6 +35,12 @@ juce::String CBackQueue::goBack()
     return {};
 }
 
+bool CBackQueue::hasFormerPages() const
+{
+    const auto shown = getCurrentPage().pageFile;
+    return std::ranges::any_of (history, [&] (const PageRecord& page) { return page.pageFile != shown && CPageMgr::getInstance()->contains (page.pageFile); });
+}
+
 void CBackQueue::remove (const juce::StringArray& files)
 {
     std::erase_if (history, [&] (const PageRecord& page) { return files.contains (page.pageFile); });

@@ -21,7 +21,7 @@ public:
     PageRecord getCurrentPage() const;                                           // the first page when empty
     void setCurrentCode (const juce::String& code);
     bool hasCurrentPage() const { return current.pageFile.isNotEmpty(); }
-    bool hasFormerPages() const { return ! history.empty(); }
+    bool hasFormerPages() const;                                                 // that can still be opened
     void setListener (Listener* newListener) { listener = newListener; }
 
 private:

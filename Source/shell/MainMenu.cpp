@@ -84,6 +84,8 @@ MainMenuComponent::MainMenuComponent()
     login.setFont (makeYaHeiFont (18.0f));
     userName.setFont (makeYaHeiFont (18.0f).withHorizontalScale (0.9f));
     marketingLink.setVisible (false);
+    for (const int colour : { skin::link::text, skin::link::textOver })
+        marketingLink.setColour (colour, juce::Colours::red);
 
     news.listener = this;
     MenuPropery::getInstance()->onChanged = [this] { updateUserState(); };

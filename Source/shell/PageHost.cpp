@@ -47,6 +47,11 @@ void PageHost::openPage (const PageOpening& wanted)
         return;
     if (! page.fromHistory)
         backQueue.push (page.file, page.params);
+    tellPageChanged();
+}
+
+void PageHost::tellPageChanged()
+{
     if (onPageChanged)
         onPageChanged();
 }
@@ -63,8 +68,7 @@ void PageHost::openFirstPage()
 {
     const auto first = defaultPageInfo();
     load ({ .file = first.pageFile, .params = first.params });
-    if (onPageChanged)
-        onPageChanged();
+    tellPageChanged();
 }
 
 void PageHost::openDefaultPage()
@@ -75,21 +79,26 @@ void PageHost::openDefaultPage()
 
 bool PageHost::goBack()
 {
-    if (backQueue.goBack().isNotEmpty())
+    if (openFormerPage())
         return true;
     if (isHomePage (tabs.getCurrentPage()))
-    {
-        if (onPageChanged)
-            onPageChanged();
         return false;
-    }
     openDefaultPage();
     return true;
 }
 
-void PageHost::goBackAfterClose()
+bool PageHost::openFormerPage()
 {
-    if (backQueue.goBack().isEmpty())
+    const bool opened = backQueue.goBack().isNotEmpty();
+    tellPageChanged();                                   // only now the queue knows which page it is
+    return opened;
+}
+
+void PageHost::pageClosed (bool wasShown)
+{
+    if (! wasShown)
+        return tellPageChanged();                        // perhaps there is no way back any more
+    if (! openFormerPage())
         openDefaultPage();
 }
 

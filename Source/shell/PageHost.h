@@ -40,12 +40,14 @@ public:
 private:
     void load (const PageOpening& page);
     void openDefaultPage();
+    bool openFormerPage();                               // false: there is none
+    void tellPageChanged();
     void openRecord (const PageRecord& page, bool fromHistory);
 
     juce::String getStockName() override;
     juce::String getWebTitle() override;
     void openPageByFile (const juce::String& file) override;
-    void goBackAfterClose() override;
+    void pageClosed (bool wasShown) override;
     bool openVisitedPage (const PageRecord& page) override;
 
     LabelPageComponent& tabs;

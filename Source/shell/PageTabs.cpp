@@ -244,8 +244,8 @@ void LabelPageComponent::tabClosed (ButtonWithCloseComponent& closedTab)
         std::erase_if (tabs, [&] (const auto& tab) { return tab.get() == safeTab.getComponent(); });
         CPageMgr::getInstance()->removePage (file);
         resized();
-        if (wasCurrent && listener != nullptr)
-            listener->goBackAfterClose();
+        if (listener != nullptr)
+            listener->pageClosed (wasCurrent);
     });
 }
 

@@ -51,7 +51,7 @@ public:
         virtual juce::String getStockName() = 0;                                 // of the page on show
         virtual juce::String getWebTitle() = 0;
         virtual void openPageByFile (const juce::String& file) = 0;
-        virtual void goBackAfterClose() = 0;                                     // the tab on show was closed
+        virtual void pageClosed (bool wasShown) = 0;
     };
 
     LabelPageComponent();

@@ -122,6 +122,11 @@ TEST_F (Login, AWrongPasswordCostsOnlyThePassword)
     ASSERT_TRUE (waitForLogin());
     EXPECT_EQ (currentUser().userName, "demo16");
     EXPECT_EQ (CUserMgr::getInstance()->getUserLevel(), 16);
+
+    openPage ({});
+    EXPECT_EQ (textIn (*page, "用户名"_s), "demo16");
+    openPage ({ .asAnother = true });
+    EXPECT_EQ (textIn (*page, "用户名"_s), "") << "the cursor begins there";
 }
 
 // A password typed into the name's field could be read by everybody.

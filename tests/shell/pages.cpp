@@ -89,6 +89,23 @@ TEST_F (PageHosts, GoBackThroughTwentyPagesAndThenHome)
     EXPECT_FALSE (host.goBack());
 }
 
+TEST_F (PageHosts, TheWayBackIsOfferedWhileThereIsOne)
+{
+    bool isOffered = true;                               // the arrow in the menu bar
+    host.onPageChanged = [&] { isOffered = host.canGoBack(); };
+    ASSERT_TRUE (open ("home"));
+    ASSERT_TRUE (open ("ranklist"));
+    EXPECT_TRUE (isOffered);
+    host.goBack();
+    EXPECT_FALSE (isOffered) << "back on the first page";
+
+    ASSERT_TRUE (open ("ranklist"));
+    ASSERT_TRUE (open ("home"));
+    EXPECT_TRUE (isOffered);
+    click ("ranklist", true);
+    EXPECT_FALSE (isOffered) << "its tab was closed meanwhile";
+}
+
 TEST_F (PageHosts, HomeShowsTheMainIndexWhoeverOpensIt)
 {
     ASSERT_TRUE (open (someFiles (1)[0]));

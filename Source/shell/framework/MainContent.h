@@ -10,6 +10,7 @@ struct LoginRequest
     juce::String source {};                              // who asks, for usage records
     bool backToHome = true;                              // afterwards close other tabs and show the first page
     bool directLogin = false;                            // sign in at once with the record
+    bool asAnother = false;                              // the page begins empty
     const UserRecord* record = nullptr;                  // fills the page
 };
 
