@@ -4,7 +4,7 @@
 
 namespace
 {
-constexpr int emptyRowsBelow = 2;
+constexpr int emptyRowsBelow = 2, leastRoomForThem = 6;
 
 int64_t dayOf (int64_t time) { return (time + 8 * 3600) / 86400; }               // Beijing's
 
@@ -20,7 +20,7 @@ void RowWindow::clear()
 
 int RowWindow::getFirst() const
 {
-    return live ? std::max (0, count - (room > emptyRowsBelow ? room - emptyRowsBelow : room)) : first;
+    return live ? std::max (0, count - (room >= leastRoomForThem ? room - emptyRowsBelow : room)) : first;
 }
 
 int RowWindow::getEnd() const { return live ? count : std::min (first + room, count); }

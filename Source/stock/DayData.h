@@ -5,8 +5,8 @@
 
 #include "QZ_Common/LiveObject.h"
 
-// The rows of a growing list that fit on a panel. At its end it follows the newest ones, with two rows left empty below them;
-// a page looked at further up stays where it is.
+// The rows of a growing list that fit on a panel. At its end it follows the newest ones, with two rows left empty below them
+// where there is room; a page looked at further up stays where it is.
 class RowWindow
 {
 public:

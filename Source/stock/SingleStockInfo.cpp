@@ -1,6 +1,7 @@
 #include "stock/SingleStockInfo.h"
 
 #include "QZ_Common/Json.h"
+#include "stock/DayPanels.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/TabBars.h"
 
@@ -22,6 +23,7 @@ public:
 SingleVarietyInformation::SingleVarietyInformation (const PanelContext& context)
     : BaseComponent (context), orders ({ .componentName = "PanKouList" }), figures ({ .componentName = "CommodityInfo" }), layer (std::make_unique<Layer>())
 {
+    viewport.onScrolled = [this] { placeContent(); };
     viewport.setScrollBarsShown (true, false);
     viewport.setScrollBarThickness (5);
     viewport.setViewedComponent (layer.get(), false);
@@ -156,5 +158,15 @@ void SingleVarietyInformation::resized()
     }
     figures.setBounds (area.removeFromTop (figures.getPreferredHeight()));
     area.removeFromTop (1);
+    contentArea = area;
+    placeContent();
+}
+
+// Lists of the day end where the column is cut off: their newest rows are the last ones.
+void SingleVarietyInformation::placeContent()
+{
+    auto area = contentArea;
+    if (dynamic_cast<DayPanel*> (content.get()) != nullptr)
+        area.setBottom (juce::jlimit (area.getY(), area.getBottom(), viewport.getViewArea().getBottom()));
     content.setBounds (area);
 }

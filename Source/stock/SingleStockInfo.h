@@ -27,12 +27,15 @@ private:
     struct ScrollArea final : juce::Viewport
     {
         bool keyPressed (const juce::KeyPress&) override { return false; }       // Page Up and Page Down are the chart's
+        void visibleAreaChanged (const juce::Rectangle<int>&) override { onScrolled(); }
+        std::function<void()> onScrolled;
     };
 
     void followSecurity (const juce::String& code);
     void showTabsFor (bool index);
     void showCurrentContent();
     void showContent (int tab);
+    void placeContent();
 
     CStockInfoFive orders;
     CStockInfoDetail figures;
@@ -40,6 +43,7 @@ private:
     std::unique_ptr<Layer> layer;                                                // what scrolls when the window is low
     ScrollArea viewport;
 
+    juce::Rectangle<int> contentArea;                                            // in the layer
     juce::var tabDescription;
     juce::Array<juce::var> contents;                                             // settings of the panels, one a tab
     int shownTab = -1;

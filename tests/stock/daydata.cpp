@@ -43,6 +43,10 @@ TEST (DayData, FollowsTheNewestTradeUntilTheUserPagesUp)
     EXPECT_EQ (shown (data), Range (0, 19));
     data.window.setRoom (10);
     EXPECT_EQ (shown (data), Range (10, 19)) << "the last trade stays on show";
+
+    while (data.window.pageDown()) {}
+    data.window.setRoom (3);
+    EXPECT_EQ (shown (data), Range (105, 107)) << "no room to leave any empty";
 }
 
 TEST (DayData, EarlierTradesSlideInUnnoticed)

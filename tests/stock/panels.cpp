@@ -182,6 +182,10 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
     auto& book = *find<CStockInfoFive> (column);
     EXPECT_TRUE (book.isVisible());
     EXPECT_EQ (column.tabBar->getNumTabs(), 5);
+    auto& scrolled = *find<juce::Viewport> (column);
+    ASSERT_TRUE (scrolled.canScrollVertically());
+    EXPECT_EQ (column.getContent()->getBottom(), scrolled.getViewArea().getBottom()) << "the newest trades are in sight";
+    scrolled.setViewPositionProportionately (0, 1);
     EXPECT_GE (column.getContent()->getHeight(), 200);
 
     column.tabBar->setCurrentIndex (3);
