@@ -1,6 +1,8 @@
 // What functions give, over ten known days.
 #include "Market.h"
 
+#include <random>
+
 namespace {
 
 constexpr double none = -1e300;                       // no valid value
@@ -185,6 +187,80 @@ TEST (Values, ofBars)
     ASSERT_EQ (market.evaluate ("PE;INDEXMPE;"), 0);
     EXPECT_EQ (market.line (0).firstValid, 2);
     EXPECT_EQ (market.line (1).firstValid, 0);
+}
+
+// Every window gives what its own values give, added up one by one: whatever stood before them, no trace of it is left.
+TEST (Values, dependOnTheirOwnWindowAlone)
+{
+    constexpr int count = 3000;
+    std::mt19937 random (7);
+    std::vector<v1::HisQuote> bars;
+    std::vector<int64_t> cents;                          // of C; 0: none
+    for (int i = 0, price = 1234, other = 300000; i < count; ++i)
+    {
+        price = std::max (price + static_cast<int> (random() % 21) - 10, 100);
+        other += static_cast<int> (random() % 2001) - 1000;
+        const auto event = random() % 200;
+        const double close = event == 0 ? DBL_MAX : event == 1 ? invalidValue : event == 2 ? 1e13 : price / 100.0;
+        cents.push_back (event < 2 ? 0 : event == 2 ? 1000000000000000 : price);
+        bars.push_back (makeBar (firstDay + i * oneDay, close, other / 100.0, close, close, 100));
+    }
+    Market market (bars);
+    for (const int length : { 2, 3, 5, 20, 64, 250 })
+    {
+        std::string source;
+        for (const char* name : { "MA", "SUM", "WMA", "SLOPE", "FORCAST", "STD", "STDP", "VAR", "VARP", "DEVSQ" })
+            source += std::string (name) + "(C," + std::to_string (length) + ");";
+        for (const char* name : { "COVAR", "RELATE", "BETA2" })
+            source += std::string (name) + "(C,H," + std::to_string (length) + ");";
+        ASSERT_EQ (market.evaluate (source), 0);
+        for (int last = length - 1; last < count; ++last)
+        {
+            const int first = last + 1 - length;
+            if (std::find (cents.begin() + first, cents.begin() + last + 1, 0) != cents.begin() + last + 1)
+            {
+                for (const size_t line : { 5u, 6u, 7u, 8u, 9u, 11u, 12u })
+                    ASSERT_FALSE (std::abs (market.line (line).getValue (last)) < 1e300) << market.line (line).getValue (last) << " line " << line << " bar " << last << " length " << length;
+                continue;
+            }
+            long double sum = 0, weighted = 0, sumH = 0, largest = 0;
+            int64_t rise = 0;                            // has the sign of the slope
+            for (int i = first; i <= last; ++i)
+            {
+                const auto& bar = bars[static_cast<size_t> (i)];
+                sum += bar.close;
+                sumH += bar.high;
+                weighted += bar.close * (i - first + 1.0L);
+                largest = std::max<long double> (largest, bar.close);
+                rise += cents[static_cast<size_t> (i)] * (2 * (i - first) - length + 1);
+            }
+            long double cc = 0, hh = 0, ch = 0, ct = 0, tt = 0;
+            for (int i = first; i <= last; ++i)
+            {
+                const auto& bar = bars[static_cast<size_t> (i)];
+                const long double c = bar.close - sum / length, h = bar.high - sumH / length, t = i - (first + last) / 2.0L;
+                cc += c * c;
+                hh += h * h;
+                ch += c * h;
+                ct += c * t;
+                tt += t * t;
+            }
+            const long double slope = ct / tt, n = length, closeness = 1e-13L * largest, spread = std::sqrt (cc * hh);
+            const std::pair<long double, long double> expected[] { { sum / n, closeness }, { sum, closeness * n }, { weighted / (n * (n + 1) / 2), closeness },
+                { slope, closeness }, { sum / n + slope * (n - 1) / 2, closeness * 4 }, { std::sqrt (cc / (n - 1)), std::sqrt (cc) * 1e-9L }, { std::sqrt (cc / n), std::sqrt (cc) * 1e-9L },
+                { cc / (n - 1), cc * 1e-9L }, { cc / n, cc * 1e-9L }, { cc, cc * 1e-9L }, { ch / n, spread * 1e-9L }, { cc > 0 ? ch / spread : 1, 1e-9L }, { ch / hh, spread / hh * 1e-9L } };
+            for (size_t line = 0; line < std::size (expected); ++line)
+                ASSERT_NEAR (static_cast<double> (market.line (line).getValue (last) - expected[line].first), 0, static_cast<double> (expected[line].second))
+                    << "line " << line << " bar " << last << " length " << length;
+            const double found = market.line (3).getValue (last);
+            ASSERT_TRUE (largest > 1e12L || (found > 0) - (found < 0) == (rise > 0) - (rise < 0)) << found << " bar " << last << " length " << length;
+        }
+    }
+
+    Market nothing (std::vector<v1::HisQuote> (20, makeBar (firstDay, DBL_MAX, DBL_MAX, DBL_MAX, DBL_MAX, 100)));
+    ASSERT_EQ (nothing.evaluate ("STD(C,5)<0.1;RELATE(C,C,5)>0.9;BETA2(C,C,5)=0;STD(C,1)<0.1;"), 0);
+    for (size_t line = 0; line < 4; ++line)
+        EXPECT_EQ (nothing.line (line).getLast(), 0) << line;
 }
 
 // Over more bars than a window has, where sums are carried on from one window to the next.

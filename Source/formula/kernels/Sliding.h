@@ -3,7 +3,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
+#include <vector>
 
 // out[i] = fold of x[i - length + 1 .. i] for i from first + length - 1. out is not x.
 // onDone hears up to where they are final.
@@ -40,32 +42,50 @@ template <typename Fold, typename Get> void slideWindow (Get x, double* out, int
     slideWindow (x, out, first, count, length, fold, [] (int) {});
 }
 
-// Calls take (i, sum, weighted, pivot) for each window of length values that ends at i, from start on. Both sums are of the
-// values less the pivot; the oldest one weighs 1, the newest length. Each follows from the one before and is made anew now and
-// then; at once when a value wasn't finite, which would stay in them: take then hears of the same windows again.
-template <typename Take> void slideWeighted (const double* x, int start, int count, int length, Take take, int step = 1024)
+// What values are taken relative to. Those that don't exist are no more equal than others.
+inline double toPivot (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
+
+// Calls take (i, sums, pivot) for each window of length values that ends at i, from start up to end. add (sums, i, pivot) adds one
+// value, relative to the one at pivot (toPivot), which lies in every one of these windows: so equal values give exactly 0. Nothing is ever
+// taken off a sum: a huge or missing value is gone with the last window that holds it.
+template <typename Sums, typename Add, typename Take> void slideSums (int start, int end, int length, Add add, Take take)
 {
-    const double newest = length;
-    step = std::max (length, step);
-    for (int block = start; block < count; block += step)
+    std::vector<Sums> before (static_cast<size_t> (length)), after (before);      // from there to the pivot, from the pivot to there
+    for (int pivot = start; pivot < end; pivot += length)
     {
-        const double pivot = x[block];
-        const double* window = x + block - length + 1;
-        double sum = 0, weighted = 0;
-        for (int k = 0; k < length; ++k)
+        const int windows = std::min (length, end - pivot);
+        Sums left, right;
+        for (int i = 0; i < windows; ++i)             // both at once: neither waits for the other
         {
-            sum += window[k] - pivot;
-            weighted += (k + 1) * (window[k] - pivot);
+            add (left, pivot - i, pivot);
+            before[static_cast<size_t> (length - 1 - i)] = left;
+            add (right, pivot + i, pivot);
+            after[static_cast<size_t> (i)] = right;
         }
-        take (block, sum, weighted, pivot);
-        const int end = std::min (block + step, count);
-        for (int i = block + 1; i < end; ++i)
+        for (int i = windows; i < length; ++i)
         {
-            weighted += newest * (x[i] - pivot) - sum;
-            sum += x[i] - x[i - length];
-            take (i, sum, weighted, pivot);
+            add (left, pivot - i, pivot);
+            before[static_cast<size_t> (length - 1 - i)] = left;
         }
-        if (! std::isfinite (sum + weighted) && step > length)
-            slideWeighted (x, block, end, length, take, length);
+        for (int i = 0; i < windows; ++i)
+            take (pivot + i, before[static_cast<size_t> (i)] + after[static_cast<size_t> (i)], pivot);
     }
+}
+
+// What a line through the values needs: their sum, and the one weighted with their distance from the pivot.
+struct LineSums
+{
+    LineSums operator+ (const LineSums& other) const { return { sum + other.sum, weighted + other.weighted }; }
+
+    double sum = 0, weighted = 0;
+};
+
+template <typename Take> void slideLine (const double* x, int start, int end, int length, Take take)
+{
+    slideSums<LineSums> (start, end, length, [x] (LineSums& sums, int i, int pivot)
+    {
+        const double value = x[i] - toPivot (x[pivot]);
+        sums.sum += value;
+        sums.weighted += value * (i - pivot);
+    }, take);
 }

@@ -35,34 +35,29 @@ int getLength (const KernelCall& call, double number, int minimum)
     return length && *length >= minimum && *length <= call.count - call.x.first ? *length : -1;
 }
 
-// Sums of a window are the end of one block and the beginning of the next. They are taken relative to the value between the
-// two, which lies in every one of these windows: so equal values give exactly 0, and nothing is lost by subtraction.
+struct SquareSums
+{
+    SquareSums operator+ (const SquareSums& other) const { return { sum + other.sum, squares + other.squares }; }
+
+    double sum = 0, squares = 0;
+};
+
+// What isn't a number stays none: only rounding can make squares negative.
+double dropRounding (double squares) { return squares < 0 ? 0 : squares; }
+
 void sumSquares (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length;
-    std::vector<double> sums (static_cast<size_t> (length)), squares (static_cast<size_t> (length));
-    for (int last = start; last < end; last += length)
+    const auto add = [x] (SquareSums& sums, int i, int pivot)
     {
-        const double pivot = x[last];
-        double sum = 0, square = 0;
-        for (int i = length - 1; i >= 0; --i)         // ends of the block, by their first bar
-        {
-            const double value = x[last - length + 1 + i] - pivot;
-            sums[static_cast<size_t> (i)] = sum += value;
-            squares[static_cast<size_t> (i)] = square += value * value;
-        }
-        sum = square = 0;
-        const int windows = std::min (length, end - last);
-        for (int i = 0; i < windows; ++i)
-        {
-            const double value = x[last + i] - pivot;
-            sum += value;
-            square += value * value;
-            const double total = sums[static_cast<size_t> (i)] + sum;
-            const double result = squares[static_cast<size_t> (i)] + square - total * total * scale;
-            out[last + i] = result > 0 ? result : 0;
-        }
-    }
+        const double value = x[i] - toPivot (x[pivot]);
+        sums.sum += value;
+        sums.squares += value * value;
+    };
+    slideSums<SquareSums> (start, end, length, add, [out, scale] (int i, const SquareSums& window, int)
+    {
+        out[i] = dropRounding (window.squares - window.sum * window.sum * scale);
+    });
 }
 
 // The same with running sums, in half the time. False: too much was lost by subtraction.
@@ -137,6 +132,15 @@ template <Deviation kind> double getDeviation (const double* values, int length)
 
 // The line through the values: its slope, and its value at the last of them.
 struct Line { double slope, end; };
+
+// A slope that is no more than the rounding of the values is none: it must not cross 0.
+Line makeLine (double slope, double mean, double length, double newest)
+{
+    constexpr double rounding = 32 * DBL_EPSILON;
+    slope = std::abs (slope) <= rounding * std::abs (newest) ? 0 : slope;
+    return { slope, mean + slope * (length - 1) / 2 };
+}
+
 Line getRegression (const double* values, int length)
 {
     const double mean = getMean (values, length), centre = (length - 1) / 2.0;
@@ -146,8 +150,7 @@ Line getRegression (const double* values, int length)
         covariance += (values[i] - mean) * (i - centre);
         variance += (i - centre) * (i - centre);
     }
-    const double slope = covariance / variance;
-    return { slope, mean + slope * centre };
+    return makeLine (covariance / variance, mean, length, values[length - 1]);
 }
 double getForecast (const double* values, int length) { return getRegression (values, length).end; }
 double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
@@ -157,11 +160,13 @@ template <bool wantsSlope> int regression (const KernelCall& call)
     const int length = getLength (call, call.a.number, 1), start = call.x.first + length - 1;
     if (length < 0)
         return -1;
+    const double* x = call.x.values;
     const double size = length, centre = (size - 1) / 2, variance = size * (size * size - 1) / 12;
-    slideWeighted (call.x.values, start, call.count, length, [&] (int i, double sum, double weighted, double pivot)
+    slideLine (x, start, call.count, length, [&] (int i, const LineSums& window, int pivot)
     {
-        const double slope = (weighted - (centre + 1) * sum) / variance;
-        call.out[i] = wantsSlope ? slope : pivot + sum / size + slope * centre;
+        const double slope = (window.weighted - (i - pivot - centre) * window.sum) / variance;
+        const auto line = makeLine (slope, toPivot (x[pivot]) + window.sum / size, size, x[i]);
+        call.out[i] = wantsSlope ? line.slope : line.end;
     });
     return start;
 }
@@ -202,28 +207,20 @@ double getCovariance (const Moments& window) { return window.covariance; }
 double getCorrelation (const Moments& window)
 {
     const double product = std::sqrt (window.varianceB) * std::sqrt (window.varianceA);
-    const double result = product > smallest ? window.covariance / product : 0;
+    const double result = product <= smallest ? 0 : window.covariance / product;
     return window.varianceA <= smallest && result == 0 ? 1 : result;
 }
 
-double getBeta (const Moments& window) { return window.varianceB > smallest ? window.covariance / window.varianceB : 0; }
+double getBeta (const Moments& window) { return std::isnan (window.covariance) || window.varianceB > smallest ? window.covariance / window.varianceB : 0; }
 
-// Sums over a part of a window, relative to the pivots.
 struct PairSums
 {
-    void add (double valueA, double valueB)
-    {
-        a += valueA;
-        b += valueB;
-        aa += valueA * valueA;
-        bb += valueB * valueB;
-        ab += valueA * valueB;
-    }
+    PairSums operator+ (const PairSums& other) const { return { a + other.a, b + other.b, aa + other.aa, bb + other.bb, ab + other.ab }; }
 
     double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
 };
 
-// Windows that don't fit become the whole series, except for beta. The sums are made as for the deviation.
+// Windows that don't fit become the whole series, except for beta.
 template <auto function, bool mustFit> int overTwo (const KernelCall& call)
 {
     KernelCall both = call;
@@ -234,32 +231,23 @@ template <auto function, bool mustFit> int overTwo (const KernelCall& call)
     if (length < 0)
         length = call.count - both.x.first;
 
-    const double *a = call.x.values, *b = call.a.values;
-    const double scale = 1.0 / length;
-    std::vector<PairSums> ends (static_cast<size_t> (length));            // of the block, by their first bar
-    for (int block = both.x.first; block + length <= call.count; block += length)
+    const double *a = call.x.values, *b = call.a.values, scale = 1.0 / length;
+    const int start = both.x.first + length - 1;
+    const auto add = [a, b] (PairSums& sums, int i, int pivot)
     {
-        const int last = block + length - 1;
-        const double pivotA = a[last], pivotB = b[last];
-        PairSums sums;
-        for (int i = length - 1; i >= 0; --i)
-        {
-            sums.add (a[block + i] - pivotA, b[block + i] - pivotB);
-            ends[static_cast<size_t> (i)] = sums;
-        }
-        sums = {};
-        const int windows = std::min (length, call.count - last);
-        for (int i = 0; i < windows; ++i)
-        {
-            sums.add (a[last + i] - pivotA, b[last + i] - pivotB);
-            const auto& end = ends[static_cast<size_t> (i)];
-            const double totalA = (end.a + sums.a) * scale, totalB = (end.b + sums.b) * scale;
-            call.out[last + i] = function ({ (end.ab + sums.ab) * scale - totalA * totalB,
-                                             std::max ((end.aa + sums.aa) * scale - totalA * totalA, 0.0),
-                                             std::max ((end.bb + sums.bb) * scale - totalB * totalB, 0.0) });
-        }
-    }
-    return both.x.first + length - 1;
+        const double valueA = a[i] - toPivot (a[pivot]), valueB = b[i] - toPivot (b[pivot]);
+        sums.a += valueA;
+        sums.b += valueB;
+        sums.aa += valueA * valueA;
+        sums.bb += valueB * valueB;
+        sums.ab += valueA * valueB;
+    };
+    slideSums<PairSums> (start, call.count, length, add, [&] (int i, const PairSums& window, int)
+    {
+        const double meanA = window.a * scale, meanB = window.b * scale;
+        call.out[i] = function ({ window.ab * scale - meanA * meanB, dropRounding (window.aa * scale - meanA * meanA), dropRounding (window.bb * scale - meanB * meanB) });
+    });
+    return start;
 }
 
 int volatility (const KernelCall& call)

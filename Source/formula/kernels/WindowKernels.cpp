@@ -128,10 +128,11 @@ WIDE int weightedAverage (const KernelCall& call)
     const int length = getLength (call, 1, getValidBars (call)), start = call.x.first + length - 1;
     if (length < 0)
         return -1;
-    const double scale = 2 / (length * (length + 1.0));
-    slideWeighted (call.x.values, start, call.count, length, [&] (int i, double, double weighted, double pivot)
+    const double* x = call.x.values;
+    const double scale = 2 / (length * (length + 1.0));                // the newest value weighs length, the oldest 1
+    slideLine (x, start, call.count, length, [&] (int i, const LineSums& window, int pivot)
     {
-        call.out[i] = pivot + weighted * scale;
+        call.out[i] = toPivot (x[pivot]) + (window.weighted + (length - (i - pivot)) * window.sum) * scale;
     });
     return start;
 }
