@@ -15,11 +15,21 @@
 #include <iostream>
 #include <iterator>
 #include <mutex>
+#include <optional>
 
 namespace {
 
 constexpr std::array<std::string_view, 9> periods { "min1", "min5", "min15", "min30", "hour", "day", "week", "month", "quarter" };
 constexpr auto patience = std::chrono::seconds (10);
+
+std::optional<std::string> readFile (const char* path)
+{
+    std::error_code ignored;
+    std::ifstream stream (path, std::ios::binary);
+    if (! stream || std::filesystem::is_directory (path, ignored))
+        return {};
+    return std::string ((std::istreambuf_iterator<char> (stream)), std::istreambuf_iterator<char>());
+}
 
 // Every bar of a security, adjusted like the chart's.
 std::vector<v1::HisQuote> loadBars (const std::string& code, int period)
@@ -94,16 +104,14 @@ public:
 
 int runFormula (const char* file, const std::string& code, int period)
 {
-    std::error_code ignored;
-    std::ifstream stream (file, std::ios::binary);
-    if (! stream || std::filesystem::is_directory (file, ignored))
+    const auto text = readFile (file);
+    if (! text)
     {
         std::cerr << file << ": can't be read\n";
         return 1;
     }
-    const std::string text ((std::istreambuf_iterator<char> (stream)), std::istreambuf_iterator<char>());
     CFormulaMgr::getInstance()->loadFile ("Formula/sysFormula.dat");
-    const auto source = readFormulaText (std::filesystem::path (file).stem().string(), text);
+    const auto source = readFormulaText (std::filesystem::path (file).stem().string(), *text);
     if (const auto error = source.formula->checkSource(); error.isError())
     {
         std::cerr << file << ":" << error.line + source.firstLine + 1 << ":" << error.column + 1 << ": error: "
@@ -134,7 +142,7 @@ int main (int argc, char** argv)
         std::cerr << "usage: formula FILE CODE PERIOD\nPERIOD: min1 min5 min15 min30 hour day week month quarter\n";
         return 2;
     }
-    dvx_init ("");
+    dvx_init (readFile ("dvex.ini").value_or ("") + "\n[ctl]\non=0\n");         // dvexctl stays with the program that may run here
     const int result = runFormula (argv[1], argv[2], static_cast<int> (period - periods.begin()));
     dvx_fini();
     return result;
