@@ -6,6 +6,7 @@
 #include "QZ_Common/Log.h"
 #include "platform/paths/Paths.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/ToolkitWords.h"
 
 JUCE_IMPLEMENT_SINGLETON (CLookAndFeelMgr)
 
@@ -23,6 +24,7 @@ CLookAndFeelMgr::CLookAndFeelMgr()
     skins[0] = std::make_unique<LookAndFeel_S1>();
     skins[1] = std::make_unique<LookAndFeel_S2>();
     loadFormulaColours();
+    translateToolkit();
 
     juce::Typeface::clearTypefaceCache();                // faces that were looked up without a skin
     juce::LookAndFeel::setDefaultLookAndFeel (skins[(int) style].get());

@@ -98,7 +98,14 @@ void CLastSelectStockResult::exportRows()
     chooser = std::make_unique<juce::FileChooser> ("另存为"_s, juce::File(), "*.txt");
     chooser->launchAsync (juce::FileBrowserComponent::saveMode | juce::FileBrowserComponent::warnAboutOverwriting, [alive = SafePointer<CLastSelectStockResult> (this)] (const juce::FileChooser& chosen)
     {
-        if (const auto file = chosen.getResult(); alive != nullptr && file != juce::File() && ! replaceFile (file, writeRows (alive->rows)))
+        auto file = chosen.getResult();
+        if (file != juce::File() && ! file.hasFileExtension ("txt"))
+        {
+            file = file.getSiblingFile (file.getFileName() + ".txt");
+            if (file.exists() && showQZMessageBox ("提示"_s, "文件已存在，是否覆盖？"_s, true) != dialogOk)      // the chooser asked for another name
+                return;
+        }
+        if (alive != nullptr && file != juce::File() && ! replaceFile (file, writeRows (alive->rows)))
             showWarningTip ("保存失败，请检查路径和磁盘空间"_s);
     });
 }

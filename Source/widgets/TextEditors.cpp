@@ -9,34 +9,10 @@ CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar
     setJustification (juce::Justification::centredLeft);
 }
 
-void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent*)
+void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent* event)
 {
-    if (! contextMenuEnabled)
-        return;
-
-    // The editor carries these standard commands out itself.
-    const bool writable = ! isReadOnly() && isEnabled();
-    if (getPasswordCharacter() == 0)
-    {
-        menu.addItem (juce::StandardApplicationCommandIDs::cut, "剪切"_s, writable);
-        menu.addItem (juce::StandardApplicationCommandIDs::copy, "复制"_s, ! getHighlightedRegion().isEmpty());
-    }
-    menu.addItem (juce::StandardApplicationCommandIDs::paste, "粘贴"_s, writable);
-    menu.addItem (juce::StandardApplicationCommandIDs::del, "删除"_s, writable);
-    menu.addSeparator();
-    menu.addItem (juce::StandardApplicationCommandIDs::selectAll, "全选"_s);
-
-    // Only the toolkit's own menu knows what can be taken back.
-    juce::PopupMenu original;
-    juce::TextEditor::addPopupMenuItems (original, nullptr);
-    for (juce::PopupMenu::MenuItemIterator item (original); writable && item.next();)
-    {
-        const int id = item.getItem().itemID;
-        if (id == juce::StandardApplicationCommandIDs::undo)
-            menu.addSeparator();
-        if (id == juce::StandardApplicationCommandIDs::undo || id == juce::StandardApplicationCommandIDs::redo)
-            menu.addItem (id, id == juce::StandardApplicationCommandIDs::undo ? "撤销"_s : "重做"_s, item.getItem().isEnabled);
-    }
+    if (contextMenuEnabled)
+        TextEditor::addPopupMenuItems (menu, event);
 }
 
 void CCustomTextEditor::paintOverChildren (juce::Graphics& g)

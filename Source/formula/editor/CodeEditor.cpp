@@ -351,21 +351,6 @@ void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
 void CCodeEditorCtrl::mouseExit (const juce::MouseEvent&) { hideKeywordTip(); }
 void CCodeEditorCtrl::hideKeywordTip() { tip = nullptr; }
 
-void CCodeEditorCtrl::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent*)
-{
-    namespace ids = juce::StandardApplicationCommandIDs;
-    auto& history = getDocument().getUndoManager();
-    menu.addItem (ids::cut, "剪切"_s, isHighlightActive() && ! isReadOnly());
-    menu.addItem (ids::copy, "复制"_s, isHighlightActive());
-    menu.addItem (ids::paste, "粘贴"_s, ! isReadOnly());
-    menu.addItem (ids::del, "删除"_s, ! isReadOnly());
-    menu.addSeparator();
-    menu.addItem (ids::selectAll, "全选"_s);
-    menu.addSeparator();
-    menu.addItem (ids::undo, "撤销"_s, history.canUndo());
-    menu.addItem (ids::redo, "重做"_s, history.canRedo());
-}
-
 //======================================================================================================================
 // Keys and completion
 

@@ -38,7 +38,6 @@ public:
     void caretPositionMoved() override;
     void editorViewportPositionChanged() override;
     juce::Rectangle<int> getCaretRectangleForCharIndex (int index) const override;
-    void addPopupMenuItems (juce::PopupMenu&, const juce::MouseEvent*) override;
 
 private:
     class Look;
