@@ -1,6 +1,9 @@
 #include "formula/FormulaChange.h"
 
+#include "platform/files/SafeFile.h"
+
 #include <algorithm>
+#include <cerrno>
 #include <mutex>
 
 FormulaChange::FormulaChange (CFormulaMgr& storeToChange) : store (storeToChange), groupTree (store.groupTree)
@@ -36,6 +39,7 @@ bool FormulaChange::write (std::initializer_list<Writer> writers)
     const auto failed = std::find_if (writers.begin(), writers.end(), [this] (Writer writer) { return ! (store.*writer)(); });
     if (failed != writers.end())
     {
+        failure = "公式未能保存：" + safe_file::getReason (errno);
         takeBack();
         std::for_each (writers.begin(), failed, [this] (Writer writer) { (store.*writer)(); });
     }

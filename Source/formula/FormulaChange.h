@@ -11,6 +11,7 @@ public:
 
     bool save();                                      // every file of the user; false: all is as before
     bool saveCommonList();                            // after changes of marks alone
+    std::string getFailure() const { return failure; }       // why nothing was saved, for the user
 
 private:
     using Writer = bool (CFormulaMgr::*)();
@@ -29,5 +30,6 @@ private:
     CFormulaMgr& store;
     std::vector<Former> former;
     std::map<int, FormulaGroup> groupTree;
+    std::string failure;
     bool isOpen = true;
 };

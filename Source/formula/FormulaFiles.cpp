@@ -35,7 +35,7 @@ bool CFormulaMgr::loadFormulas()
         return true;
     const bool systemLoaded = loadFile (pathOf (systemFile));
     for (const auto& formula : formulas)
-        shippedNames.insert (formula->getName());
+        shippedFormulas[formula->getName()] = formula;
     for (auto& entry : groupTree)
         entry.second.items.clear();                   // shipped groups that the user emptied and renamed or deleted stay away
     const bool customLoaded = loadUserFile (customFile, &CFormulaMgr::readFormulas);

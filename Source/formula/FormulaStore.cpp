@@ -196,6 +196,19 @@ bool CFormulaMgr::isMinuteChartFormula (const std::string& name)
                         [&] (auto& formula) { return name == formula.id || name == formula.name || name == formula.alias; });
 }
 
+bool CFormulaMgr::hasShippedText (const CFormula& formula) const
+{
+    const auto found = shippedFormulas.find (formula.getName());
+    if (formula.isSystem || found == shippedFormulas.end())
+        return formula.isSystem;
+    const auto isSame = [] (const FormulaParam& a, const FormulaParam& b)
+    {
+        return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;       // NOLINT: written alike
+    };
+    const auto getText = [] (const CFormula& one) { return one.getSource().substr (0, one.getSource().find_last_not_of (" \r\n\t") + 1); };      // the editor drops the rest
+    return getText (formula) == getText (*found->second) && std::ranges::equal (formula.params, found->second->params, isSame);
+}
+
 void CFormulaMgr::setFormulaIdRecords (std::vector<FormulaIdRecord> records)
 {
     formulaIdRecords = std::move (records);

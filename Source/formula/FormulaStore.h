@@ -70,7 +70,8 @@ public:
 
     // The formula as it was shipped, whatever the user made of it; null when it never was.
     std::shared_ptr<CFormula> readShippedFormula (const std::string& name) const;
-    bool isShippedFormula (const std::string& name) const { return shippedNames.contains (name); }
+    bool isShippedFormula (const std::string& name) const { return shippedFormulas.contains (name); }
+    bool hasShippedText (const CFormula& formula) const;                              // and parameters, whatever else is the user's
 
     // What the user does goes through a FormulaChange.
     bool addFormula (std::shared_ptr<CFormula> formula);                              // replaces one of that name
@@ -107,7 +108,7 @@ private:
     std::vector<FormulaIdRecord> formulaIdRecords;
     std::map<std::string, std::vector<std::string>> groupCatalogue;
     std::vector<std::string> savedCommonNames;        // as the file has them
-    std::set<std::string> shippedNames;
+    std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by their first names. Only text and parameters stay as they were
     mutable std::set<std::string> damagedFiles;       // not replaced yet
     bool isLoaded = false;
 };

@@ -54,3 +54,16 @@ bool safe_file::setAside (const std::string& path)
         kept = path + ".bad" + std::to_string (number);
     return ::rename (path.c_str(), kept.c_str()) == 0;
 }
+
+std::string safe_file::getReason (int error)
+{
+    switch (error)
+    {
+        case ENOSPC:
+        case EDQUOT: return "磁盘空间不足";
+        case EACCES:
+        case EPERM:
+        case EROFS:  return "没有写入权限";
+        default:     return "文件无法写入";
+    }
+}

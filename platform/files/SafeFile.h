@@ -12,4 +12,7 @@ bool replace (const std::string& path, std::string_view content, int mode = 0644
 
 // Renames the file to <name>.bad, .bad2 and so on. False, with errno: it is still in its place.
 bool setAside (const std::string& path);
+
+// What errno says of a write that failed, in the user's words: "磁盘空间不足".
+std::string getReason (int error);
 }

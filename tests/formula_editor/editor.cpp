@@ -3,6 +3,7 @@
 #include "Store.h"
 
 #include "../support/MessageLoop.h"
+#include "formula/Inputs.h"
 #include "formula/editor/FormulaEditor.h"
 
 namespace
@@ -55,7 +56,7 @@ TEST_F (FormulaEditor, KeepsANewFormula)
         const FullDisk full;
         Answers answers (dialogOk);
         editor.saveChanges();
-        EXPECT_EQ (answers.said, juce::StringArray ("新建失败saveFormula failed"_s));
+        EXPECT_EQ (answers.said, juce::StringArray ("新建失败公式未能保存：文件无法写入"_s));
         EXPECT_EQ (store().getFormula ("测试"), nullptr);
         EXPECT_TRUE (owner.heard.isEmpty());
     }
@@ -128,6 +129,44 @@ TEST_F (FormulaEditor, KeepsTableAndTextTogether)
     EXPECT_TRUE (editor.getBuiltFormula()->params.empty());
 }
 
+// Row by row, also while one is only half there.
+TEST_F (FormulaEditor, KeepsTheNewestOfEachParameter)
+{
+    add (store(), "混合", "我的", "INPUT:N(20,2,300);\nA:MA(C,N);");
+    const auto mixed = store().getFormula ("混合");
+    mixed->params.push_back ({ "Q", 7, 1, 9 });
+    CFormulaEditorComponent editor ({ .formula = mixed }, owner);
+    const auto values = [&editor]
+    {
+        juce::StringArray texts;
+        for (const auto& row : rowsOf (editor))
+            texts.add (row.name + juce::String (formatParamValue (row.defaultValue)));
+        return texts.joinIntoString (" ");
+    };
+    const auto typeInto = [&editor] (int cell, const char* text) { dynamic_cast<juce::TextEditor&> (*editor.getParamTable().getChildComponent (cell)).setText (text); };
+    EXPECT_EQ (values(), "N20 Q7");
+
+    editor.getDocument().replaceAllContent ("INPUT:N(20,2,300),Q(3,1,9);\nA:MA(C,N+Q);");
+    editor.hasChanges();
+    EXPECT_EQ (values(), "N20 Q3");
+    editor.getButton ("恢复默认"_s).onClick();
+    EXPECT_EQ (values(), "N20 Q7");                      // Q stands in the table alone, whatever the text said before
+    editor.hasChanges();
+    EXPECT_EQ (values(), "N20 Q7");
+
+    typeInto (4 + 1, "8");                               // Q
+    typeInto (2 * 4, "M");                               // a third row begins
+    runMessageLoop (5);
+    editor.getDocument().replaceAllContent ("INPUT:N(40,2,300);\nA:MA(C,N);");
+    EXPECT_TRUE (waitUntil ([&] { return values() == "N40 Q8"; })) << values();
+    for (int column = 1; column < 4; ++column)
+        typeInto (2 * 4 + column, "5");
+    runMessageLoop (5);
+    ASSERT_TRUE (editor.buildFormula (true)) << editor.getTestResult();
+    EXPECT_EQ (values(), "N40 Q8 M5");
+    EXPECT_TRUE (editor.getDocument().getAllContent().startsWith ("INPUT:N(40,2,300),Q(8,1,9),M(5,5,5);")) << editor.getDocument().getAllContent();
+}
+
 TEST_F (FormulaEditor, ChangesAStoredFormulaOnlyWhenItIsSaved)
 {
     const auto shown = store().getFormula ("BOLL");      // by a chart
@@ -173,8 +212,21 @@ TEST_F (FormulaEditor, BringsTheShippedTextBack)
     editor.getButton ("恢复默认"_s).onClick();
     EXPECT_EQ (editor.getDocument().getAllContent(), "DIF:EMA(C,12)-EMA(C,26);");
     EXPECT_TRUE (editor.hasChanges());
-    editor.discardChanges();
-    EXPECT_EQ (owner.heard, juce::StringArray ("cancelled"));
+    editor.saveChanges();
+    EXPECT_TRUE (store().getFormula ("MACD")->isSystem); // nothing of the user's is left
+}
+
+TEST_F (FormulaEditor, ForgetsThatAnotherTextPassed)
+{
+    CFormulaEditorComponent editor ({ .formula = store().getFormula ("BOLL") }, owner);
+    ASSERT_TRUE (editor.buildFormula (false));
+    EXPECT_TRUE (editor.getTestResult().isNotEmpty());
+    editor.getDocument().replaceAllContent ("A:C");
+    EXPECT_EQ (editor.getTestResult(), "");
+    editor.getDocument().replaceAllContent ("A:C(");
+    ASSERT_FALSE (editor.buildFormula (false));
+    editor.getDocument().replaceAllContent ("A:C;");
+    EXPECT_TRUE (editor.getTestResult().isNotEmpty());   // a complaint stays in sight while it is followed
 }
 
 TEST_F (FormulaEditor, TakesEntryPricesOfTradingSystems)

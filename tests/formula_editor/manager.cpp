@@ -67,6 +67,7 @@ TEST_F (FormulaManager, KeepsGroups)
     ASSERT_TRUE (window.renameGroup ("趋势指标"_s, "均线"_s, 0));
     EXPECT_TRUE (window.selectFormula ("我的"_s, groupLevel));
     EXPECT_FALSE (store().getFormula ("MACD")->isSystem);                        // the user's now
+    EXPECT_TRUE (store().hasShippedText (*store().getFormula ("MACD")));
     {
         Answers answers (dialogOk);
         EXPECT_FALSE (window.removeGroup ("均线"_s, 0));
@@ -77,7 +78,7 @@ TEST_F (FormulaManager, KeepsGroups)
         const FullDisk full;
         Answers answers (dialogOk);
         EXPECT_FALSE (i == 0 ? window.createGroup ("x", 0) : i == 1 ? window.renameGroup ("我的"_s, "x", 1) : window.removeGroup ("我的"_s, 1));
-        EXPECT_TRUE (answers.said[0].endsWith ("saveFormula failed"));
+        EXPECT_TRUE (answers.said[0].endsWith ("公式未能保存：文件无法写入"_s));
         EXPECT_FALSE (window.selectFormula ("x", groupLevel));
     }
     ASSERT_TRUE (window.removeGroup ("我的"_s, 1));
@@ -111,7 +112,7 @@ TEST_F (FormulaManager, DeletesAndMarks)
         const FullDisk full;
         Answers answers (dialogOk);
         window.toggleCommon();
-        EXPECT_EQ (answers.said, juce::StringArray ("设置失败saveFormula failed"_s));
+        EXPECT_EQ (answers.said, juce::StringArray ("设置失败公式未能保存：文件无法写入"_s));
         EXPECT_FALSE (store().getFormula ("MACD")->isCommon);
     }
     {

@@ -283,7 +283,7 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
             continue;
 
         IndicatorValue entry { juce::String (line->name), line->data->getValue (bar), getColour (i), line->getDecimals() };
-        if (isCalled ("MA") && formula->isSystem && i < formula->params.size())
+        if (isCalled ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && i < formula->params.size())
             entry.name = "MA" + juce::String (formula->params[i].getValue());
         if (extras != nullptr)
             entry.name = entry.name.replace ("INDUST", extras->getIndustryName());

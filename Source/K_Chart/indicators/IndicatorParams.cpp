@@ -12,7 +12,7 @@ constexpr uint32_t textColour = 0xff333333, rangeColour = 0xffa0a7b9, rowGround 
                    arrowOver = 0xff2289e7, scrollThumb = 0xff9c9fa9;
 constexpr int rowHeight = 40, emptyHeight = 290, rowWidth = 340, margin = 20;
 
-bool isAverages (const CFormula& formula) { return formula.isSystem && juce::String (formula.getName()).equalsIgnoreCase ("MA"); }
+bool isAverages (const CFormula& formula) { return juce::String (formula.getName()).equalsIgnoreCase ("MA") && CFormulaMgr::getInstance()->hasShippedText (formula); }
 bool fits (const FormulaParam& param, float value) { return value == param.defaultValue || (value >= param.minimum && value <= param.maximum); }   // NOLINT
 
 void setUpLabel (juce::Label& label, const juce::String& text, uint32_t colour, float height)

@@ -2,6 +2,7 @@
 
 #include "K_Chart/indicators/IndicatorServices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
+#include "formula/FormulaStore.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -66,7 +67,7 @@ void Title_Legend::showFormulaTitle (CFormula_Data& shown)
     if (type == indicator)
         data = &shown;
     // The shipped averages are named after their days already.
-    title->setText (formula->isSystem && formula->getName() == "MA" ? juce::String() : formatIndicatorTitle (*formula, 0), juce::dontSendNotification);
+    title->setText (formula->getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (*formula) ? juce::String() : formatIndicatorTitle (*formula, 0), juce::dontSendNotification);
     updateLegend();
 }
 

@@ -236,7 +236,7 @@ void QZ_KChart::indicatorActionChosen (int action)
         formula->isCommon = action == common;
         if (! change.saveCommonList())
         {
-            showTipDialog (TipKind::failure, { .heading = "设置失败"_s, .message = "saveFormula failed" });
+            showTipDialog (TipKind::failure, { .heading = "设置失败"_s, .message = juce::String (change.getFailure()) });
             return;
         }
         if (formulaTools != nullptr)

@@ -143,14 +143,13 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     noteField.setText (juce::String (formula.getDescription()).removeCharacters ("\r"), false);
     noteChanged();
 
-    std::vector<ParamRow> rows;
-    for (const auto& param : formula.params)
-        rows.push_back ({ juce::String (param.name), param.defaultValue, param.minimum, param.maximum, param.stepValue });
-    paramTable.setRows (rows);
-    tableIsNewer = false;
+    paramTable.setRows (toRows (formula.params));
+    declared.clear();                                    // what stands in the table alone stays there
     document.replaceAllContent (juce::String (formula.getSource()));                   // can be undone
     codeEditor.moveCaretToTop (false);
-    readParamsFromSource();
+    tableIsNewer = false;
+    sourceIsNewer = true;
+    syncParams();
 
     if (const auto* trader = dynamic_cast<const CTrader*> (&formula))
         std::copy (trader->signalPrice.begin(), trader->signalPrice.end(), signalPrices.begin());

@@ -72,9 +72,6 @@ private:
     void showSignalPrice();
     void chartChanged();
 
-    // The parameters stand in the table and, mostly, in the text: what was changed last holds.
-    void readParamsFromSource();
-    void writeParamsToSource();
     void syncParams();
     void timerCallback() override;
     void codeDocumentTextInserted (const juce::String&, int) override { sourceChanged(); }
@@ -83,6 +80,7 @@ private:
 
     bool fail (const juce::String& message);             // in the test line; gives false
     juce::String checkParams (const std::vector<ParamRow>& rows, bool complete) const;
+    bool differsFrom (const CFormula& formula) const;
     juce::String getSource() const;                      // without the blanks around it
     bool saveNew();
     bool saveChanged();
@@ -109,7 +107,7 @@ private:
     CTestFormulaLabel testLabel;
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
     std::array<int, 4> signalPrices {};
-    juce::StringArray declared;                          // parameters that the text declared last
+    std::vector<ParamRow> declared;                      // by the text, when it was last read
     bool sourceIsNewer = false, tableIsNewer = false;
 };
 

@@ -34,6 +34,7 @@ bool isSame (const std::vector<FormulaParam>& a, const std::vector<FormulaParam>
 void CFormulaEditorComponent::sourceChanged()
 {
     sourceIsNewer = true;
+    testLabel.textChanged();
     startTimer (settleMilliseconds);                     // not at each key
 }
 
@@ -44,62 +45,39 @@ void CFormulaEditorComponent::timerCallback()
         syncParams();
 }
 
+// The parameters stand in the table and, mostly, in the text: what was changed last holds, row by row. A side on which something
+// is still being written waits.
 void CFormulaEditorComponent::syncParams()
 {
-    if (tableIsNewer)
-        writeParamsToSource();
-    else if (sourceIsNewer)
-        readParamsFromSource();
-}
-
-// What the text declares comes first; parameters that stand in the table alone stay behind it.
-void CFormulaEditorComponent::readParamsFromSource()
-{
-    const auto inputs = readInputs (document.getAllContent().toStdString());
-    if (! inputs)
-        return;                                          // a declaration is still being written
-    sourceIsNewer = false;
-    std::vector<ParamRow> rows, former;
-    juce::StringArray names;
-    for (const auto& param : *inputs)
-    {
-        names.add (juce::String (param.name));
-        rows.push_back ({ names[names.size() - 1], param.defaultValue, param.minimum, param.maximum, param.stepValue });
-    }
-    const bool isComplete = paramTable.readRows (former);
-    if (names.isEmpty() && declared.isEmpty())
+    if (! sourceIsNewer && ! tableIsNewer)
         return;
-    for (const auto& row : former)
-        if (! names.contains (row.name) && ! declared.contains (row.name))
-            rows.push_back (row);
-    declared = names;
-    if (isComplete)
-        paramTable.setRows (rows);
-}
-
-void CFormulaEditorComponent::writeParamsToSource()
-{
-    std::vector<ParamRow> rows;
-    if (! paramTable.readRows (rows))
-        return;                                          // a row is still being written
-    tableIsNewer = false;
     const auto source = document.getAllContent().toStdString();
     const auto inputs = readInputs (source);
-    if (! inputs || inputs->empty())
+    if (! inputs)
         return;
+    if (sourceIsNewer)
+    {
+        const auto former = std::exchange (declared, toRows (*inputs));
+        paramTable.takeChanges (former, declared);
+        sourceIsNewer = false;
+    }
 
+    std::vector<ParamRow> rows;
+    if (! tableIsNewer || ! paramTable.readRows (rows))
+        return;
+    tableIsNewer = false;
     std::vector<FormulaParam> params;
-    declared.clear();
     for (const auto& row : rows)
     {
         params.push_back (toParam (row));
-        declared.add (row.name);
         const auto known = std::find_if (inputs->begin(), inputs->end(), [&] (const auto& param) { return param.name == params.back().name; });
         if (getType() != formula_types::trading && known != inputs->end())
             params.back().stepValue = known->stepValue;  // the table doesn't show it
     }
-    if (! isSame (params, *inputs, true))
-        document.replaceAllContent (juce::String (replaceInputs (source, params)));
+    if (inputs->empty() || isSame (params, *inputs, true))
+        return;
+    document.replaceAllContent (juce::String (replaceInputs (source, params)));
+    declared = toRows (params);
     sourceIsNewer = false;
 }
 
@@ -189,16 +167,23 @@ bool CFormulaEditorComponent::hasChanges()
     if (stored == nullptr)
         return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0 || ! isComplete || ! rows.empty() || signalPrices != std::array<int, 4> {};
 
+    return ! isComplete || differsFrom (*stored);
+}
+
+bool CFormulaEditorComponent::differsFrom (const CFormula& formula) const
+{
+    std::vector<ParamRow> rows;
+    paramTable.readRows (rows);
     std::vector<FormulaParam> params;
     for (const auto& row : rows)
         params.push_back (toParam (row));
-    const auto* trader = dynamic_cast<const CTrader*> (stored.get());
-    return nameField.getText() != juce::String (stored->getName())
-        || withoutReturns (noteField.getText()) != withoutReturns (juce::String (stored->getDescription()))
-        || withoutReturns (getSource()) != withoutReturns (juce::String (stored->getSource()).trim())
-        || ! isComplete || ! isSame (params, stored->params, getType() == formula_types::trading)
-        || (getType() == 0 && isOnMainChart() != stored->onMainChart)
-        || (hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != stored->hideCandles)
+    const auto* trader = dynamic_cast<const CTrader*> (&formula);
+    return nameField.getText() != juce::String (formula.getName())
+        || withoutReturns (noteField.getText()) != withoutReturns (juce::String (formula.getDescription()))
+        || withoutReturns (getSource()) != withoutReturns (juce::String (formula.getSource()).trim())
+        || ! isSame (params, formula.params, getType() == formula_types::trading)
+        || (getType() == 0 && isOnMainChart() != formula.onMainChart)
+        || (hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != formula.hideCandles)
         || (trader != nullptr && ! std::equal (signalPrices.begin(), signalPrices.end(), trader->signalPrice.begin()));
 }
 
@@ -236,7 +221,7 @@ bool CFormulaEditorComponent::saveNew()
     store.addFormula (working);
     if (! change.save())
     {
-        showTipDialog (TipKind::failure, { .heading = "新建失败"_s, .message = "saveFormula failed" });
+        showTipDialog (TipKind::failure, { .heading = "新建失败"_s, .message = juce::String (change.getFailure()) });
         return false;
     }
     const auto name = juce::String (working->getName());
@@ -247,21 +232,25 @@ bool CFormulaEditorComponent::saveNew()
     return true;
 }
 
-// Panes that show the formula follow its new name; then the finished one takes its place.
+// Panes that show the formula follow its new name; then the finished one takes its place. When nothing of the user's is left in a
+// shipped one, it is the shipped one again.
 bool CFormulaEditorComponent::saveChanged()
 {
     auto& store = *CFormulaMgr::getInstance();
     const auto formerName = stored->getName(), name = working->getName();
     FormulaChange change (store);
-    const auto shipped = formerName != name ? store.readShippedFormula (formerName) : nullptr;
+    const auto shipped = store.readShippedFormula (formerName);
+    const bool isAsShipped = shipped != nullptr && ! differsFrom (*shipped) && working->getGroupText() == shipped->getGroupText();
     const bool isRenamed = store.renameFormula (formerName, name);
     working->isCommon = stored->isCommon;
     store.addFormula (working);
-    if (shipped != nullptr)
-        store.addFormula (shipped);                      // others may refer to it
+    if (isAsShipped)
+        shipped->isCommon = stored->isCommon;
+    if (isAsShipped || (shipped != nullptr && formerName != name))               // others may refer to it
+        store.addFormula (shipped);
     if (! isRenamed || ! change.save())
     {
-        showTipDialog (TipKind::failure, { .heading = "修改失败"_s, .message = "saveFormula failed" });
+        showTipDialog (TipKind::failure, { .heading = "修改失败"_s, .message = isRenamed ? juce::String (change.getFailure()) : "存在同名指标，请修改！"_s });
         return false;
     }
     if (listener != nullptr)

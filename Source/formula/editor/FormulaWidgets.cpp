@@ -102,6 +102,13 @@ void CTestFormulaLabel::setResult (const juce::String& error)
     repaint();
 }
 
+void CTestFormulaLabel::textChanged()
+{
+    if (colour == formulaColours::good)
+        result.clear();
+    repaint();
+}
+
 void CTestFormulaLabel::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);

@@ -61,6 +61,7 @@ class CTestFormulaLabel final : public juce::Component
 {
 public:
     void setResult (const juce::String& error);          // empty: it passed
+    void textChanged();                                  // what passed was another text
     const juce::String& getText() const { return result; }
     void paint (juce::Graphics&) override;
 

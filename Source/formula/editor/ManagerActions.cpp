@@ -20,6 +20,12 @@ bool CFormulaMainComponent::succeed (bool saved, const juce::String& failure, co
     return saved;
 }
 
+bool CFormulaMainComponent::save (FormulaChange& change, const juce::String& failure)
+{
+    const bool saved = change.save();
+    return succeed (saved, failure, juce::String (change.getFailure()));
+}
+
 void CFormulaMainComponent::tellOwner()
 {
     if (listener != nullptr)
@@ -31,8 +37,8 @@ bool CFormulaMainComponent::createGroup (const juce::String& name, int category)
 {
     FormulaChange change (store());
     if (! store().addTreeItem (name.toStdString(), category))
-        return succeed (false, "新建失败"_s, "addGroup failed");
-    return succeed (change.save(), "新建失败"_s, "saveFormula failed");
+        return succeed (false, "新建失败"_s, "此分类不能添加分组！"_s);
+    return save (change, "新建失败"_s);
 }
 
 // Its shipped formulas become the user's: the shipped ones stay in their group.
@@ -41,10 +47,10 @@ bool CFormulaMainComponent::renameGroup (const juce::String& name, const juce::S
     FormulaChange change (store());
     const auto members = store().collectFormulasOfTypeAndGroup (category, name.toStdString());
     if (! store().renameTreeItem (name.toStdString(), newName.toStdString(), category))
-        return succeed (false, "修改失败"_s, "renameGroup failed");
+        return succeed (false, "修改失败"_s, "分组已不存在！"_s);
     for (const auto& formula : members)
         formula->setGroupText (newName.toStdString());
-    return succeed (change.save(), "修改失败"_s, "saveFormula failed");
+    return save (change, "修改失败"_s);
 }
 
 bool CFormulaMainComponent::removeGroup (const juce::String& name, int category)
@@ -53,8 +59,8 @@ bool CFormulaMainComponent::removeGroup (const juce::String& name, int category)
         return succeed (false, "删除失败"_s, "请先删除分类下的指标！"_s);
     FormulaChange change (store());
     if (! store().removeTreeItem (name.toStdString(), category))
-        return succeed (false, "删除失败"_s, "removeGroup failed");
-    return succeed (change.save(), "删除失败"_s, "saveFormula failed");
+        return succeed (false, "删除失败"_s, "分组已不存在！"_s);
+    return save (change, "删除失败"_s);
 }
 
 // Other formulas may refer to a shipped one: it comes back as it was.
@@ -63,13 +69,13 @@ bool CFormulaMainComponent::removeFormula (const juce::String& name)
     FormulaChange change (store());
     const auto formula = store().getFormula (name.toStdString());
     if (! store().removeFormula (name.toStdString()))
-        return succeed (false, "删除失败"_s, "deleteFormula failed");
+        return succeed (false, "删除失败"_s, "指标已不存在！"_s);
     if (const auto shipped = store().readShippedFormula (name.toStdString()))
     {
         shipped->isCommon = formula->isCommon;
         store().addFormula (shipped);
     }
-    return succeed (change.save(), "删除失败"_s, "saveFormula failed");
+    return save (change, "删除失败"_s);
 }
 
 //======================================================================================================================
@@ -136,7 +142,8 @@ void CFormulaMainComponent::toggleCommon()
         return;
     FormulaChange change (store());
     formula->isCommon = ! formula->isCommon;
-    if (! succeed (change.saveCommonList(), "设置失败"_s, "saveFormula failed"))
+    const bool saved = change.saveCommonList();
+    if (! succeed (saved, "设置失败"_s, juce::String (change.getFailure())))
         return;
     if (listener != nullptr)
         listener->commonFlagChanged (*formula, formula->isCommon);
@@ -213,16 +220,22 @@ void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>& formu
 {
     refresh();
     tellOwner();
-    if (std::exchange (draftIsShown, false))             // it is no draft any more: it stays on the chart
-        previewFormula (formula);
+    keepDraft (formula);
+}
+
+// It is no draft any more: it stays on the chart.
+void CFormulaMainComponent::keepDraft (const std::shared_ptr<CFormula>& saved)
+{
+    if (std::exchange (draftIsShown, false) && saved != nullptr)
+        previewFormula (saved);
 }
 
 void CFormulaMainComponent::formulaRenamed (const juce::String& name)
 {
-    draftIsShown = false;
     refresh();
     selectFormula (name, formulaLevel);
     tellOwner();
+    keepDraft (store().getFormula (name.toStdString()));
 }
 
 void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& formula)

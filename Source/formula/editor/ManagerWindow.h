@@ -8,6 +8,7 @@
 #include "formula/editor/SearchBox.h"
 
 class CBuryPopupMenu;
+class FormulaChange;
 
 class CFormulaMainComponent final : public FormulaPanel, private CTreeViewItemMain::CListener, private CFormulaEditorComponent::Listener
 {
@@ -53,6 +54,8 @@ private:
     void showNote();
     bool isInTree (const juce::String& text) const;
     bool succeed (bool saved, const juce::String& failure, const juce::String& reason);
+    bool save (FormulaChange& change, const juce::String& failure);
+    void keepDraft (const std::shared_ptr<CFormula>& saved);
     void askForGroup (bool renames);
     void tellOwner();                                    // formulas have changed
     void fillMenu (CBuryPopupMenu& menu);

@@ -51,6 +51,14 @@ std::optional<double> readNumber (const juce::String& text)
 }
 }
 
+std::vector<ParamRow> toRows (const std::vector<FormulaParam>& params)
+{
+    std::vector<ParamRow> rows;
+    for (const auto& param : params)
+        rows.push_back ({ juce::String (param.name), param.defaultValue, param.minimum, param.maximum, param.stepValue });
+    return rows;
+}
+
 class CParamComponent::CParamTextEditor final : public CCustomTextEditor
 {
 public:
@@ -98,19 +106,63 @@ CParamComponent::CParamComponent (int formulaType) : numColumns (formulaType == 
 
 CParamComponent::~CParamComponent() = default;
 
-void CParamComponent::setRows (const std::vector<ParamRow>& rows)
+CParamComponent::Texts CParamComponent::toTexts (const ParamRow& row) const
+{
+    Texts texts (row.name);
+    for (int column = 2; column < numColumns; ++column)
+        texts.add (juce::String (formatParamValue (row.*columns[column].value)));
+    return texts;
+}
+
+void CParamComponent::setTexts (const std::vector<Texts>& rows)
 {
     for (int row = 0; row < numRows; ++row)
         for (int column = 1; column < numColumns; ++column)
         {
-            const auto* value = row < (int) rows.size() ? &rows[(size_t) row] : nullptr;
-            const auto text = value == nullptr ? juce::String() : column == 1 ? value->name : juce::String (formatParamValue (value->*columns[column].value));
+            const auto text = row < (int) rows.size() ? rows[(size_t) row][column - 1] : juce::String();
             if (auto& cell = getEditor (row, column); cell.getText() != text)
             {
                 cell.setText (text, false);
                 cell.moveCaretToTop (false);
             }
         }
+}
+
+void CParamComponent::setRows (const std::vector<ParamRow>& rows)
+{
+    std::vector<Texts> texts;
+    for (const auto& row : rows)
+        texts.push_back (toTexts (row));
+    setTexts (texts);
+}
+
+void CParamComponent::takeChanges (const std::vector<ParamRow>& former, const std::vector<ParamRow>& current)
+{
+    std::vector<Texts> shown, result;
+    for (int row = 0; row < numRows; ++row)
+    {
+        Texts texts;
+        for (int column = 1; column < numColumns; ++column)
+            texts.add (getEditor (row, column).getText());
+        if (texts.joinIntoString ({}).isNotEmpty())
+            shown.push_back (texts);
+    }
+    for (const auto& row : current)
+    {
+        const auto own = std::find_if (shown.begin(), shown.end(), [&row] (const auto& texts) { return texts[0].trim() == row.name; });
+        const bool hasChanged = std::find (former.begin(), former.end(), row) == former.end();
+        if (hasChanged)
+            result.push_back (toTexts (row));
+        else if (own != shown.end())
+            result.push_back (*own);
+        if (own != shown.end())
+            shown.erase (own);
+    }
+    std::copy_if (shown.begin(), shown.end(), std::back_inserter (result), [&former] (const auto& texts)
+    {
+        return std::none_of (former.begin(), former.end(), [&texts] (const auto& row) { return row.name == texts[0].trim(); });
+    });
+    setTexts (result);
 }
 
 bool CParamComponent::readRows (std::vector<ParamRow>& rows) const

@@ -7,7 +7,10 @@ struct ParamRow
 {
     juce::String name {};
     double defaultValue = 0, minValue = 0, maxValue = 0, step = 0;               // step: of trading systems
+
+    bool operator== (const ParamRow&) const = default;
 };
+std::vector<ParamRow> toRows (const std::vector<FormulaParam>& params);
 
 class CParamComponent final : public juce::Component
 {
@@ -18,6 +21,8 @@ public:
     ~CParamComponent() override;
 
     void setRows (const std::vector<ParamRow>& rows);    // without telling anybody
+    // What became of the rows elsewhere: those that changed there change here, and all others stay, also half-filled ones.
+    void takeChanges (const std::vector<ParamRow>& former, const std::vector<ParamRow>& current);
     bool readRows (std::vector<ParamRow>& rows) const;   // the complete ones; false: something stands behind them
     bool isEditing() const;
 
@@ -28,9 +33,12 @@ public:
 
 private:
     class CParamTextEditor;
+    using Texts = juce::StringArray;                     // of a row's cells, the name first
 
     juce::Rectangle<int> getCell (int row, int column) const;                    // row -1: the header
     CParamTextEditor& getEditor (int row, int column) const { return *cells[(size_t) (row * (numColumns - 1) + column - 1)]; }
+    Texts toTexts (const ParamRow& row) const;
+    void setTexts (const std::vector<Texts>& rows);
     void markRow();
 
     const int numColumns;

@@ -137,7 +137,7 @@ void CLookComponent::choose (const juce::String& match)
 
 void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    editor.setEscapeAndReturnKeysConsumed (list.isVisible());                    // then Escape closes no more than the list
+    editor.setEscapeAndReturnKeysConsumed (list.isVisible() || notFound.isVisible());        // then Escape closes no more than these
     if (key == juce::KeyPress::escapeKey)
         return closeLists();
     const bool up = key == juce::KeyPress::upKey, down = key == juce::KeyPress::downKey;
