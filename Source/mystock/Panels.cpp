@@ -33,7 +33,10 @@ void connectWatchLists()
     {
         return codes.size() == 1 ? manager()->addStock (codes[0], group) : manager()->addStocks (codes, group);
     };
-    lists.removeStocks = [manager] (const juce::StringArray& codes, const GroupName& group) { return manager()->removeStocks (codes, group); };
+    lists.removeStocks = [manager] (const juce::StringArray& codes, const GroupName& group)
+    {
+        return codes.size() == 1 ? manager()->removeStock (codes[0], group) : manager()->removeStocks (codes, group);
+    };
 
     lists.manageGroups = [] { ChooseBlockPanel::getInstance()->showPanel (false); };
     lists.openBatchOperation = [] (const juce::StringArray& codes, const std::vector<int>& selected)
