@@ -75,6 +75,7 @@ public:
     // Days before the present one, as far back as `first`. From a file: the present one too. Highest and lowest points take a
     // look at all members' minutes: only those of the days in `shown` are worth reading.
     std::vector<BlockDay> days (int block, int first, int present, DaySpan shown) const;
+    std::vector<double> changes (int block, int first, int last) const;         // of whole days; 0.01 is one percent
 
 private:
     struct State;

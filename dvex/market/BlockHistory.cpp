@@ -372,4 +372,13 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
     return { from, state.history.end() };
 }
 
+std::vector<double> BlockDays::changes (int block, int first, int last) const
+{
+    std::vector<double> changes;
+    for (const auto& day : compute (block, first - 1, last))         // the first one only to be compared with
+        changes.push_back (day.bar.change());
+    changes.erase (changes.begin());
+    return changes;
+}
+
 } // namespace market

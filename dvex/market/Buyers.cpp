@@ -36,7 +36,7 @@ std::string executiveName (const Share& share, size_t post)
 bool isDayOfStory (const Share& share, int day, int anchor) { return share.story == Story::limitBroken && day <= anchor && day > anchor - 2; }
 } // namespace
 
-Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s) : directory (d), model (m), shares (s) {}
+Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b) : directory (d), model (m), shares (s), blocks (b) {}
 
 // Looks through all A shares at once; what is found keeps their order.
 template <typename Found, typename Search> std::vector<Found> Buyers::search (const Search& searchShare) const
@@ -60,7 +60,7 @@ template <typename Found, typename Search> std::vector<Found> Buyers::search (co
 
 double Buyers::northboundPart (const Share& share, int day) const
 {
-    return 0.01 + 0.07 * wander (model.seedOf (share), holding, day);
+    return 0.01 + 0.07 * wander (model.seedOf (share), holding, model.latestTradingDay (share, day));
 }
 
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
@@ -92,14 +92,45 @@ Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_
 //======================================================================================================================
 // Seats
 
+// What shares are measured against. Many days at once cost little more than a single one.
+void Buyers::learnIndices (int first, int last) const
+{
+    while (first <= last && indexChanges.contains (first))
+        ++first;
+    while (first <= last && indexChanges.contains (last))
+        --last;
+    size_t market = 0;
+    for (const auto* index : { "SZ399106", "SH000001" })
+    {
+        int day = first;
+        for (const double change : first <= last ? blocks.changes (directory.findBlock (index), first, last) : std::vector<double>())
+            indexChanges[day++][market] = change;
+        ++market;
+    }
+}
+
+double Buyers::indexChange (const Share& share, int day) const
+{
+    std::lock_guard lock (indexMutex);
+    learnIndices (day, day);
+    return indexChanges.at (day)[share.shanghai];
+}
+
 const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
-    if (bar.change() >= 0.07)  return "日涨幅偏离值达7%";
-    if (bar.change() <= -0.07) return "日跌幅偏离值达7%";
-    if (static_cast<double> (bar.high - bar.low) / bar.previousClose >= 0.15) return "日振幅值达15%";
-    if (static_cast<double> (bar.scale.shares (bar.lots)) / model.circulating (share, bar.day) >= 0.2) return "日换手率达20%";
+    const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
+    const double turnover = static_cast<double> (bar.scale.shares (bar.lots)) / model.circulating (share, bar.day);
+    if (share.limitPercent == 20)
+        return bar.change() >= 0.15 ? "日涨幅达15%" : bar.change() <= -0.15 ? "日跌幅达15%" : range >= 0.3 ? "日振幅值达30%" : turnover >= 0.3 ? "日换手率达30%" : nullptr;
+
+    constexpr double farthestIndex = 0.05;               // who moved less needs no look at it
+    const double deviation = std::abs (bar.change()) < 0.07 - farthestIndex ? 0 : bar.change() - indexChange (share, bar.day);
+    if (deviation >= 0.07)  return "日涨幅偏离值达7%";
+    if (deviation <= -0.07) return "日跌幅偏离值达7%";
+    if (range >= 0.15)      return "日振幅值达15%";
+    if (turnover >= 0.2)    return "日换手率达20%";
     return isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor() ? "重点监控证券" : nullptr;
 }
 
@@ -109,19 +140,32 @@ int64_t Buyers::newestListedDay (int64_t time) const
     return day < 1 ? 0 : midnightOf (time - midnightOf (day) >= clock_times::close ? day : day - 1);
 }
 
-// The largest orders of a day came from two seats a side.
+// Most of the largest orders of a day came from five seats a side.
 std::vector<ListedShare::Seat> Buyers::seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const
 {
-    constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "机构专用" };
+    constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", institutionSeat };
     constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
+    constexpr size_t eachSide = 5;
     std::vector<ListedShare::Seat> seats;
-    for (size_t i = 0; i < 4; ++i)
+    for (const bool buys : { true, false })
     {
-        const bool buys = i < 2;
-        const auto bits = mix (model.seedOf (share), seatNames, bitsOf (bar.day) * 4 + i);
-        const std::string house = houses[bits % houses.size()];
-        const double money = (i % 2 == 0 ? 0.4 : 0.2) * bar.scale.yuan (flows[buys ? 0 : 1]);
-        seats.push_back ({ house == "机构专用" ? house : house + towns[(bits >> 8) % towns.size()] + "营业部", buys ? money : -money });
+        std::vector<ListedShare::Seat> side;
+        double left = 0.9 * bar.scale.yuan (flows[buys ? 0 : 1]);
+        for (uint64_t draw = 0; side.size() < eachSide; ++draw)
+        {
+            const auto bits = mix (model.seedOf (share), seatNames, bitsOf (bar.day) * 64 + draw * 2 + buys);
+            std::string name = houses[bits % houses.size()];
+            if (name != institutionSeat)
+                name += towns[(bits >> 8) % towns.size()] + std::string ("营业部");
+            if (name != institutionSeat && std::ranges::find (side, name, &ListedShare::Seat::name) != side.end())
+                continue;
+            const double money = std::floor (left * (0.2 + 0.25 * unitOf (mix (bits))));
+            left -= money;
+            side.push_back ({ name, money });
+        }
+        std::ranges::stable_sort (side, std::greater(), &ListedShare::Seat::money);
+        for (const auto& [name, money] : side)
+            seats.push_back ({ name, buys ? money : -money });
     }
     return seats;
 }
@@ -139,7 +183,7 @@ std::vector<ListedShare> Buyers::listed (int64_t day) const
         const auto flows = model.flowsOf (share, bar);
         found.push_back ({ share.info->code, reason, bar.scale.price (bar.close), 100 * bar.change(),
                            100 * static_cast<double> (bar.scale.shares (bar.lots)) / model.circulating (share, bar.day), bar.scale.yuan (bar.amount),
-                           bar.scale.yuan (mainNetOf (flows)), bar.scale.yuan (flows[0]), bar.scale.yuan (flows[1]), seatsOf (share, bar, flows) });
+                           bar.scale.yuan (mainNetOf (flows)), seatsOf (share, bar, flows) });
     });
     std::stable_sort (list.begin(), list.end(), [] (const auto& a, const auto& b) { return a.amount > b.amount; });
     return list;
@@ -211,15 +255,15 @@ bool Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int6
     if (kind == Buyer::seats)
     {
         const bool story = isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor();
-        if (out.day > newestListedDay (time) || (bar.close != bar.up && ! story))
+        if (out.day > newestListedDay (time) || (bar.close != bar.up && ! story) || reasonOf (share, bar) == nullptr)
             return false;
         for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
             if (seat.money > 0)
             {
                 const auto bits = mix (hashText (seat.name), seatSuccess, bitsOf (bar.day / 60));
                 out.money += seat.money;
-                out.first |= bits % 3 == 0 || story;
-                out.second |= (bits >> 8) % 3 == 0 || story;
+                out.first |= bits % 8 == 0 || story;
+                out.second |= (bits >> 8) % 8 == 0 || story;
             }
         return true;
     }
@@ -241,7 +285,12 @@ bool Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int6
 
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last, int64_t time) const
 {
-    const int from = std::max (1, dayNumber (first)), to = dayNumber (last);
+    const int from = std::max (2, dayNumber (first)), to = dayNumber (last);
+    if (kind == Buyer::seats)
+    {
+        std::lock_guard lock (indexMutex);
+        learnIndices (from, to);
+    }
     return search<Purchase> ([&] (const Share& share, std::vector<Purchase>& found)
     {
         for (const auto& bar : model.days (share, from, to))
@@ -275,6 +324,7 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
     std::vector<Purchase> pool;
     for (auto& purchase : purchases (kind, first, newest, time))
     {
+        purchase.newest = purchase.day == newest ? purchase.money : 0;
         if (kind == Buyer::seats)                        // older purchases count when the seat is successful in the medium term
         {
             purchase.first &= purchase.day == newest;
@@ -290,6 +340,7 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
         auto& sum = pool.back();
         sum.day = purchase.day;
         sum.money += purchase.money;
+        sum.newest = purchase.newest;
         sum.first |= purchase.first;
         sum.second |= purchase.second;
         sum.chosen |= purchase.chosen;

@@ -2,10 +2,12 @@
 // on the chart that tell of them ask here.
 #pragma once
 
+#include <map>
+#include <mutex>
 #include <string>
 #include <vector>
 
-#include "ShareDays.h"
+#include "BlockDays.h"
 
 namespace market
 {
@@ -17,6 +19,7 @@ struct Purchase
     std::string code;
     int64_t day = 0;                     // Beijing midnight, the latest one
     double  money = 0;                   // yuan
+    double  newest = 0;                  // of it on the newest day that a pool knows
     // executives: one of them several days in a row, several of them together; seats: one that is successful in the short term,
     // in the medium term; main force: fast, leading
     bool first = false, second = false;
@@ -30,16 +33,18 @@ struct ListedShare
     std::string code;
     const char* reason = nullptr;
     double price = 0, change = 0, turnover = 0, amount = 0;              // change and turnover in percent
-    double mainNet = 0, largestIn = 0, largestOut = 0;                   // yuan; of the largest orders
-    std::vector<Seat> seats;
+    double mainNet = 0;                                                  // yuan
+    std::vector<Seat> seats;                                             // five buyers, then five sellers, the largest first
 };
+
+constexpr const char* institutionSeat = "机构专用";                     // the name that all institutions trade under
 
 struct ExecutiveTrade { std::string code; int64_t day = 0; std::string name, post; double shares = 0, price = 0; };   // sold below 0
 
 class Buyers
 {
 public:
-    Buyers (const Directory& directory, const DailyModel& model, const ShareDays& shares);
+    Buyers (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks);
 
     // The pool of one kind at some time, by code. Executives: the last 20 days; main force: the latest one; seats: the newest
     // published day, and 20 days for seats that are successful in the medium term.
@@ -61,6 +66,8 @@ public:
 private:
     struct Money { double net = 0, in = 0, amount = 0; };
     Money mainForceOf (const Share& share, const DayBar& bar, int64_t time) const;
+    void   learnIndices (int first, int last) const;
+    double indexChange (const Share& share, int day) const;
     const char* reasonOf (const Share& share, const DayBar& bar) const;
     std::vector<ListedShare::Seat> seatsOf (const Share& share, const DayBar& bar, const Flows& flows) const;
     std::vector<ExecutiveTrade> tradesOf (const Share& share, const DayBar& bar) const;
@@ -70,6 +77,9 @@ private:
     const Directory& directory;
     const DailyModel& model;
     const ShareDays& shares;
+    const BlockDays& blocks;
+    mutable std::mutex indexMutex;
+    mutable std::map<int, std::array<double, 2>> indexChanges;           // by day; Shenzhen, Shanghai
 };
 
 } // namespace market

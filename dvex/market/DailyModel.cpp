@@ -237,6 +237,13 @@ bool DailyModel::isSuspended (const Share& share, int day) const
     return place >= start && place < start + length;
 }
 
+int DailyModel::latestTradingDay (const Share& share, int day) const
+{
+    while (day > 0 && isSuspended (share, day))
+        --day;
+    return day;
+}
+
 int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) const
 {
     const int close = std::clamp (roundHalfUp (target), bar.down, bar.up);

@@ -68,6 +68,7 @@ public:
     std::vector<DayBar> days (const Share& share, int first, int last) const;
     Flows  flowsOf (const Share& share, const DayBar& bar) const;
     int    listedDay (const Share& share) const;
+    int    latestTradingDay (const Share& share, int day) const;         // `day`, or the one before a suspension
 
     // What ex-rights days have done to a share since the beginning of 2024; before it, the other way round.
     struct Capital { double shares = 1, paid = 0; };             // factor of its number; dividends as parts of the price

@@ -59,7 +59,7 @@ struct Exchange::Inside
     std::atomic<int> rankedDay { -1 };
     Charts       charts { directory, model, shares, blocks, quotes };
     Signals      signals { directory, model, shares };
-    Buyers       buyers { directory, model, shares };
+    Buyers       buyers { directory, model, shares, blocks };
     ShareFigures figures { directory, model, company, buyers, clock };
     PeriodFlows  periodFlows { directory, model, shares, clock };
 };

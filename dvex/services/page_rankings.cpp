@@ -70,15 +70,16 @@ std::vector<market::ListedShare> newestListed (const Exchange& exchange, FigureT
 {
     const auto day = exchange.buyers().newestListedDay (exchange.now());
     table.note = market::dateText (day) + " 收盘后公布";
-    return exchange.buyers().listed (day);
+    auto shares = exchange.buyers().listed (day);
+    shares.resize (std::min (shares.size(), longestTable));          // all tables speak of the same ones
+    return shares;
 }
 
 void listed (const Exchange& exchange, FigureTable& table)
 {
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::share }, { "主力净额", Kind::money }, { "上榜原因" } };
     for (const auto& share : newestListed (exchange, table))
-        if (table.rows.size() < longestTable)
-            table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, share.mainNet, share.reason }));
+        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, share.mainNet, share.reason }));
 }
 
 void seats (const Exchange& exchange, FigureTable& table)
@@ -86,7 +87,7 @@ void seats (const Exchange& exchange, FigureTable& table)
     table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::share }, { "涨跌幅", Kind::percent } };
     for (const auto& share : newestListed (exchange, table))
         for (const auto& seat : share.seats)
-            if (seat.money != 0 && table.rows.size() < 5 * longestTable)
+            if (seat.money != 0)
                 table.rows.push_back (rowOf (exchange, share.code, { seat.name, seat.money > 0 ? "买入" : "卖出", seat.money, 100 * std::abs (seat.money) / share.amount, share.change }));
 }
 
@@ -101,12 +102,22 @@ void breakouts (Today& today, FigureTable& table)
 
 void institutions (const Exchange& exchange, FigureTable& table)
 {
-    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "特大单买入", Kind::number }, { "特大单卖出", Kind::number }, { "净买入", Kind::money } };
-    auto shares = newestListed (exchange, table);
-    std::stable_sort (shares.begin(), shares.end(), [] (const auto& a, const auto& b) { return a.largestIn - a.largestOut > b.largestIn - b.largestOut; });
+    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money } };
+    struct Trade { const market::ListedShare* share; double bought = 0, sold = 0; double net() const { return bought - sold; } };
+    const auto shares = newestListed (exchange, table);
+    std::vector<Trade> trades;
     for (const auto& share : shares)
-        if (share.largestIn > share.largestOut && table.rows.size() < longestTable)
-            table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.largestIn, share.largestOut, share.largestIn - share.largestOut }));
+    {
+        Trade trade { &share };
+        for (const auto& seat : share.seats)
+            if (seat.name == market::institutionSeat)
+                (seat.money > 0 ? trade.bought : trade.sold) += std::abs (seat.money);
+        if (trade.bought + trade.sold > 0)
+            trades.push_back (trade);
+    }
+    std::ranges::stable_sort (trades, std::greater(), &Trade::net);
+    for (const auto& trade : trades)
+        table.rows.push_back (rowOf (exchange, trade.share->code, { trade.share->price, trade.share->change, trade.bought, trade.sold, trade.net() }));
 }
 
 // Yesterday's limit-ups and what became of them.

@@ -182,6 +182,12 @@ std::vector<market::Purchase> purchasesOf (Library& library, const FundsKind& ki
     const auto isOn = [&] (int condition) { return std::find (conditions.begin(), conditions.end(), condition) != conditions.end(); };
 
     auto purchases = purchasesAt (library, kind.buyer, time);
+    if (kind.buyer == market::Buyer::seats && ! isOn (1))        // only the second condition speaks of 20 days
+    {
+        std::erase_if (purchases, [] (const market::Purchase& purchase) { return ! (purchase.newest > 0); });
+        for (auto& purchase : purchases)
+            purchase.money = purchase.newest;
+    }
     std::erase_if (purchases, [&] (const market::Purchase& purchase)
     {
         const bool fits = isOn (2) ? purchase.chosen : conditions.empty() || (isOn (0) && purchase.first) || (isOn (1) && purchase.second);

@@ -111,6 +111,54 @@ TEST_F (LibraryPools, FiguresOfThePoolsFitTheirShares)
     EXPECT_EQ (answerOf ([] (JsonCallback callback) { bxzj::getUpdate (callback); }).text, R"({"date":"2024-05-09","time":"16:00"})");
 }
 
+TEST_F (LibraryPools, PublishedSeatsAreTheSameEverywhere)
+{
+    const auto rank = [] (const char* kind)
+    {
+        const auto path = std::string ("/figures/rank?kind=") + kind;
+        return rowsOf (parsed (answerOf ([&] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, path, callback); }).text)["rows"]);
+    };
+    std::map<juce::String, double> bought, institutions;         // by code; the latter net
+    std::map<juce::String, std::vector<double>> sides[2];
+    for (const auto& row : rank ("lh_lhmm"))
+    {
+        const double money = row["cells"][2];
+        const auto code = row["code"].toString();
+        sides[money > 0][code].push_back (std::abs (money));
+        bought[code] += std::max (money, 0.0);
+        if (row["cells"][0].toString() == juce::String::fromUTF8 ("机构专用"))
+            institutions[code] += money;
+    }
+    ASSERT_GT (bought.size(), 20u);
+    for (const auto& side : sides)
+        for (const auto& [code, amounts] : side)
+        {
+            EXPECT_EQ (amounts.size(), 5u) << code;
+            EXPECT_TRUE (std::ranges::is_sorted (amounts, std::greater())) << code;
+            EXPECT_EQ (std::set<double> (amounts.begin(), amounts.end()).size(), 5u) << code;
+        }
+    const auto special = rank ("lh_jgzc");
+    EXPECT_EQ (special.size(), institutions.size());
+    for (const auto& row : special)
+        EXPECT_EQ ((double) row["cells"][4], institutions[row["code"].toString()]) << row["code"].toString();
+
+    // What the seats bought on that day, unless the condition speaks of 20 days.
+    const auto funds = [] (std::vector<int> conditions)
+    {
+        qzxg::ZiJinRequest request;
+        request.conditions[1] = std::move (conditions);
+        return rowsOf (parsed (answerOf ([&] (JsonCallback callback) { qzxg::QZdata_getCeLueXuanGu (qzxg::ZiJinType::seats, request, callback); }).text)["data"]["list"]);
+    };
+    for (const auto& conditions : std::vector<std::vector<int>> { {}, { 0 }, { 2 } })
+    {
+        const auto list = funds (conditions);
+        EXPECT_FALSE (list.empty());
+        for (const auto& item : list)
+            EXPECT_EQ ((double) item["seatFouds"], bought[item["marketCode"].toString()]) << item["marketCode"].toString();
+    }
+    EXPECT_GT (funds ({ 1 }).size(), funds ({}).size());
+}
+
 TEST_F (LibraryPools, CombinationsAreKeptAndTold)
 {
     const auto all = [] { return parsed (answerOf ([] (JsonCallback callback) { yjsd::get ("77", callback); }).text); };

@@ -151,6 +151,23 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
         EXPECT_EQ (buyers.newestListedDay (exchange.now()), parseTime ("2024-05-09"));
         EXPECT_EQ (buyers.newestListedDay (parseTime ("2024-05-10 15:00:00")), parseTime ("2024-05-10"));
 
+        // Shares of the main boards are measured against their index, the others by themselves.
+        const auto day = parseTime ("2024-05-09");
+        const auto changeOf = [&] (const char* index) { const auto bar = exchange.bars (index, 5, 1, day + secondsPerDay, Adjustment::none).back(); return 100 * (bar.close / bar.previousClose - 1); };
+        const double shanghai = changeOf ("SH000001"), shenzhen = changeOf ("SZ399106");
+        std::set<std::string> reasons;
+        for (const auto& share : buyers.listed (day))
+        {
+            const bool isGrowth = exchange.find (share.code)->limit > 0.15;
+            const double deviation = share.change - (isGrowth ? 0 : share.code.starts_with ("SH") ? shanghai : shenzhen), threshold = isGrowth ? 15 : 7;
+            const std::string reason = share.reason;
+            reasons.insert (reason);
+            EXPECT_EQ (deviation > threshold - 0.01, reason.starts_with ("日涨幅")) << share.code << ' ' << reason << ' ' << deviation;
+            EXPECT_EQ (deviation < 0.01 - threshold, reason.starts_with ("日跌幅")) << share.code << ' ' << reason << ' ' << deviation;
+            EXPECT_FALSE (isGrowth && reason.find ("偏离") != std::string::npos) << share.code << ' ' << reason;
+        }
+        EXPECT_GE (reasons.size(), 2u);
+
         std::map<std::string, std::string> employers;
         for (const auto& trade : buyers.executiveTrades (parseTime ("2023-06-01"), exchange.now()))
             EXPECT_EQ (employers.emplace (trade.name, trade.code).first->second, trade.code) << trade.name;
