@@ -358,12 +358,12 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
         b.profit += facts.profit;
         b.equity += facts.equity;
         b.usualVolumePerMinute += facts.lotsPerMinute * scale.lot;
-        if (! m.opened)
-            continue;
-        b.opened = true;
         b.net2Days += facts.net2Days;
         b.net4Days += facts.net4Days;
         b.net9Days += facts.net9Days;
+        if (! m.opened)
+            continue;
+        b.opened = true;
         b.volume += scale.shares (m.lots);
         b.amount += scale.wholeYuan (m.amount);
         b.lastVolume += scale.shares (m.lastLots);

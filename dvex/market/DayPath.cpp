@@ -11,6 +11,8 @@ namespace market
 {
 namespace
 {
+bool closesAtLimit (const DayBar& bar) { return bar.close == bar.up || bar.close == bar.down; }
+
 constexpr bool isSilent (int minute) { return minute == lastMinute - 1 || minute == lastMinute - 2; }
 
 // Part of the day's volume that a minute usually has: much after the opening, little at noon, more towards the end.
@@ -146,6 +148,29 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
         else if (value < bar.low)
             value = std::min<double> (bar.high, 2 * bar.low - value);
     }
+    if (kind != Kind::index && closesAtLimit (bar) && bar.high > bar.low)
+        holdLimit (bar, key, path, weights);
+}
+
+// Who closes at the limit got there at some time, most in the morning, and most stayed from the first time on. Few want to trade
+// against those who queue there.
+void DayPath::holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels& weights)
+{
+    const auto bits = mix (key, 0x11d);
+    const double part = unitOf (mix (bits));
+    const auto walk = path;
+    int begin = 0, end = lastMinute;                     // of the walk that is made in a shorter time
+    if (bar.open == bar.close)                           // opened there, and left it for a while
+        begin = static_cast<int> (bits % 90);
+    else if (bits % 4 != 0)
+        end = static_cast<int> (std::find_if (walk.begin() + 1, walk.end(), [&] (double value) { return std::abs (value - bar.close) < 0.5; }) - walk.begin());
+    const int length = 4 + static_cast<int> ((begin > 0 ? 40 : end - 4) * part * part);
+    for (int m = 0; m < minutesPerDay; ++m)
+    {
+        const bool held = m < begin || m >= begin + length;
+        path[at (m)] = held ? bar.close : walk[at ((m - begin) * end / length)];
+        weights[at (m)] *= held ? 0.25 : 1;
+    }
 }
 
 void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
@@ -213,7 +238,8 @@ void DayPath::placePrices (const DayBar& bar, const std::array<double, minutesPe
         if (! isAuction (m) && minute.lots >= fewLots)
         {
             const auto bits = mix (key, static_cast<uint64_t> (m));
-            const int reach = minute.lots >= 40 ? 1 + (bar.high - bar.low) / 60 : 0;
+            const bool held = closesAtLimit (bar) && before == bar.close && last == bar.close;
+            const int reach = minute.lots >= 40 && ! held ? 1 + (bar.high - bar.low) / 60 : 0;
             minute.high = std::min (bar.high, std::max (before, last) + static_cast<int> (bits % static_cast<unsigned> (reach + 1)));
             minute.low = std::max (bar.low, std::min (before, last)
                                                 - static_cast<int> ((bits >> 20) % static_cast<unsigned> (reach + 1)));

@@ -66,6 +66,7 @@ public:
 
     const Minute& operator[] (int minute) const { return minutes[minute - first]; }
     int  openOf (int minute) const;                      // first price of a minute; needs the minute before
+    uint32_t slotsWithTrade (int minute) const;          // bits
     void prices (int minute, SlotPrices& out) const;
     void trades (int minute, SlotTrades& out) const;
 
@@ -104,6 +105,7 @@ public:
 private:
     using Levels = std::array<double, minutesPerDay>;
     static void draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels& weights);
+    static void holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels& weights);
     void sumUp (DayBar& bar) const;
     void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
                        std::array<double, minutesPerDay>& weights, bool balance);

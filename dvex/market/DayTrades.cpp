@@ -33,6 +33,35 @@ Progress progressAt (int64_t day, int64_t time)
     return { 1 + traded / 60, traded % 60 / 3 };
 }
 
+namespace
+{
+uint64_t bitsOf (uint64_t key, int minute) { return mix (key ^ 0x51075, static_cast<uint64_t> (minute)); }
+
+// Which slots of a minute see a trade: all of them in busy minutes, the last one always.
+uint32_t slotsOf (uint32_t lots, uint64_t bits)
+{
+    const auto wanted = std::min<uint32_t> (slotsPerMinute, lots / lotsPerSlot);
+    uint32_t mask = wanted >= 16 ? static_cast<uint32_t> (bits | bits >> 20 | bits >> 40) : static_cast<uint32_t> (bits & bits >> 20);
+    mask = (mask & 0xfffff) | 1u << (slotsPerMinute - 1);
+    for (int i = 0; std::popcount (mask) > static_cast<int> (wanted); ++i)
+        mask &= ~(1u << (i * 7 % 19));
+    for (int i = 0; std::popcount (mask) < 4; ++i)
+        mask |= 1u << (i * 5 % 19);
+    return mask;
+}
+
+// Half of the trades happen at the price of the last one, others a level or more beside it; on the whole they get where they have
+// to be after so many trades. `luck`: 0 to 63.
+int nextPrice (int price, int target, int trades, unsigned luck)
+{
+    constexpr int hurry[] { 0, 0, 0, 0, 1, 2, 2, 3 };    // one on average
+    const int levels = std::abs (target - price) >> stretchBits (price);
+    const int steps = std::min (levels, (8 * levels * hurry[luck & 7] / trades + static_cast<int> (luck >> 3)) / 8);
+    const bool returns = steps == 0 && (luck & 7) < 2 && 2 * levels < trades;          // buyers and sellers take turns
+    return levelBeside (price, (target > price ? 1 : -1) * (steps - returns));
+}
+}
+
 int PathView::openOf (int minute) const
 {
     const auto& m = (*this)[minute];
@@ -41,6 +70,21 @@ int PathView::openOf (int minute) const
             return std::find_if (known->second.begin(), known->second.end(),
                 [] (const SlotTrade& trade) { return trade.lots > 0; })->price;
     return isAuction (minute) || m.lots < fewLots ? m.last : (*this)[minute - 1].last;
+}
+
+uint32_t PathView::slotsWithTrade (int minute) const
+{
+    constexpr uint32_t last = 1u << (slotsPerMinute - 1);
+    if (changed != nullptr)
+        if (const auto known = changed->find (minute); known != changed->end())
+        {
+            uint32_t mask = 0;
+            for (size_t i = 0; i < slotsPerMinute; ++i)
+                mask |= known->second[i].lots > 0 ? 1u << i : 0;
+            return mask;
+        }
+    const auto lots = (*this)[minute].lots;
+    return isAuction (minute) || lots < fewLots ? (lots > 0 ? last : 0) : slotsOf (lots, bitsOf (key, minute));
 }
 
 void PathView::prices (int minute, SlotPrices& out) const
@@ -62,32 +106,32 @@ void PathView::prices (int minute, SlotPrices& out) const
         return;
     }
 
-    // Which slots see a trade: all of them in busy minutes, the last one always.
-    auto bits = mix (key ^ 0x51075, static_cast<uint64_t> (minute));
-    const auto wanted = std::min<uint32_t> (slotsPerMinute, m.lots / lotsPerSlot);
-    uint32_t mask = wanted >= 16 ? static_cast<uint32_t> (bits | bits >> 20 | bits >> 40) : static_cast<uint32_t> (bits & bits >> 20);
-    mask = (mask & 0xfffff) | 1u << (slotsPerMinute - 1);
-    for (int i = 0; std::popcount (mask) > static_cast<int> (wanted); ++i)
-        mask &= ~(1u << (i * 7 % 19));
-    for (int i = 0; std::popcount (mask) < 4; ++i)
-        mask |= 1u << (i * 5 % 19);
-
+    const auto bits = bitsOf (key, minute);
+    const auto mask = slotsOf (m.lots, bits);
     int slots[slotsPerMinute], count = 0;
     for (int i = 0; i < slotsPerMinute; ++i)
         if (mask >> i & 1)
             slots[count++] = i;
 
-    // Open, the two extremes in the order that fits the direction, close; the trades between lie between.
+    // Open, the two extremes in the order that fits the direction, close.
     const int open = openOf (minute), close = m.last;
     const int firstTurn = 1 + static_cast<int> ((bits >> 44) % 64) * (count - 3) / 64;
     const int secondTurn = firstTurn + 1 + static_cast<int> ((bits >> 52) % 64) * (count - 2 - firstTurn) / 64;
     const int points[4] = { 0, firstTurn, secondTurn, count - 1 };
     const bool rising = close >= open;
     const int values[4] = { open, rising ? m.low : m.high, rising ? m.high : m.low, close };
+    auto luck = bits;
     for (int leg = 0; leg < 3; ++leg)
-        for (int i = points[leg]; i < points[leg + 1]; ++i)
-            out[static_cast<size_t> (slots[i])] = values[leg] + (values[leg + 1] - values[leg])
-                * (i - points[leg]) / (points[leg + 1] - points[leg]);
+    {
+        int price = values[leg];
+        out[static_cast<size_t> (slots[points[leg]])] = price;
+        for (int i = points[leg] + 1; i < points[leg + 1]; ++i)
+        {
+            luck = luck * 6364136223846793005u + 1442695040888963407u;
+            price = std::clamp (nextPrice (price, values[leg + 1], points[leg + 1] - i + 1, static_cast<unsigned> (luck >> 58)), m.low, m.high);
+            out[static_cast<size_t> (slots[i])] = price;
+        }
+    }
     out[static_cast<size_t> (slots[count - 1])] = close;
 }
 
@@ -108,8 +152,9 @@ void PathView::trades (int minute, SlotTrades& out) const
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (path[i] != 0)
         {
+            // Many small ones, and now and then one that is a hundred times as large.
             const auto burst = static_cast<uint32_t> (mix (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff);
-            weights[i] = 12 + burst * burst / 256;
+            weights[i] = (32 + burst % 32) << (burst / 32);
             sum += weights[i];
             ++count;
         }

@@ -1,7 +1,10 @@
 // What the minutes of a day and their trades agree on.
 #pragma once
 
+#include <bit>
+
 #include "DayPath.h"
+#include "Random.h"
 
 namespace market
 {
@@ -18,5 +21,14 @@ constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
 inline int64_t keptAmount (const Minute& m) { return (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
 inline int64_t leastAmount (const Minute& m) { return int64_t { m.low } * m.lots + keptAmount (m); }
 inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots - keptAmount (m); }
+
+// Dear shares are ordered and traded at some prices only: one in each stretch of two to the power of so many steps. Extremes may
+// lie between.
+inline int stretchBits (int price) { return std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u) - 1; }
+inline int levelBeside (int price, int count)            // so many levels above it, or below
+{
+    const int bits = stretchBits (price), place = (price >> bits) + count;
+    return bits == 0 || count == 0 ? price + count : (place << bits) + static_cast<int> (mix (static_cast<uint64_t> (place)) & ((1u << bits) - 1));
+}
 
 } // namespace market

@@ -1,9 +1,11 @@
 #include "Quotes.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "Calendar.h"
+#include "MinuteRules.h"
 #include "Random.h"
 
 namespace market
@@ -38,7 +40,16 @@ void fillFlows (const Flows& flows, v1::FundFlow& record)
     record.mainNet = record.mainIn - record.mainOut;
 }
 
+// Of the days before and today; `days` knows the former.
+template <typename Days> void fillLongerFlows (const Days& days, v1::FundFlow& record)
+{
+    record.mainNet3Days = record.mainNet + days.net2Days;
+    record.mainNet5Days = record.mainNet + days.net4Days;
+    record.mainNet10Days = record.mainNet + days.net9Days;
+}
+
 constexpr int orderRatioField = 203;
+constexpr bool isKnownWithoutTrade (int field) { return field >= 1001 && field <= 1003; }
 constexpr bool needsFlows (int field) { return field == 196 || field == 197 || field == 289 || (field >= 1000 && field <= 1003); }
 constexpr bool needsRange (int field) { return field == 37 || field == 38 || field == 201 || field == 202; }
 
@@ -85,10 +96,9 @@ double fieldOf (const v1::Dyna& q, const v1::FundFlow& f, const v1::FiveOrder& o
 }
 } // namespace
 
-int64_t tradeCountOf (const DayBar& bar, int64_t lots)
+int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slots)
 {
-    const auto lotsPerTrade = std::max<int64_t> (1, bar.lots / 30000);
-    return (lots + lotsPerTrade - 1) / lotsPerTrade;
+    return slots + (lots - slots) / std::max<int64_t> (1, bar.lots / 30000);
 }
 
 Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
@@ -128,11 +138,17 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareM
     const auto key = model.mixed (share.key);
     const bool lastWasBuy = moment.last > moment.minuteAgo || (moment.last == moment.minuteAgo && (mix (key, 0x0d, static_cast<uint64_t> (present.progress.minute)) & 1) != 0);
     const bool atTop = moment.last >= bar.up, atBottom = moment.last <= bar.down;
-    const int gap = std::max (1, moment.last / 4000);
-    // Expensive shares have orders at some prices only.
-    const auto isUsed = [&] (int price) { return gap == 1 || mix (key, 0x0e, static_cast<uint64_t> (price)) % static_cast<uint64_t> (gap) == 0; };
-    int bid = atTop ? bar.up : lastWasBuy ? moment.last - 1 : moment.last;
-    int ask = atBottom ? bar.down : lastWasBuy ? moment.last : moment.last + 1;
+    // The next trade happens at one of these prices, also where few are used.
+    const auto beside = [&] (int price, int direction)
+    {
+        int next = levelBeside (price, direction);
+        for (const int stop : { direction > 0 ? bar.up : bar.down, moment.next })
+            if ((stop - price) * direction > 0 && (next - stop) * direction > 0)
+                next = stop;
+        return next;
+    };
+    int bid = atTop ? bar.up : lastWasBuy ? beside (moment.last, -1) : moment.last;
+    int ask = atBottom ? bar.down : lastWasBuy ? moment.last : beside (moment.last, 1);
     const double usual = std::max (3.0, facts.lotsPerMinute / 4);
 
     double bids = 0, asks = 0;
@@ -144,16 +160,12 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareM
     };
     for (int i = 0; i < 5; ++i)
     {
-        for (int tries = 0; i > 0 && tries < 3 * gap && ! isUsed (bid); ++tries)
-            --bid;
-        for (int tries = 0; i > 0 && tries < 3 * gap && ! isUsed (ask); ++tries)
-            ++ask;
         if (! atBottom && bid >= bar.down && bid > 0)
             fill (orders.bid[i], orders.bidVolume[i], bids, bid, atTop && i == 0);
         if (! atTop && ask <= bar.up)
             fill (orders.ask[i], orders.askVolume[i], asks, ask, atBottom && i == 0);
-        --bid;
-        ++ask;
+        bid = beside (bid, -1);
+        ask = beside (ask, 1);
     }
     orders.orderDifference = bids - asks;
     orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
@@ -173,6 +185,8 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     q.limitDown = scale.price (bar.down);
     if (orders != nullptr)
         orders->previousClose = q.previousClose;
+    if (flows != nullptr)
+        fillLongerFlows (facts, *flows);
     if (! m.opened)
         return;
 
@@ -183,7 +197,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     q.volume = scale.shares (m.lots);
     q.amount = scale.yuan (m.amount);
     q.averagePrice = static_cast<double> (m.amount) / static_cast<double> (m.lots) / scale.steps;
-    q.tradeCount = tradeCountOf (bar, m.lots);
+    q.tradeCount = tradeCountOf (bar, m.lots, m.trades);
     q.lastVolume = scale.shares (m.lastLots);
     q.time = m.lastTime;
     derive (q);
@@ -210,9 +224,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
         if (flows != nullptr && ! share.isB())
         {
             fillFlows (scale.lot == 100 ? m.flows : partOf (m.flows, scale.wholeYuan (m.amount), m.amount), *flows);
-            flows->mainNet3Days = flows->mainNet + facts.net2Days;
-            flows->mainNet5Days = flows->mainNet + facts.net4Days;
-            flows->mainNet10Days = flows->mainNet + facts.net9Days;
+            fillLongerFlows (facts, *flows);
             q.mainNet = static_cast<double> (flows->mainNet);
         }
     }
@@ -232,6 +244,8 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     q.totalShares = m->total;
     q.rising = m->rising;
     q.falling = m->falling;
+    if (flows != nullptr)
+        fillLongerFlows (*m, *flows);
     if (! m->opened)
         return;
     q.last = points (m->last);
@@ -264,9 +278,7 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
         if (flows != nullptr)
         {
             fillFlows (m->flows, *flows);
-            flows->mainNet3Days = flows->mainNet + m->net2Days;
-            flows->mainNet5Days = flows->mainNet + m->net4Days;
-            flows->mainNet10Days = flows->mainNet + m->net9Days;
+            fillLongerFlows (*m, *flows);
             q.mainNet = static_cast<double> (flows->mainNet);
         }
     }
@@ -301,7 +313,7 @@ double Quotes::value (const v1::ObjInfo& info, const Present& present, int field
         fillShare (*share, present, parts, quote, &flows, field == orderRatioField ? &orders : nullptr);
     else
         fillBlock (directory.findBlock (info.code), present, parts, needsRange (field), quote, &flows);
-    return quote.last > 0 ? fieldOf (quote, flows, orders, field) : dvex::unknown;
+    return quote.last > 0 || isKnownWithoutTrade (field) ? fieldOf (quote, flows, orders, field) : dvex::unknown;
 }
 
 std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const
@@ -327,12 +339,13 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     const auto progress = facts.fixed ? wholeDay : present.progress;
     const auto midnight = allTradingDays()[static_cast<size_t> (facts.bar.day)];
     SlotTrades trades;
-    int64_t lots = 0;
+    int64_t lots = 0, slots = 0;
     for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)
     {
         if (endOfMinute (midnight, m) <= after)
         {
             lots += (*whole)[m].lots;
+            slots += std::popcount (whole->view().slotsWithTrade (m));
             continue;
         }
         whole->trades (m, trades);
@@ -341,11 +354,11 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
             const auto& trade = trades[static_cast<size_t> (i)];
             if (trade.lots == 0)
                 continue;
-            const auto before = tradeCountOf (facts.bar, lots);
+            const auto before = tradeCountOf (facts.bar, lots, slots++);
             lots += trade.lots;
             if (const auto time = slotTime (midnight, m, i + 1); time > after)
                 list.push_back ({ info.code, time, facts.bar.scale.price (trade.price), facts.bar.scale.shares (trade.lots),
-                    tradeCountOf (facts.bar, lots) - before,
+                    tradeCountOf (facts.bar, lots, slots) - before,
                                   m == 0 || m == minutesPerDay - 1 });
         }
     }

@@ -44,7 +44,7 @@ private:
     const BlockDays& blocks;
 };
 
-// Trades that the first `lots` of a day were made in.
-int64_t tradeCountOf (const DayBar& bar, int64_t lots);
+// In how many trades the first `lots` of a day were made: at least one in each slot that saw some.
+int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slots);
 
 } // namespace market

@@ -1,6 +1,7 @@
 #include "ShareDays.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "Calendar.h"
@@ -26,7 +27,7 @@ struct ShareDays::State
     // Sums of the minutes that are over.
     int     minute = 0;
     int     high = 0, low = 0;
-    int64_t lots = 0, amount = 0;
+    int64_t lots = 0, amount = 0, trades = 0;
 
     int        slotsMinute = -1;      // whose trades `slots` holds
     SlotTrades slots;
@@ -41,7 +42,7 @@ struct ShareDays::State
     {
         minute = 0;
         high = low = 0;
-        lots = amount = 0;
+        lots = amount = trades = 0;
         slotsMinute = splitMinute = -1;
     }
 };
@@ -162,7 +163,9 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     state.rewind();
 
     facts.fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
-    const auto days = model.days (share, facts.fixed ? 0 : day - 14, day);
+    auto days = model.days (share, facts.fixed ? 0 : day - 14, day);
+    if (std::ranges::count (days, false, &DayBar::traded) > 5)       // a suspension; nine days with trade are needed before today
+        days = model.days (share, day - 40, day);
     const auto time = allTradingDays()[static_cast<size_t> (day)];
     const auto capital = model.capital (share, day);
     facts.circulating = std::floor (share.circulating * capital.shares);
@@ -290,13 +293,15 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         state.low = state.low == 0 ? minute.low : std::min (state.low, minute.low);
         state.lots += minute.lots;
         state.amount += minute.amount;
+        state.trades += std::popcount (path.slotsWithTrade (state.minute));
     }
     moment.open = state.settled != nullptr ? path.openOf (0) : state.open;
     moment.high = state.high;
     moment.low = state.low;
-    moment.last = path[progress.minute - 1].last;
+    moment.last = moment.next = path[progress.minute - 1].last;
     moment.lots = state.lots;
     moment.amount = state.amount;
+    moment.trades = state.trades;
 
     // The one that runs.
     int64_t partLots = 0, partAmount = 0;
@@ -316,6 +321,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
             moment.last = trade.price;
             moment.lastLots = trade.lots;
             moment.lastTime = i;
+            ++moment.trades;
             partLots += trade.lots;
             partAmount += trade.amount();
             moment.high = std::max (moment.high, trade.highest());
@@ -323,6 +329,8 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         }
         moment.lots += partLots;
         moment.amount += partAmount;
+        const auto next = std::find_if (state.slots.begin() + progress.slots, state.slots.end(), [] (const SlotTrade& trade) { return trade.lots > 0; });
+        moment.next = next != state.slots.end() ? next->price : moment.last;
     }
     moment.opened = moment.lots > 0;
 

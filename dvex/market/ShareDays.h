@@ -33,7 +33,9 @@ struct ShareMoment
     bool    opened = false;               // something was traded today
     int     open = 0, high = 0, low = 0, last = 0;
     int     minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
+    int     next = 0;                     // price of the next trade
     int64_t lots = 0, amount = 0;
+    int64_t trades = 0;                   // slots with trade
     int64_t lastLots = 0, lastTime = 0;   // of the latest trade
     int64_t bought = 0;                   // lots bought from asks
     Flows   flows {};                     // in the scale of the amount

@@ -113,8 +113,9 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
     {
         const auto values = exchange.fieldValues (codes, field);
         ASSERT_EQ (values.size(), codes.size());
+        const bool isOfSeveralDays = field == 1003;          // known without a trade today
         for (size_t i = 0; i < codes.size(); ++i)
-            if (moments[i].quote.last == 0)
+            if (moments[i].quote.last == 0 && ! isOfSeveralDays)
             {
                 EXPECT_TRUE (std::isnan (values[i])) << codes[i];
             }

@@ -1,0 +1,145 @@
+// A whole day of many shares: trades, order books, minutes and bars agree from the opening to the close.
+#include <dvex/market/ShareFigures.h>
+
+#include <map>
+
+#include "market_support.h"
+
+using namespace market;
+using namespace market_test;
+
+TEST (MarketDay, TradesMakeMinutesAndMinutesTheBar)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 15:31:00", 3));
+    int64_t largest = 0;
+    for (const auto& code : sampleOfShares (exchange, 5))
+    {
+        SCOPED_TRACE (code);
+        const auto day = exchange.minutes (code, 0).minutes;
+        const auto quote = exchange.moment (code).quote;
+        if (day.empty())
+            continue;
+        struct Minute { int64_t volume = 0; double last = 0, high = 0, low = 1e9; };
+        std::map<int64_t, Minute> minutes;
+        int64_t count = 0;
+        for (const auto& tick : exchange.ticks (code))
+        {
+            ASSERT_GE (tick.volume, 100);
+            ASSERT_GE (tick.tradeCount, 1);
+            ASSERT_LE (tick.tradeCount, tick.volume / 100);
+            auto& minute = minutes[tick.auction ? tick.time < day[1].time - 60 ? day[0].time : tick.time : (tick.time + 59) / 60 * 60];
+            minute.volume += tick.volume;
+            minute.last = tick.price;
+            minute.high = std::max (minute.high, tick.price);
+            minute.low = std::min (minute.low, tick.price);
+            count += tick.tradeCount;
+            largest = std::max (largest, tick.volume);
+        }
+        EXPECT_EQ (count, quote.tradeCount);
+
+        double amount = 0;
+        for (const auto& minute : day)
+        {
+            amount += minute.amount;
+            if (minute.volume == 0)
+                continue;
+            const auto& traded = minutes[minute.time];
+            ASSERT_EQ (traded.volume, minute.volume) << timeText (minute.time);
+            ASSERT_DOUBLE_EQ (traded.last, minute.close) << timeText (minute.time);
+            ASSERT_DOUBLE_EQ (traded.high, minute.high) << timeText (minute.time);
+            ASSERT_DOUBLE_EQ (traded.low, minute.low) << timeText (minute.time);
+        }
+        double traded = 0;
+        for (const auto& entry : exchange.priceVolumes (code))
+            traded += entry.price * static_cast<double> (entry.buy + entry.sell);
+        const auto bar = exchange.bars (code, 5, 1, newest, Adjustment::none).back();
+        EXPECT_NEAR (traded, bar.amount, 1e-9 * bar.amount + 0.01);
+        EXPECT_NEAR (amount, bar.amount, 0.01);
+        EXPECT_EQ (bar.close, day.back().close);
+    }
+    EXPECT_GT (largest, 100'000);
+}
+
+// Whoever trades takes what the order book offers: mostly at the price of the last trade, or the one beside it.
+TEST (MarketDay, TradesTakeOrders)
+{
+    for (const auto* code : { "SH600519", "SH600000", "SZ000001", "SH688100", "SZ300800" })
+    {
+        Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+        int trades = 0, inBook = 0, near = 0;
+        for (int i = 0; i < 600; ++i)
+        {
+            const auto before = exchange.moment (code);
+            exchange.moveClock (exchange.now() + 3);
+            const auto ticks = exchange.ticks (code, exchange.now() - 3);
+            if (ticks.empty())
+                continue;
+            const auto& orders = before.orders;
+            const auto at = [price = ticks.back().price] (double order) { return std::abs (order - price) < 1e-9; };
+            ++trades;
+            inBook += std::any_of (orders.bid, orders.bid + 5, at) || std::any_of (orders.ask, orders.ask + 5, at);
+            near += at (before.quote.last) || at (orders.bid[0]) || at (orders.ask[0]) || at (orders.bid[1]) || at (orders.ask[1]);
+        }
+        EXPECT_GT (trades, 200) << code;
+        EXPECT_GT (inBook, trades * 9 / 10) << code;
+        EXPECT_GT (near, trades * 7 / 10) << code;
+    }
+}
+
+// Most shares that reach a limit stay there, with a queue on one side of the book and nobody on the other.
+TEST (MarketDay, LimitsHold)
+{
+    int reached = 0, held = 0, early = 0, late = 0;
+    for (const uint64_t seed : { 1u, 2u, 3u })
+    {
+        Exchange exchange (settingsAt ("2024-05-10 10:00:00", seed));
+        const auto& codes = exchange.findBlock ("qz_1_sec_8")->members;
+        std::map<std::string, double> queues;
+        for (const auto* time : { "10:00:00", "11:30:00", "14:30:00", "15:10:00" })
+        {
+            exchange.moveClock (parseTime ("2024-05-10 " + std::string (time)));
+            const auto last = exchange.fieldValues (codes, 33), high = exchange.fieldValues (codes, 37), limit = exchange.fieldValues (codes, 216);
+            for (size_t i = 0; i < codes.size(); ++i)
+            {
+                if (! (high[i] > limit[i] - 1e-6))
+                    continue;
+                ++reached;
+                if (last[i] < limit[i] - 1e-6)
+                    continue;
+                ++held;
+                ++(exchange.now() % 86400 < 4 * 3600 ? early : late);   // noon in Beijing
+                const auto orders = exchange.moment (codes[i]).orders;
+                EXPECT_EQ (orders.ask[0], 0) << codes[i];
+                EXPECT_GT (orders.bidVolume[0], orders.bidVolume[1]) << codes[i];
+            }
+        }
+    }
+    EXPECT_GT (held, reached * 6 / 10);
+    EXPECT_GT (early, late / 2);                                       // most get there in the morning
+}
+
+// Nothing happens to a suspended share, but the days before stay known.
+TEST (MarketDay, SuspensionsKeepWhatWasBefore)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+    const std::string code = "SH600951";
+    const auto bars = exchange.bars (code, 5, 9, newest, Adjustment::none);
+    double sum = 0, days[10] {};
+    for (size_t i = 1; i <= 9; ++i)
+        days[i] = sum += mainNet (bars[bars.size() - i]);
+    const auto flows = exchange.moment (code).flows;
+    EXPECT_EQ (flows.mainNet, 0);
+    EXPECT_NE (flows.mainNet3Days, 0);
+    EXPECT_EQ (static_cast<double> (flows.mainNet3Days), days[2]);
+    EXPECT_EQ (static_cast<double> (flows.mainNet5Days), days[4]);
+    EXPECT_EQ (static_cast<double> (flows.mainNet10Days), days[9]);
+    EXPECT_EQ (exchange.fieldValues (std::vector { code }, 1001)[0], days[2]);
+
+    // Investors from abroad hold as much on each day without trade as on the one before it.
+    const auto held = exchange.figures().northbound (code);
+    ASSERT_GT (held.size(), 20u);
+    for (size_t i = held.size() - 9; i < held.size(); ++i)
+        EXPECT_EQ (held[i].shares, held[held.size() - 10].shares) << dateText (held[i].day);
+    EXPECT_NE (held[held.size() - 11].shares, held[held.size() - 10].shares);
+    EXPECT_EQ (exchange.figures().newestHolding (code)->bought, 0);
+}
