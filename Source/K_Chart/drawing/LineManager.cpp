@@ -177,7 +177,7 @@ void CLine_Manager::paint (juce::Graphics& g)
         for (const auto& point : item->points)
         {
             const auto handle = juce::Rectangle<float> (handleSize, handleSize).withCentre ({ point.x, point.y });
-            if (requestBarStep().step > handleSize)
+            if (requestBarStep().step > handleSize / 2)
                 g.fillRect (handle);
             else
                 g.drawRect (handle);                     // the prices under it stay in sight
