@@ -266,9 +266,10 @@ void CFormulaBlock::setUpRangeButton()
     rangeButton->getCurrent = [this] { return getRangeText(); };
     rangeButton->onChosen = [this] (const juce::String& text)
     {
-        setRangeText (text);
-        if (isValuation (*data) && listener != nullptr)
-            listener->valuationRangeChosen (text);
+        if (listener != nullptr)
+            listener->rangeChosen (text);                // this pane is among them
+        else
+            setRangeText (text);
     };
     addAndMakeVisible (*rangeButton);
 }

@@ -22,7 +22,7 @@ public:
         virtual void paneSelected (CFormulaBlock& /*pane*/) {}                   // by a button of its own: deselect the others
         virtual void changeRequested() {}                                        // of the selected pane, by 换指标
         virtual juce::String findValuationPanes() const { return juce::String::fromUTF8 (defaultRange); } // range of the first valuation pane
-        virtual void valuationRangeChosen (const juce::String& /*range*/) {}     // for setRangeText of every pane
+        virtual void rangeChosen (const juce::String& /*range*/) {}              // for setRangeText of every pane
     };
 
     CFormulaBlock();

@@ -165,11 +165,10 @@ juce::String ChartIndicators::findValuationPanes() const
     return juce::String::fromUTF8 (CFormulaBlock::defaultRange);
 }
 
-void ChartIndicators::valuationRangeChosen (const juce::String& chosen)
+void ChartIndicators::rangeChosen (const juce::String& chosen)
 {
     for (const auto& pane : panes)
-        if (isValuation (pane->getIndicatorName()))
-            pane->setRangeText (chosen);
+        pane->setRangeText (chosen);
 }
 
 void ChartIndicators::indicatorChanged (const juce::String& name, bool started)

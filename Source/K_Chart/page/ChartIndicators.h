@@ -63,7 +63,7 @@ private:
     void indicatorChanged (const juce::String& name, bool started) override;
     void paneSelected (CFormulaBlock& pane) override { select (&pane); }
     void changeRequested() override { listener.chooseIndicator(); }
-    void valuationRangeChosen (const juce::String& chosen) override;
+    void rangeChosen (const juce::String& chosen) override;
 
     std::optional<CFormulaBlock*> place (const std::shared_ptr<CFormula>& formula);          // null: over the candles; none: refused
     bool addPane (const std::shared_ptr<CFormula>& formula);
