@@ -8,6 +8,7 @@
 #include "K_Chart/indicators/IndicatorParams.h"
 #include "K_Chart/indicators/IndicatorTabs.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
+#include "K_Chart/indicators/TitleLegend.h"
 #include "K_Chart/page/MainPane.h"
 #include "QZ_Common/Json.h"
 #include "formula/FormulaStore.h"
@@ -364,6 +365,74 @@ TEST_F (IndicatorTest, theStripMarksWhatIsShown)
     chart.shown = { "MA", "VOL" };                       // this one leaves the indicator over the candles
     tools.updateTabs();
     EXPECT_EQ (strip.getToggledTexts(), juce::StringArray ("陆股通"_s));
+}
+
+TEST_F (IndicatorTest, theTitleFollowsParametersAndSecurity)
+{
+    const auto bands = addFormula ("带"_s, "INPUT:N(20,2,99);A:MA(CLOSE,N);");
+    const auto strategy = addFormula ("技术策略"_s, "A:CLOSE;");
+    CK_Data bars;
+    open (bars, "SH600000");
+    CFormula_Data data (bars);
+    Title_Legend legend;
+    legend.setSize (800, 20);
+    const auto readLabel = [&]
+    {
+        for (auto* child : legend.getChildren())
+            if (auto* label = dynamic_cast<juce::Label*> (child); label != nullptr && label->isVisible())
+                return label->getText();
+        return juce::String();
+    };
+
+    data.setFormula (bands);
+    data.calculate();
+    legend.showFormulaTitle (data);
+    EXPECT_EQ (readLabel(), "带(20)"_s);
+    bands->params[0].userValue = 25;
+    legend.updateLegend();
+    EXPECT_EQ (readLabel(), "带(25)"_s);
+
+    data.setFormula (strategy);                          // not for indices
+    legend.updateLegend();
+    EXPECT_EQ (readLabel(), "技术策略"_s);
+    open (bars, "SH000001");
+    legend.updateLegend();
+    EXPECT_EQ (readLabel(), "");
+    open (bars, "SZ000001");
+    legend.updateLegend();
+    EXPECT_EQ (readLabel(), "技术策略"_s);
+}
+
+TEST_F (IndicatorTest, panesOfOneIndicatorShareItsRange)
+{
+    addFormula ("资金雷达"_s);
+    struct Chart final : CFormulaBlock::CListener
+    {
+        void rangeChosen (const juce::String& range) override
+        {
+            for (auto& pane : panes)
+                pane.setRangeText (range);
+        }
+        std::array<CFormulaBlock, 2> panes;
+    };
+    CK_Data bars;
+    open (bars, "SH600000");
+    Chart chart;
+    for (auto& pane : chart.panes)
+    {
+        pane.listener = &chart;
+        pane.attachFormulaByName (bars, "资金雷达"_s, nullptr);
+    }
+    const auto getSum = [&] (size_t pane) { return chart.panes[pane].getData().getLegend()[0].value; };
+    const double before = getSum (1);
+    for (auto* child : chart.panes[0].getChildren())
+        if (auto* choice = dynamic_cast<NumberButton*> (child))
+            choice->onChosen ("60");
+    EXPECT_EQ (chart.panes[1].getRangeText(), "60");
+    EXPECT_NE (getSum (1), before);
+    EXPECT_EQ (getSum (1), getSum (0));
+    for (auto& pane : chart.panes)
+        pane.listener = nullptr;
 }
 
 TEST_F (IndicatorTest, nothingOfTheFormerSecurityStaysWhileTheNextOneLoads)

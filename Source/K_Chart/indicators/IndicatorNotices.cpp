@@ -18,7 +18,7 @@ constexpr Rule rules[] {
 };
 }
 
-juce::String getIndicatorNotice (const CFormula_Data& data)
+juce::String getMisfitNotice (const CFormula_Data& data)
 {
     const auto& security = data.getBars().getSecurity();
     for (const auto& rule : rules)
@@ -32,5 +32,11 @@ juce::String getIndicatorNotice (const CFormula_Data& data)
         if (rule.onlyStockConnect && ! security.checkLuGuTong (stockConnect))
             return "本指标不适用于非沪股通（深股通）成分股"_s;
     }
-    return data.getSeriesFlag() ? "本指标无相关数据"_s : juce::String();
+    return {};
+}
+
+juce::String getIndicatorNotice (const CFormula_Data& data)
+{
+    const auto misfit = getMisfitNotice (data);
+    return misfit.isEmpty() && data.getSeriesFlag() ? "本指标无相关数据"_s : misfit;
 }

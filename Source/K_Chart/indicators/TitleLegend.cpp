@@ -1,5 +1,6 @@
 #include "K_Chart/indicators/TitleLegend.h"
 
+#include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/indicators/IndicatorServices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "formula/FormulaStore.h"
@@ -12,6 +13,11 @@ namespace
 enum FormulaType { indicator = 0, selection = 1, tradingSystem = 2 };
 constexpr int order[] { tradingSystem, selection, indicator };
 constexpr int titleGap = 15, left = 10;                  // as the titles of the panes below
+
+juce::String nameFormula (const CFormula& formula)          // the shipped averages are named after their days already
+{
+    return formula.getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (formula) ? juce::String() : formatIndicatorTitle (formula, 0);
+}
 }
 
 Title_Legend::Title_Legend()
@@ -54,20 +60,16 @@ void Title_Legend::showFormulaTitle (CFormula_Data& shown)
 
     const int type = formula->formulaType == tradingSystem || formula->formulaType == selection ? formula->formulaType : indicator;
     auto& title = titles[(size_t) type];
-    if (title == nullptr)
+    if (title.label == nullptr)
     {
-        title = std::make_unique<QZLabel>();
-        title->listener = this;
-        title->setFont (makeYaHeiFont (15.0f));
-        title->setJustificationType (juce::Justification::centredLeft);
-        title->setBorderSize ({});
-        title->setInterceptsMouseClicks (! titlesClickThrough, false);
-        addAndMakeVisible (*title);
+        title.label = std::make_unique<QZLabel>();
+        title.label->listener = this;
+        title.label->setFont (makeYaHeiFont (15.0f));
+        title.label->setJustificationType (juce::Justification::centredLeft);
+        title.label->setBorderSize ({});
+        addAndMakeVisible (*title.label);
     }
-    if (type == indicator)
-        data = &shown;
-    // The shipped averages are named after their days already.
-    title->setText (formula->getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (*formula) ? juce::String() : formatIndicatorTitle (*formula, 0), juce::dontSendNotification);
+    title.data = &shown;
     updateLegend();
 }
 
@@ -75,16 +77,19 @@ void Title_Legend::removeTitle (int formulaType)
 {
     if (! juce::isPositiveAndBelow (formulaType, (int) titles.size()))
         return;
-    titles[(size_t) formulaType] = nullptr;
-    if (formulaType == indicator)
-        data = nullptr;
+    titles[(size_t) formulaType] = {};
     updateLegend();
 }
 
+// An indicator that isn't made for the security or period has no title either; it comes back with them.
 void Title_Legend::updateLegend()
 {
+    for (const auto& [label, data] : titles)
+        if (data != nullptr)
+            label->setText (getMisfitNotice (*data).isEmpty() ? nameFormula (*data->getFormula()) : juce::String(), juce::dontSendNotification);
+
     valueTexts.clear();
-    if (data != nullptr && valuesVisible)
+    if (const auto& data = titles[indicator].data; data != nullptr && valuesVisible && getMisfitNotice (*data).isEmpty())
         valueTexts = makeLegendValues (*data);
     resized();
 }
@@ -95,14 +100,6 @@ void Title_Legend::setValuesVisible (bool visible)
     updateLegend();
 }
 
-void Title_Legend::setTitlesClickThrough()
-{
-    titlesClickThrough = true;
-    for (auto& title : titles)
-        if (title != nullptr)
-            title->setInterceptsMouseClicks (false, false);
-}
-
 void Title_Legend::setButtonVisible (bool visible)
 {
     learnButton.setVisible (visible && getIndicatorServices().showUsageFilms != nullptr);
@@ -111,7 +108,7 @@ void Title_Legend::setButtonVisible (bool visible)
 void Title_Legend::iconClicked (QZLabel& label)
 {
     for (size_t type = 0; type < titles.size(); ++type)
-        if (titles[type].get() == &label && listener != nullptr)
+        if (titles[type].label.get() == &label && listener != nullptr)
             return listener->titleClicked ((int) type);  // may delete the label
 }
 
@@ -131,7 +128,7 @@ void Title_Legend::resized()
     for (const auto& text : captionTexts)
         area.removeFromLeft (text.width);
     for (const int type : order)
-        if (auto* title = titles[(size_t) type].get())
+        if (auto* title = titles[(size_t) type].label.get())
         {
             const auto text = title->getText();
             title->setVisible (text.isNotEmpty() && (valuesVisible || type != indicator));

@@ -27,12 +27,11 @@ public:
     void setSubCaption (const juce::String& period);
     void showFormulaTitle (CFormula_Data& shown);        // the data may go at any time
     void removeTitle (int formulaType);
-    void updateLegend();                                 // values of the bar under the cross-hair, else of the last one
+    void updateLegend();                                 // parameters, and values of the bar under the cross-hair, else of the last one
 
     struct Item { juce::String text {}; int colourId = 0; };
     void setItems (const std::vector<Item>& newItems);   // securities over the chart
     void setValuesVisible (bool visible);
-    void setTitlesClickThrough();
     void setButtonVisible (bool visible);                // 学指标, when there are films
 
     void paint (juce::Graphics& g) override;
@@ -43,11 +42,15 @@ private:
     void iconClicked (QZLabel& label) override;
 
     juce::String caption, subCaption;
-    std::array<std::unique_ptr<QZLabel>, 3> titles;      // by formula type
-    juce::WeakReference<CFormula_Data> data;             // of the indicator
+    struct Title
+    {
+        std::unique_ptr<QZLabel> label;
+        juce::WeakReference<CFormula_Data> data;
+    };
+    std::array<Title, 3> titles;                         // by formula type
     std::vector<Item> items;
     std::vector<LegendText> captionTexts, valueTexts, itemTexts;
     int valuesLeft = 0;
     LearnFormulaButton learnButton { 0 };
-    bool valuesVisible = true, titlesClickThrough = false;
+    bool valuesVisible = true;
 };

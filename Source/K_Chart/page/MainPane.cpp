@@ -88,6 +88,7 @@ void CK_MainBlock::setStockPeriod (const juce::String& code, int period)
     data->setCode (code);
     data->setPeriod (period);
     securityChanged (data->getPeriod() != before);
+    tellMisfit();
 }
 
 void CK_MainBlock::setPeriod (int period) { setStockPeriod (data->getCode(), period); }
@@ -201,7 +202,7 @@ void CK_MainBlock::scrollBars (int count, bool exact)
     data->scrollBy (count < 0 ? -bars : bars);
 }
 
-int CK_MainBlock::indexAtX (int x) const { return view->indexAtX (static_cast<float> (x - chartLeft)); }
+int CK_MainBlock::indexAtX (float x) const { return view->indexAtX (x - static_cast<float> (chartLeft)); }
 
 juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
 {

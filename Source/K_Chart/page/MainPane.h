@@ -47,7 +47,7 @@ public:
 
     void relayout (int event);                           // for an event of the series
     void scrollBars (int count, bool exact);             // below 0: to older bars; not exact: by a whole screen
-    int indexAtX (int x) const;                          // slot on show; -1 without bars
+    int indexAtX (float x) const;                        // slot on show; -1 without bars
     juce::Point<float> pointOfIndex (int slot) const;    // middle of its bar at the close; (-1, -1): none
     juce::Rectangle<int> getChartArea() const;           // without the axis
 
@@ -98,6 +98,7 @@ private:
     bool removeSelectedIndicator();
     void toggleIndicators();
     void showIndicators (CFormulaBlock& indicator, bool shouldBeVisible);        // with their values in the title line
+    void tellMisfit();                                   // why an indicator is gone with the former security or period
     bool hidesCandles() const;
 
     std::unique_ptr<CCalc_MaxMinValue> range;

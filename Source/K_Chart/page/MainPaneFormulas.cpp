@@ -49,6 +49,13 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     return true;
 }
 
+void CK_MainBlock::tellMisfit()
+{
+    for (const auto& indicator : indicators)
+        if (const auto notice = getMisfitNotice (indicator->getData()); notice.isNotEmpty() && isShowing())
+            return showBubbleOver (*this, notice);
+}
+
 void CK_MainBlock::closeIndicators() { indicators.clear(); }
 
 void CK_MainBlock::showFormulaByName (const juce::String& name)
