@@ -32,7 +32,7 @@ AreaOperator::~AreaOperator()
 
 int AreaOperator::indexAt (float x) const
 {
-    const int slot = pane.indexAtX ((int) x - pane.getX());
+    const int slot = pane.indexAtX (x - (float) pane.getX());
     return slot < 0 ? -1 : pane.getData().getFirstIndex() + slot;
 }
 
@@ -75,6 +75,7 @@ bool AreaOperator::endAt (juce::Point<float> position)
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
+    waitsForEarlier = false;
     if (std::exchange (state, State::idle) != State::idle)
         page.repaint();
 }
@@ -122,7 +123,12 @@ void AreaOperator::moveEnd (RangeMove move)
     const bool start = move == RangeMove::startEarlier || move == RangeMove::startLater;
     const int step = move == RangeMove::startEarlier || move == RangeMove::endEarlier ? -1 : 1;
     auto& time = start ? startTime : endTime;
-    const auto moved = data.getBarTime (data.indexOfTime (time) + step);
+    const int next = data.indexOfTime (time) + step;
+    waitsForEarlier = next < 0 && data.hasEarlierBars();
+    if (waitsForEarlier)
+        return data.loadBackTo (time - 1);
+
+    const auto moved = data.getBarTime (next);
     if (moved <= 0 || (start ? moved > endTime : moved < startTime))             // no such bar, or nothing would be left
         return;
 
@@ -155,6 +161,8 @@ void AreaOperator::barsChanged()
             cancel();
         return;
     }
+    if (std::exchange (waitsForEarlier, false))
+        return moveEnd (RangeMove::startEarlier);
     fillStatistics();
     page.repaint();
 }

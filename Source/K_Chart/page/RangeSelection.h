@@ -36,5 +36,6 @@ private:
     State state = State::idle;
     int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
     float startY = 0, endY = 0;
+    bool waitsForEarlier = false;                        // the start moves on when its bar has come
     juce::Component::SafePointer<QZ_KStatistics> statistics;
 };
