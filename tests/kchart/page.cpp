@@ -117,7 +117,7 @@ TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
     const auto timeUnderCrossHair = [&] { return data.getBarTime (data.getFirstIndex() + data.getAnchorOffset()); };
 
     chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey));
-    ASSERT_TRUE (chart->isCrossHairOn());
+    ASSERT_TRUE (chart->getCursor().isCrossHairOn());
     EXPECT_EQ (timeUnderCrossHair(), data.lastBar().time);
 
     chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey, juce::ModifierKeys::ctrlModifier, 0));
@@ -139,8 +139,96 @@ TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
             EXPECT_EQ (figures->getPosition(), juce::Point (300, 200));
         }
     chart->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
-    EXPECT_FALSE (chart->isCrossHairOn());
+    EXPECT_FALSE (chart->getCursor().isCrossHairOn());
     EXPECT_EQ (data.getAnchorOffset(), -1);
+}
+
+// Several bars share a pixel then.
+TEST_F (KChartTest, crossHairGoesBarByBarHoweverManyAreOnShow)
+{
+    const auto chart = open (pageSettings);
+    const auto& data = chart->getData();
+    const auto press = [&] (int key) { chart->keyPressed (juce::KeyPress (key)); };
+    while (data.getLastIndex() - data.getFirstIndex() < 2000)
+    {
+        press (juce::KeyPress::downKey);
+        runMessageLoop (20);
+    }
+
+    press (juce::KeyPress::rightKey);
+    for (int slot = 0; slot < 100; ++slot)
+    {
+        ASSERT_EQ (data.getAnchorOffset(), slot);
+        press (juce::KeyPress::rightKey);
+    }
+    const auto time = data.getBarTime (data.getFirstIndex() + 100);
+    for (const int zoom : { juce::KeyPress::upKey, juce::KeyPress::upKey, juce::KeyPress::upKey, juce::KeyPress::downKey, juce::KeyPress::downKey })
+    {
+        press (zoom);
+        EXPECT_EQ (data.getBarTime (data.getFirstIndex() + data.getAnchorOffset()), time);
+    }
+}
+
+TEST_F (KChartTest, aLostConnectionChangesNothingOnShow)
+{
+    const auto chart = open (pageSettings);
+    const auto& data = chart->getData();
+    library_test::control ("next v1::QZdata_getNews fail");
+    library_test::control ("drop");
+    chart->setStockCode ("SZ000001");                    // what is chosen meanwhile comes with the connection
+    runMessageLoop (100);
+    EXPECT_EQ (chart->getNewsMarks()->getNumMarks(), 0);
+    library_test::control ("restore");
+    ASSERT_TRUE (waitUntil ([&] { return data.size() > 0; }));
+    chart->reloadData();
+    EXPECT_TRUE (waitUntil ([&] { return chart->getNewsMarks()->getNumMarks() > 0; }));
+
+    chart->getPricePane().scrollBars (-200, true);
+    const auto shown = data.getBarTime (data.getFirstIndex());
+    library_test::control ("drop");
+    runMessageLoop (50);
+    library_test::control ("restore");
+    chart->reloadData();
+    runMessageLoop (300);
+    EXPECT_EQ (data.getBarTime (data.getFirstIndex()), shown);
+}
+
+TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)
+{
+    const auto chart = open (pageSettings);
+    auto& pane = chart->getPricePane();
+    library_test::control ("next IKStock::GetKline delay=300");
+    pane.scrollBars (-400, true);                        // the first bars held
+    const auto& data = chart->getData();
+    AreaOperator range (*chart, pane);
+    const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
+    range.beginAt (xOf (0));
+    ASSERT_TRUE (range.endAt (xOf (5)));
+    const int listener = pane.getData().changed.add ([&] (int) { range.barsChanged(); });
+
+    const int held = data.size();
+    const auto before = data.getBarTime (0);
+    juce::Timer::callAfterDelay (50, [&]
+    {
+        auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent (0);
+        const std::function<juce::Button* (juce::Component&)> find = [&] (juce::Component& parent) -> juce::Button*
+        {
+            for (auto* child : parent.getChildren())
+                if (auto* found = child->getName() == "startLeft" ? dynamic_cast<juce::Button*> (child) : find (*child))
+                    return found;
+            return nullptr;
+        };
+        ASSERT_NE (dialog, nullptr);
+        auto* earlier = find (*dialog);
+        ASSERT_NE (earlier, nullptr);
+        earlier->onClick();
+        EXPECT_TRUE (waitUntil ([&] { return data.getBarTime (data.getFirstIndex()) < before; }));
+        juce::ModalComponentManager::getInstance()->cancelAllModalComponents();
+    });
+    range.showRangeStatistics();
+    EXPECT_GT (data.size(), held);
+    EXPECT_LT (data.getBarTime (data.getFirstIndex()), before);
+    pane.getData().changed.remove (listener);
 }
 
 TEST_F (KChartTest, flamesStandOverDaysOnShowOnly)

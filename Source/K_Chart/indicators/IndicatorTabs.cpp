@@ -141,6 +141,8 @@ void CK_FormulaTools::addTab (Kind kind, const juce::String& text)
             return;
         tab.toFront (false);
         fill();
+        if (listener != nullptr)
+            listener->tabChosen();
     };
     addAndMakeVisible (tab);
 }

@@ -15,6 +15,7 @@ public:
         virtual void formulaChosen (const juce::String& name, bool fromTabBar) = 0;
         virtual void groupChosen (const juce::String& group) = 0;
         virtual void chooseIndicator() = 0;                                      // 更多指标, 设置常用
+        virtual void tabChosen() {}                                              // by the user
     };
 
     CK_FormulaTools();

@@ -44,10 +44,7 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
     timeAxis = std::make_unique<CX_Coordinate> (pricePane.getData());
     addAndMakeVisible (*timeAxis);
     range = std::make_unique<AreaOperator> (*this, pricePane);
-    barWindow = std::make_unique<CQZ_ReticleView> (pricePane.getData());
-    crossHair.listener = this;
-    addChildComponent (crossHair);
-    addChildComponent (*barWindow);
+    cursor = std::make_unique<ChartCursor> (*this, ChartCursor::Parts { pricePane, indicators, legend, *timeAxis });
     rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
     {
         indicators.rightsChanged();
@@ -68,6 +65,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     isLite = indicators.isLite = settings["isLite"];
     isCell = settings["isCell"];
+    isInColumn = settings["isInColumn"];
     hasIndexList = isLite && settings["mainIndexFunction"];
     minimizeMode = settings["maximizeForWeb"] ? 1 : 0;
 
@@ -133,8 +131,7 @@ void QZ_KChart::resized()
     timeAxis->setBounds (area.removeFromBottom (timeAxisHeight));
     paneArea = { area.getY(), area.getBottom() };
     layoutPanes();
-    crossHair.setBounds (area.withTrimmedLeft (1).withTrimmedRight (axisWidth));
-    refreshCursorLabels();
+    cursor->setArea (area.withTrimmedLeft (1).withTrimmedRight (axisWidth));
 }
 
 void QZ_KChart::layoutPanes()
@@ -151,7 +148,7 @@ void QZ_KChart::layoutPanes()
 
 int QZ_KChart::getCollapsedHeight() const { return tabBar != nullptr ? tabBar->height + 2 : 0; }
 
-void QZ_KChart::paintOverChildren (juce::Graphics& g) { range->paint (g, crossHair.getBounds()); }
+void QZ_KChart::paintOverChildren (juce::Graphics& g) { range->paint (g, cursor->getArea()); }
 
 // ---------------------------------------------------------------------------------------------------------------------
 // Security, period and display
@@ -225,8 +222,14 @@ void QZ_KChart::barsChanged (int event)
     timeAxis->repaint();
     if (newsMarks != nullptr)
         newsMarks->refresh();
-    refreshCursorLabels();
+    cursor->chartMoved();
     range->barsChanged();
+}
+
+void QZ_KChart::mainScaleChanged()
+{
+    legend.updateLegend();
+    cursor->chartMoved();
 }
 
 void QZ_KChart::onLoginChanged()
@@ -237,11 +240,13 @@ void QZ_KChart::onLoginChanged()
 
 void QZ_KChart::reloadData()
 {
-    auto& data = pricePane.getData();
-    if (getStockCode().isNotEmpty())
-        data.subscribe (data.getBarCount());
-    for (const auto& pane : indicators.getPanes())
-        pane->reloadData();
+    if (auto& data = pricePane.getData(); data.size() == 0)                      // else the subscription goes on by itself
+        data.subscribe (data.getConfiguredBarCount());
+    for (const auto* list : { &pricePane.getIndicators(), &indicators.getPanes() })
+        for (const auto& indicator : *list)
+            indicator->reloadData();
+    if (newsMarks != nullptr)
+        newsMarks->reload();
 }
 
 // ---------------------------------------------------------------------------------------------------------------------

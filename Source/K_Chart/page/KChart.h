@@ -3,16 +3,13 @@
 #pragma once
 
 #include "K_Chart/indicators/IndicatorTabs.h"
-#include "K_Chart/indicators/TitleLegend.h"
-#include "K_Chart/page/BarInfoWindow.h"
+#include "K_Chart/page/ChartCursor.h"
 #include "K_Chart/page/ChartFormulaWindows.h"
 #include "K_Chart/page/MinuteDialog.h"
 #include "K_Chart/page/NewsMarks.h"
 #include "K_Chart/page/PaneLayout.h"
 #include "K_Chart/page/RangeSelection.h"
 #include "K_Chart/page/TitleButtons.h"
-#include "K_Chart/pane/CrossHair.h"
-#include "K_Chart/pane/TimeAxis.h"
 #include "shell/framework/BaseComponent.h"
 #include "shell/framework/WatchListActions.h"
 
@@ -20,7 +17,6 @@ class CTabBarWithBorderLine;
 
 class QZ_KChart final : public BaseComponent,
                         private CK_MainBlock::Listener,
-                        private CQZ_Reticle_XVernier::Listener,
                         private Title_Buttons::Listener,
                         private Title_Legend::Listener,
                         private CK_FormulaTools::Listener,
@@ -52,11 +48,7 @@ public:
     const PaneLayout& getPaneLayout() const { return paneLayout; }
     const InfoLandMine* getNewsMarks() const { return newsMarks.get(); }         // null in small charts
 
-    // The cross-hair with the window of the bar's figures
-    void showCrossHair (int slot = -1);                  // on that bar; -1: at the mouse
-    void hideCrossHair();
-    void moveCrossHair (int bars);                       // at the edge the chart scrolls by so many
-    bool isCrossHairOn() const { return crossHair.isVisible(); }
+    const ChartCursor& getCursor() const { return *cursor; }
 
     void applyLayoutParams (const juce::var& settings) override;
     void restoreArchive (const juce::var& defaults) override;
@@ -85,7 +77,6 @@ private:
     void mainFormulaRemoved (int formulaType) override;
     void mainScaleChanged() override;
     void mainFormulasVisible (bool visible) override { legend.setValuesVisible (visible); }
-    void onReticleMoved (juce::Point<float>& position) override;
     void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
     void buttonMenuChosen (int menuId) override { menuItemChosen (menuId); }
     void chartButtonClicked (ChartButton button) override;
@@ -95,6 +86,7 @@ private:
     void learnButtonClicked() override;
     void formulaChosen (const juce::String& name, bool fromTabBar) override;
     void groupChosen (const juce::String& group) override;
+    void tabChosen() override { saveArchive(); }
     void panesChanged() override;
     void indicatorsChosen() override;
     void periodNeeded (int period) override { setPeriod (period); }
@@ -122,12 +114,9 @@ private:
     void selectStock (const ComponentCommand& command);
     void stepSecurity (int step);
 
-    // Cross-hair
-    void placeCrossHair();                               // on the bar that it stands on
-    void showCursorLabels (juce::Point<float> position); // in the page's coordinates, and the legends' values there
-    void showAxisLabels (juce::Point<float> position);
-    void hideCursorLabels();
-    void refreshCursorLabels();                          // after the chart moved under the mouse
+    // Pointer and keys
+    void keepKeyboard();                                 // while there is a cross-hair to move, or something to hide
+    bool hasDrawingTools() const;                        // on show over this chart
     void openMinutes (int slot);
     int findPane (juce::Point<int> position) const;      // below the candles; -2 none
     void passMouseMove (const juce::MouseEvent& event);
@@ -151,8 +140,7 @@ private:
     ChartIndicators indicators;
     ChartFormulaWindows formulaWindows { indicators };
     std::unique_ptr<CX_Coordinate> timeAxis;
-    CQZ_Reticle_XVernier crossHair;
-    std::unique_ptr<CQZ_ReticleView> barWindow;
+    std::unique_ptr<ChartCursor> cursor;
     std::unique_ptr<AreaOperator> range;
     std::unique_ptr<InfoLandMine> newsMarks;             // not in small charts
     std::unique_ptr<Title_Buttons> titleButtons;
@@ -169,10 +157,9 @@ private:
     juce::Range<int> paneArea;                           // from the title rows to the time axis
     bool isLite = true, hasIndexList = false, isReady = false;
     bool isCell = false;                                 // of a grid that turns its pages with the wheel
+    bool isInColumn = false;                             // that scrolls with the wheel; another chart chooses the security
     int draggedBorder = 0;
-    bool crossHairAtMouse = true;                        // else the keys set it on a bar's close
     GroupMenus groupMenus;                               // of the last context menu
     juce::Point<int> lastMouse;
-    bool showsCursorLabels = false;
     CallbackHandle watchListsChanged, rightsChanged;
 };

@@ -31,8 +31,7 @@ bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
 
 void QZ_KChart::panesChanged()
 {
-    crossHair.toFront (false);
-    barWindow->toFront (false);
+    cursor->toFront();
     layoutPanes();
 }
 
@@ -254,6 +253,6 @@ void QZ_KChart::editParameters (const juce::StringArray& names)
             if (pane->getIndicatorName().equalsIgnoreCase (changed))
                 pane->updateView();
         alive->pricePane.relayout (CGraphBasicData::barsChanged);
-        alive->legend.updateLegend();
+        alive->legend.updateLegend();                    // also names the parameters
     });
 }

@@ -84,6 +84,7 @@ void QZ_KChart::openDrawingTools()
     constexpr int belowNewsMarks = 18;
     if (auto* drawings = pricePane.getDrawings())
         CDrawLineTools::getInstance()->openOver (*this, *drawings, pricePane.getPosition().translated (0, belowNewsMarks));
+    keepKeyboard();
 }
 
 void QZ_KChart::buildContextMenu (CBuryPopupMenu& menu, juce::Point<int> position)

@@ -1,4 +1,4 @@
-// The chart's cross-hair, mouse and keys.
+// The chart's mouse and keys.
 #include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/page/ChartMenus.h"
 #include "K_Chart/page/KChart.h"
@@ -8,7 +8,6 @@
 namespace
 {
 constexpr int bigStep = 10;                              // bars, with Ctrl
-constexpr int belowNewsMarks = 18;
 
 int numberOf (const juce::KeyPress& key)                 // 1 to 9 in either row; 0 none
 {
@@ -22,137 +21,7 @@ int numberOf (const juce::KeyPress& key)                 // 1 to 9 in either row
 }
 
 // ---------------------------------------------------------------------------------------------------------------------
-// Cross-hair
-
-void QZ_KChart::showCrossHair (int slot)
-{
-    if (isLite && ! hasIndexList)
-        return;
-
-    const auto& data = pricePane.getData();
-    const int last = data.getLastIndex() - data.getFirstIndex();
-    if (last < 0)
-        return;
-    crossHairAtMouse = slot < 0;
-    if (! crossHair.isVisible())                         // else it may have been dragged elsewhere
-        barWindow->setTopLeftPosition (crossHair.getBounds().getPosition().translated (0, belowNewsMarks));
-    crossHair.setVisible (true);
-    crossHair.toFront (false);
-    barWindow->setVisible (true);
-    barWindow->toFront (false);
-    if (crossHairAtMouse)
-        return crossHair.setPosition (crossHair.getMouseXYRelative().toFloat());
-    pricePane.getData().setAnchorOffset (juce::jmin (slot, last));
-    placeCrossHair();
-}
-
-void QZ_KChart::hideCrossHair()
-{
-    crossHair.setVisible (false);
-    barWindow->setVisible (false);
-    pricePane.getData().setAnchorOffset (-1);
-    hideCursorLabels();
-}
-
-void QZ_KChart::moveCrossHair (int bars)
-{
-    auto& data = pricePane.getData();
-    const int last = data.getLastIndex() - data.getFirstIndex(), slot = data.getAnchorOffset() + bars;
-    crossHairAtMouse = false;
-    data.setAnchorOffset (juce::jlimit (0, std::max (last, 0), slot));
-    if (slot < 0 || slot > last)
-    {
-        pricePane.scrollBars (bars, true);
-        data.setAnchorOffset (slot < 0 ? 0 : data.getLastIndex() - data.getFirstIndex());
-    }
-    placeCrossHair();
-}
-
-// The bar stays the same while the chart moves under it; so the line follows. With other bars the line keeps its place.
-void QZ_KChart::placeCrossHair()
-{
-    if (! crossHair.isVisible())
-        return;
-    auto onPane = pricePane.pointOfIndex (getData().getAnchorOffset());
-    if (onPane.x < 0)
-    {
-        crossHair.setPosition (crossHair.getPosition()); // finds the bar that stands there now
-        onPane = pricePane.pointOfIndex (getData().getAnchorOffset());
-        if (onPane.x < 0 || crossHairAtMouse)
-            return;
-    }
-    auto position = crossHair.getLocalPoint (&pricePane, onPane);
-    if (crossHairAtMouse)
-        position.y = crossHair.getPosition().y;
-    crossHair.setPosition (position);
-}
-
-void QZ_KChart::onReticleMoved (juce::Point<float>& position)
-{
-    auto onPage = getLocalPoint (&crossHair, position);
-    const int slot = pricePane.indexAtX ((int) onPage.x - pricePane.getX());
-    pricePane.getData().setAnchorOffset (slot);
-    if (slot >= 0)
-    {
-        onPage.x = getLocalPoint (&pricePane, pricePane.pointOfIndex (slot)).x;
-        position.x = crossHair.getLocalPoint (this, onPage).x;
-    }
-    barWindow->update();
-    showCursorLabels (onPage);
-}
-
-void QZ_KChart::refreshCursorLabels()
-{
-    if (crossHair.isVisible())
-        placeCrossHair();
-    else if (! showsCursorLabels)
-        return;
-    else if (const auto mouse = getMouseXYRelative(); crossHair.getBounds().contains (mouse))
-        showAxisLabels (mouse.toFloat());
-    else
-        hideCursorLabels();
-}
-
-void QZ_KChart::mainScaleChanged()
-{
-    legend.updateLegend();
-    refreshCursorLabels();
-}
-
-void QZ_KChart::showCursorLabels (juce::Point<float> position)
-{
-    showAxisLabels (position);
-    legend.updateLegend();
-    for (const auto& pane : indicators.getPanes())
-        pane->refreshLegend();
-}
-
-void QZ_KChart::showAxisLabels (juce::Point<float> position)
-{
-    showsCursorLabels = true;
-    timeAxis->showCursorTimeAt (position.x - (float) timeAxis->getX());
-    auto& axis = pricePane.getPriceAxis();
-    if (isOnPricePane (position.toInt()))
-        axis.showCursorValueAt (axis.getLocalPoint (this, position));
-    else
-        axis.hideCursorValue();
-    for (const auto& pane : indicators.getPanes())
-        if (! pane->getBounds().contains (position.toInt()))
-            pane->hideVernier();
-}
-
-void QZ_KChart::hideCursorLabels()
-{
-    showsCursorLabels = false;
-    timeAxis->hideCursorTime();
-    pricePane.getPriceAxis().hideCursorValue();
-    legend.updateLegend();
-    for (const auto& pane : indicators.getPanes())
-    {
-        pane->hideVernier();
-        pane->refreshLegend();
-    }
-}
+// Mouse
 
 int QZ_KChart::findPane (juce::Point<int> position) const
 {
@@ -181,9 +50,6 @@ void QZ_KChart::openMinutes (int slot)
         minuteDialog.show (getStockCode(), time);
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Mouse
-
 void QZ_KChart::mouseMove (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (this).getPosition();
@@ -193,28 +59,33 @@ void QZ_KChart::mouseMove (const juce::MouseEvent& event)
     passMouseMove (event);
     const bool onBorder = paneLayout.findBorder (paneArea, position.y) > 0;
     setMouseCursor (onBorder ? juce::MouseCursor::UpDownResizeCursor : juce::MouseCursor::NormalCursor);
-    if (! crossHair.getBounds().contains (position))
-    {
-        if (! crossHair.isVisible())
-            hideCursorLabels();
-        return;
-    }
-    if (! crossHair.isVisible())
-        return showCursorLabels (position.toFloat());
-    crossHairAtMouse = true;
-    crossHair.setPosition ((position - crossHair.getBounds().getPosition()).toFloat());
+    cursor->mouseMoved (position);
 }
 
 void QZ_KChart::mouseExit (const juce::MouseEvent&)
 {
     const auto mouse = getMouseXYRelative();             // may still be on a button of a pane
-    if (! crossHair.isVisible() && ! (reallyContains (mouse, true) && paneArea.contains (mouse.y)))
-        hideCursorLabels();
+    if (! (reallyContains (mouse, true) && paneArea.contains (mouse.y)))
+        cursor->mouseLeft();
+}
+
+// Escape hides the cross-hair or the tools, and doesn't leave the page.
+void QZ_KChart::keepKeyboard()
+{
+    if ((cursor->isCrossHairOn() || hasDrawingTools()) && isShowing() && ! hasKeyboardFocus (true))
+        grabKeyboardFocus();
+}
+
+bool QZ_KChart::hasDrawingTools() const
+{
+    const auto* palette = CDrawLineTools::getInstanceWithoutCreating();
+    return palette != nullptr && palette->isVisible() && palette->getParentComponent() == this;
 }
 
 void QZ_KChart::mouseDown (const juce::MouseEvent& event)
 {
     BaseComponent::mouseDown (event);
+    keepKeyboard();
     if (isForDrawings (event))
         return;
     const auto position = event.getEventRelativeTo (this).position;
@@ -230,7 +101,7 @@ void QZ_KChart::mouseDown (const juce::MouseEvent& event)
         indicators.select (nullptr);
     }
     draggedBorder = event.mods.isLeftButtonDown() ? paneLayout.findBorder (paneArea, (int) position.y) : 0;
-    if (draggedBorder == 0 && event.mods.isLeftButtonDown() && crossHair.getBounds().toFloat().contains (position))
+    if (draggedBorder == 0 && event.mods.isLeftButtonDown() && cursor->getArea().toFloat().contains (position))
         range->beginAt (position);
 }
 
@@ -246,7 +117,7 @@ void QZ_KChart::mouseDrag (const juce::MouseEvent& event)
     }
     if (event.mods.isLeftButtonDown())
         range->dragTo (position);
-    if (crossHair.isVisible())
+    if (cursor->isCrossHairOn())
         mouseMove (event);
 }
 
@@ -275,9 +146,13 @@ void QZ_KChart::mouseDoubleClick (const juce::MouseEvent& event)
     if (isForDrawings (event))
         return;
     const auto position = event.getEventRelativeTo (this).position;
-    if (! event.mods.isLeftButtonDown() || ! crossHair.getBounds().toFloat().contains (position))
+    if (! event.mods.isLeftButtonDown() || ! cursor->getArea().toFloat().contains (position))
         return;
-    const auto toggleCrossHair = [this] { crossHair.isVisible() ? hideCrossHair() : showCrossHair(); };
+    const auto toggleCrossHair = [this]
+    {
+        cursor->isCrossHairOn() ? cursor->hideCrossHair() : cursor->showCrossHair();
+        keepKeyboard();
+    };
     if (hasIndexList)
         return toggleCrossHair();
     if (isLite)
@@ -307,8 +182,10 @@ void QZ_KChart::mouseDoubleClick (const juce::MouseEvent& event)
         toggleCrossHair();
 }
 
-void QZ_KChart::mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails& wheel)
+void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
+    if (isInColumn)
+        return BaseComponent::mouseWheelMove (event, wheel);
     if (wheel.deltaY != 0.0f && ! isCell)                // NOLINT: nothing turned
         stepSecurity (wheel.deltaY > 0.0f ? -1 : 1);
 }
@@ -318,22 +195,24 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelD
 
 bool QZ_KChart::keyPressed (const juce::KeyPress& key)
 {
-    if (arrowKeyPressed (key) || controlKeyPressed (key))
+    if (arrowKeyPressed (key))
+        return keepKeyboard(), true;
+    if (controlKeyPressed (key))
         return true;
 
     const int code = key.getKeyCode();
     auto& data = pricePane.getData();
-    if (key == juce::KeyPress::pageUpKey || key == juce::KeyPress::pageDownKey)
+    if (! isInColumn && (key == juce::KeyPress::pageUpKey || key == juce::KeyPress::pageDownKey))
         return stepSecurity (key == juce::KeyPress::pageUpKey ? -1 : 1), true;
     if (code == juce::KeyPress::F8Key || code == '[')
         return selectPeriod ((data.getPeriod() + 1) % (quarterBars + 1)), true;
     if (code == ']')
         return selectPeriod (data.getPeriod() - 1), true;
-    if (auto& palette = *CDrawLineTools::getInstance(); key == juce::KeyPress::escapeKey && palette.isVisible() && palette.getParentComponent() == this)
-        return palette.setVisible (false), true;
-    if (key == juce::KeyPress::escapeKey && crossHair.isVisible())
-        return hideCrossHair(), true;
-    if (key == juce::KeyPress::spaceKey && crossHair.isVisible())
+    if (key == juce::KeyPress::escapeKey && hasDrawingTools())
+        return CDrawLineTools::getInstance()->setVisible (false), true;
+    if (key == juce::KeyPress::escapeKey && cursor->isCrossHairOn())
+        return cursor->hideCrossHair(), true;
+    if (key == juce::KeyPress::spaceKey && cursor->isCrossHairOn())
         return openMinutes (data.getAnchorOffset()), true;
     if (key == juce::KeyPress::tabKey)
         return pricePane.keyPressed (key);
@@ -367,12 +246,12 @@ bool QZ_KChart::arrowKeyPressed (const juce::KeyPress& key)
             return false;
         const int step = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier) ? bigStep : 1;
         const int opened = minuteDialog.isOpen() ? data.indexOfTime (minuteDialog.getTime()) - data.getFirstIndex() : -1;
-        if (! crossHair.isVisible() && opened >= 0 && opened <= last)
-            showCrossHair (opened);                      // on from the day that is open
-        if (! crossHair.isVisible())
-            showCrossHair (code == juce::KeyPress::leftKey ? std::max (last, 0) : 0);
+        if (! cursor->isCrossHairOn() && opened >= 0 && opened <= last)
+            cursor->showCrossHair (opened);              // on from the day that is open
+        if (! cursor->isCrossHairOn())
+            cursor->showCrossHair (code == juce::KeyPress::leftKey ? std::max (last, 0) : 0);
         else
-            moveCrossHair (code == juce::KeyPress::leftKey ? -step : step);
+            cursor->moveCrossHair (code == juce::KeyPress::leftKey ? -step : step);
         if (minuteDialog.isOpen())
             openMinutes (data.getAnchorOffset());
         return true;
@@ -382,9 +261,9 @@ bool QZ_KChart::arrowKeyPressed (const juce::KeyPress& key)
         pricePane.keyPressed (key);
         return true;
     }
-    if ((code == juce::KeyPress::homeKey || code == juce::KeyPress::endKey) && crossHair.isVisible())
+    if ((code == juce::KeyPress::homeKey || code == juce::KeyPress::endKey) && cursor->isCrossHairOn())
     {
-        showCrossHair (code == juce::KeyPress::homeKey ? 0 : std::max (last, 0));
+        cursor->showCrossHair (code == juce::KeyPress::homeKey ? 0 : std::max (last, 0));
         return true;
     }
     return false;

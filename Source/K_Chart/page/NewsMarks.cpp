@@ -83,17 +83,17 @@ std::function<void (const NewsItem&)>& InfoLandMine::openArticle()
     return open;
 }
 
-void InfoLandMine::request()
+void InfoLandMine::reload()
 {
-    news.clear();
     const int number = newsRequest.next();
     if (code.isEmpty())
         return;
 
     v1::QZdata_getNews (code.toStdString(), toMessageThread (*this, [number] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
     {
-        if (! self.newsRequest.isLatest (number))
+        if (! self.newsRequest.isLatest (number) || answer.empty())
             return;
+        self.news.clear();
         for (const auto& [milliseconds, articles] : answer)
             for (const auto& [title, link] : articles)
                 self.news[(int64_t) (milliseconds / 1000)].push_back ({ juce::String (title), juce::String (link) });
@@ -107,7 +107,8 @@ void InfoLandMine::refresh()
     if (hasNews && code != data.getCode())
     {
         code = data.getCode();
-        request();
+        news.clear();
+        reload();
     }
 
     marks.clear();

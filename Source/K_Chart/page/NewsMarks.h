@@ -25,6 +25,7 @@ public:
     ~InfoLandMine() override;
 
     void refresh();                                      // after the security, the period or the bars on show changed
+    void reload();                                       // the connection is back
 
     // Filled in by the folder that shows articles; without it a click does nothing.
     static std::function<void (const NewsItem& item)>& openArticle();
@@ -41,7 +42,6 @@ public:
 private:
     struct Mark { int64_t time; juce::Rectangle<int> area; };
 
-    void request();
     void showList (const Mark& mark);
     void closeList();
     const Mark* findMark (juce::Point<int> position) const;

@@ -1,0 +1,150 @@
+#include "K_Chart/page/ChartCursor.h"
+
+namespace
+{
+constexpr int belowNewsMarks = 18;
+}
+
+ChartCursor::ChartCursor (juce::Component& owner, const Parts& parts)
+    : page (owner), chart (parts), data (parts.pricePane.getData()), barWindow (data)
+{
+    page.addChildComponent (crossHair);
+    page.addChildComponent (barWindow);
+}
+
+void ChartCursor::setArea (juce::Rectangle<int> panes)
+{
+    crossHair.setBounds (panes);
+    chartMoved();
+}
+
+void ChartCursor::toFront()
+{
+    crossHair.toFront (false);
+    barWindow.toFront (false);
+}
+
+void ChartCursor::chartMoved()
+{
+    if (isCrossHairOn())
+    {
+        const int slot = data.getAnchorOffset();
+        const bool isThere = slot >= 0 && slot <= getLastSlot();
+        standOn (isThere ? slot : findSlot (getPosition()), getPosition());      // with other bars the line keeps its place
+    }
+    else if (const auto mouse = page.getMouseXYRelative(); showsLabels && getArea().contains (mouse))
+        showAxisLabels (mouse.toFloat());
+    else if (showsLabels)
+        hideLabels();
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Mouse
+
+void ChartCursor::mouseMoved (juce::Point<int> position)
+{
+    if (! getArea().contains (position))
+        return mouseLeft();
+    if (! isCrossHairOn())
+        return showLabels (position.toFloat());
+    isAtMouse = true;
+    standOn (findSlot (position.toFloat()), position.toFloat());
+}
+
+void ChartCursor::mouseLeft()
+{
+    if (! isCrossHairOn())
+        hideLabels();
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Cross-hair
+
+int ChartCursor::getLastSlot() const { return data.getLastIndex() - data.getFirstIndex(); }
+juce::Point<float> ChartCursor::getPosition() const { return page.getLocalPoint (&crossHair, crossHair.getPosition()); }
+
+void ChartCursor::showCrossHair (int slot)
+{
+    if (getLastSlot() < 0)
+        return;
+    if (! isCrossHairOn())                               // else the user may have dragged the window
+        barWindow.setTopLeftPosition (getArea().getPosition().translated (0, belowNewsMarks));
+    crossHair.setVisible (true);
+    barWindow.setVisible (true);
+    toFront();
+    isAtMouse = slot < 0;
+    const auto mouse = page.getMouseXYRelative().toFloat();
+    standOn (isAtMouse ? findSlot (mouse) : std::min (slot, getLastSlot()), mouse);
+}
+
+void ChartCursor::hideCrossHair()
+{
+    crossHair.setVisible (false);
+    barWindow.setVisible (false);
+    data.setAnchorOffset (-1);
+    hideLabels();
+}
+
+void ChartCursor::moveCrossHair (int bars)
+{
+    const auto clamp = [this] (int slot) { return juce::jlimit (0, std::max (getLastSlot(), 0), slot); };
+    const int slot = data.getAnchorOffset() + bars;
+    isAtMouse = false;
+    data.setAnchorOffset (clamp (slot));
+    if (slot != data.getAnchorOffset())
+        chart.pricePane.scrollBars (bars, true);
+    standOn (clamp (slot), getPosition());
+}
+
+int ChartCursor::findSlot (juce::Point<float> position) const { return chart.pricePane.indexAtX (position.x - (float) chart.pricePane.getX()); }
+
+void ChartCursor::standOn (int slot, juce::Point<float> position)
+{
+    data.setAnchorOffset (slot);
+    if (const auto bar = chart.pricePane.pointOfIndex (slot); bar.x >= 0)
+    {
+        const auto onPage = page.getLocalPoint (&chart.pricePane, bar);
+        position = isAtMouse ? position.withX (onPage.x) : onPage;
+    }
+    crossHair.setPosition (crossHair.getLocalPoint (&page, position));
+    barWindow.update();
+    showLabels (position);
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Labels
+
+void ChartCursor::showLabels (juce::Point<float> position)
+{
+    showAxisLabels (position);
+    chart.legend.updateLegend();
+    for (const auto& pane : chart.indicators.getPanes())
+        pane->refreshLegend();
+}
+
+void ChartCursor::showAxisLabels (juce::Point<float> position)
+{
+    showsLabels = true;
+    chart.timeAxis.showCursorTimeAt (position.x - (float) chart.timeAxis.getX());
+    auto& axis = chart.pricePane.getPriceAxis();
+    if (chart.pricePane.getBounds().contains (position.toInt()))
+        axis.showCursorValueAt (axis.getLocalPoint (&page, position));
+    else
+        axis.hideCursorValue();
+    for (const auto& pane : chart.indicators.getPanes())
+        if (! pane->getBounds().contains (position.toInt()))
+            pane->hideVernier();
+}
+
+void ChartCursor::hideLabels()
+{
+    showsLabels = false;
+    chart.timeAxis.hideCursorTime();
+    chart.pricePane.getPriceAxis().hideCursorValue();
+    chart.legend.updateLegend();
+    for (const auto& pane : chart.indicators.getPanes())
+    {
+        pane->hideVernier();
+        pane->refreshLegend();
+    }
+}

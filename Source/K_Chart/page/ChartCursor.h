@@ -1,0 +1,52 @@
+// Where the user looks: the mouse with its labels on the axes, or the cross-hair with the window of its bar's figures. The
+// cross-hair stands on a bar and keeps it, however the chart moves under it.
+#pragma once
+
+#include "K_Chart/indicators/TitleLegend.h"
+#include "K_Chart/page/BarInfoWindow.h"
+#include "K_Chart/page/ChartIndicators.h"
+#include "K_Chart/pane/CrossHair.h"
+#include "K_Chart/pane/TimeAxis.h"
+
+class ChartCursor final
+{
+public:
+    struct Parts
+    {
+        CK_MainBlock& pricePane;
+        const ChartIndicators& indicators;
+        Title_Legend& legend;
+        CX_Coordinate& timeAxis;
+    };
+    ChartCursor (juce::Component& page, const Parts& parts);                     // positions are the page's
+
+    void setArea (juce::Rectangle<int> panes);
+    juce::Rectangle<int> getArea() const { return crossHair.getBounds(); }
+    void toFront();                                      // over panes that were added
+    void chartMoved();                                   // other bars, another range or scale
+
+    void mouseMoved (juce::Point<int> position);
+    void mouseLeft();
+
+    bool isCrossHairOn() const { return crossHair.isVisible(); }
+    void showCrossHair (int slot = -1);                  // on that bar; -1: at the mouse
+    void hideCrossHair();
+    void moveCrossHair (int bars);                       // at the edge the chart scrolls by so many
+
+private:
+    int getLastSlot() const;
+    int findSlot (juce::Point<float> position) const;
+    juce::Point<float> getPosition() const;              // of the cross-hair
+    void standOn (int slot, juce::Point<float> position);        // there, when there is no such bar
+    void showLabels (juce::Point<float> position);       // and the legends' values there
+    void showAxisLabels (juce::Point<float> position);
+    void hideLabels();
+
+    juce::Component& page;
+    const Parts chart;
+    CK_Data& data;
+    CQZ_Reticle_XVernier crossHair;
+    CQZ_ReticleView barWindow;
+    bool isAtMouse = true;                               // else the keys set it on a bar's close
+    bool showsLabels = false;
+};
