@@ -66,6 +66,7 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
 {
     isLite = settings["isLite"];
     onlyIndexStock = settings["onlyIndexStock"];
+    isInColumn = settings["isInColumn"];
     pricePane.compactLegend = isLite && settings["onlyMainChart"];
     BaseComponent::applyLayoutParams (settings);
 

@@ -109,6 +109,7 @@ private:
     std::unique_ptr<BtnContent> indicatorTabs;
 
     bool isLite = true, onlyIndexStock = false;
+    bool isInColumn = false;                             // that scrolls with the wheel
     bool wantsBreakthrough = false;                                              // shown where right and security allow it
     juce::Point<int> lastMouse;
     std::optional<juce::Point<int>> hover;                                       // what the axes show the values of

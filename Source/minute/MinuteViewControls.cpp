@@ -167,9 +167,11 @@ void MinuteView::mouseUp (const juce::MouseEvent& event)
         showContextMenu();
 }
 
-void MinuteView::mouseWheelMove (const juce::MouseEvent&, const juce::MouseWheelDetails& wheel)
+void MinuteView::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (! isLite && wheel.deltaY != 0 && ! wheel.isInertial)
+    if (isInColumn)
+        BaseComponent::mouseWheelMove (event, wheel);
+    else if (! isLite && wheel.deltaY != 0 && ! wheel.isInertial)
         stepSecurity (wheel.deltaY < 0 ? 1 : -1);
 }
 

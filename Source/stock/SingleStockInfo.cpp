@@ -97,12 +97,13 @@ void SingleVarietyInformation::showCurrentContent()
 
 void SingleVarietyInformation::showContent (int tab)
 {
-    const auto settings = contents[tab];
+    const auto settings = contents[tab].clone();
     const auto name = readText (settings, "ContentName");
     const auto kind = PanelFactory::kindOf (name);
     if (tab == shownTab || std::ranges::find (contentKinds, kind) == std::end (contentKinds))
         return;
 
+    settings.getDynamicObject()->setProperty ("isInColumn", true);               // its wheel scrolls the column
     if (! content.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings))
         return;
     layer->addAndMakeVisible (*content.get());                                   // it scrolls with the others
