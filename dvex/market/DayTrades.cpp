@@ -212,27 +212,28 @@ void PathView::trades (int minute, SlotTrades& out) const
 
         const int target = missing > 0 ? m.high : m.low;
         const auto extreme = static_cast<size_t> (std::find (path.begin(), path.end(), target) - path.begin());
-        for (size_t i = 0; i < extreme && extreme < path.size() && missing != 0 && ! lastResort; ++i)
-        {
-            auto& trade = out[i];
-            const bool others = trade.otherLots > 0;
-            const int price = others ? trade.otherPrice : trade.price;
-            const int64_t gain = target - price, free = others ? int64_t { trade.otherLots } : int64_t { trade.lots } - 1;
-            if (free <= 0 || gain == 0)
-                continue;
-            auto moved = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
-            missing -= gain * moved;
-            if (missing != 0 && moved < free)
+        for (const int parts : { 3, 1 })                 // of each slot's lots at first only one part
+            for (size_t i = 0; i < extreme && extreme < path.size() && missing != 0 && ! lastResort; ++i)
             {
-                out[extreme].oddLots = 1;
-                out[extreme].oddPrice = price + static_cast<int> (missing);
-                missing = 0;
-                ++moved;
+                auto& trade = out[i];
+                const bool others = trade.otherLots > 0;
+                const int price = others ? trade.otherPrice : trade.price;
+                const int64_t gain = target - price, free = (others ? int64_t { trade.otherLots } : int64_t { trade.lots } - 1) / parts;
+                if (free <= 0 || gain == 0)
+                    continue;
+                auto moved = static_cast<uint32_t> (std::min<int64_t> (free, missing / gain));
+                missing -= gain * moved;
+                if (missing != 0 && moved < free)
+                {
+                    out[extreme].oddLots = 1;
+                    out[extreme].oddPrice = price + static_cast<int> (missing);
+                    missing = 0;
+                    ++moved;
+                }
+                trade.lots -= moved;
+                trade.otherLots -= others ? moved : 0;
+                out[extreme].lots += moved;
             }
-            trade.lots -= moved;
-            trade.otherLots -= others ? moved : 0;
-            out[extreme].lots += moved;
-        }
     }
 }
 
