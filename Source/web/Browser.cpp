@@ -13,6 +13,7 @@
 #include "platform/host_channel/HostChannel.h"
 #include "platform/page_window/PageWindow.h"
 #include "platform/paths/Paths.h"
+#include "platform/readable_watch/ReadableWatch.h"
 #include "web/BrowserPool.h"
 #include "widgets/SkinColourIds.h"
 
@@ -52,10 +53,11 @@ juce::Array<juce::Rectangle<int>> findCoveredParts (const juce::Component& compo
 
 struct CCefBrowser::Host
 {
-    explicit Host (std::unique_ptr<platform::HostProcess> itsProcess) : process (std::move (itsProcess)) {}
-    ~Host() { juce::LinuxEventLoop::unregisterFdCallback (process->channel.getDescriptor()); }
+    Host (std::unique_ptr<platform::HostProcess> itsProcess, std::function<void()> onReadable)
+        : process (std::move (itsProcess)), watch (process->channel.getDescriptor(), std::move (onReadable)) {}
 
-    std::unique_ptr<platform::HostProcess> process;
+    const std::unique_ptr<platform::HostProcess> process;
+    const platform::ReadableWatch watch;
 };
 
 // The page's window knows nothing of the components above it: it has to be told when one moves, hides or changes its window.
@@ -103,13 +105,7 @@ bool CCefBrowser::launchHost()
         getLogger().error ("The browser host doesn't start");
         return false;
     }
-    host = std::make_unique<Host> (std::move (process));
-    // The event loop calls all that had something to read at one time, also those that an earlier one of them has ended.
-    juce::LinuxEventLoop::registerFdCallback (host->process->channel.getDescriptor(), [self = SafePointer (this), started = host.get()] (int)
-    {
-        if (self != nullptr && self->host.get() == started)
-            self->readHost();
-    });
+    host = std::make_unique<Host> (std::move (process), [this] { readHost(); });
     if (id % 10 != 0)
         send ("qzBrowserId=" + juce::String (id));
     return true;

@@ -97,10 +97,10 @@ QuitRequests::QuitRequests (std::function<void()> quit) : onQuit (std::move (qui
     if (pipe2 (pipeEnds, O_CLOEXEC | O_NONBLOCK) != 0)
         return;
 
-    juce::LinuxEventLoop::registerFdCallback (pipeEnds[0], [this] (int end)
+    watch = std::make_unique<ReadableWatch> (pipeEnds[0], [this]
     {
         char bytes[16];
-        while (read (end, bytes, sizeof (bytes)) > 0) {}
+        while (read (pipeEnds[0], bytes, sizeof (bytes)) > 0) {}
         onQuit();
     });
     for (const int number : quitSignals)
@@ -111,9 +111,9 @@ QuitRequests::~QuitRequests()
 {
     for (const int number : quitSignals)
         std::signal (number, SIG_DFL);
+    watch = nullptr;
     if (pipeEnds[0] < 0)
         return;
-    juce::LinuxEventLoop::unregisterFdCallback (pipeEnds[0]);
     for (auto& end : pipeEnds)
         close (std::exchange (end, -1));
 }

@@ -6,6 +6,8 @@
 
 #include <juce_core/juce_core.h>
 
+#include "platform/readable_watch/ReadableWatch.h"
+
 namespace platform
 {
 // Processes of this user that run the given file, this process left out.
@@ -29,6 +31,7 @@ public:
 
 private:
     std::function<void()> onQuit;
+    std::unique_ptr<ReadableWatch> watch;
     JUCE_DECLARE_NON_COPYABLE (QuitRequests)
 };
 }
