@@ -50,6 +50,8 @@ int CQZCommonDialog::runModal()
 
 void CQZCommonDialog::showNonModal()
 {
+    if (onDesktop && ! isOnDesktop())
+        setAlwaysOnTop (isAlwaysOnTop() || isAnyWindowOnTop());
     joinDesktop();
     modal = false;
     setVisible (true);

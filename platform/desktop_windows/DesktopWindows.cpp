@@ -119,8 +119,7 @@ struct DesktopWindows::Watch
         });
         giveFocus = std::exchange (symbols.xSetInputFocus, [] (::Display* display, Window window, int revert, Time time)
         {
-            if (takesKeys (window))
-                instance->giveFocus (display, window, revert, time);
+            instance->giveKeys (display, window, revert, time);
         });
         sendEvent = std::exchange (symbols.xSendEvent, [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event) -> Status
         {
@@ -163,6 +162,19 @@ struct DesktopWindows::Watch
                 XSetTransientForHint (display, window, owner);
     }
 
+    // Keys of the window itself would go to whatever part of it lies under the mouse, and a page is one.
+    // A change "now" would defeat the window manager: the server drops what is older than the last change, and the keyboard of
+    // a window that is just opening comes with the time of the click. So this is never newer than what the manager told.
+    void giveKeys (::Display* display, Window window, int revert, Time time)
+    {
+        auto* peer = findPeer (window);
+        const auto keys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
+        if (time != CurrentTime)
+            focusTime = time;
+        if (takesKeys (window))
+            giveFocus (display, keys != 0 ? keys : window, revert, focusTime);
+    }
+
     // The toolkit gives the keyboard to each window that is clicked, wanted or not.
     static bool takesKeys (Window window)
     {
@@ -177,7 +189,7 @@ struct DesktopWindows::Watch
     static void bringForward (::Display* display, const XEvent& event)
     {
         if (event.type == ClientMessage && event.xclient.message_type == XInternAtom (display, "_NET_ACTIVE_WINDOW", False))
-            if (const auto* peer = findPeer (event.xclient.window); peer != nullptr && ! isManaged (*peer))
+            if (auto* peer = findPeer (event.xclient.window); peer != nullptr && ! isManaged (*peer) && ! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
                 XRaiseWindow (display, event.xclient.window);
     }
 
@@ -235,6 +247,30 @@ struct DesktopWindows::Watch
             changeState (display, window, true, "_NET_WM_STATE_ABOVE");
         if (place.isMaximised)
             maximise (display, window, true);
+        if (peer->getComponent().isCurrentlyModal())
+            putAboveOthers (display, window);
+    }
+
+    // The window manager leaves call-outs and menus where they are, above all that it knows: the question that one of them
+    // asks would open below it.
+    static void putAboveOthers (::Display* display, Window dialog)
+    {
+        XWindowChanges below {};
+        below.sibling = findFrame (display, dialog);
+        below.stack_mode = Below;
+        for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
+            if (auto* peer = juce::ComponentPeer::getPeer (i); ! isManaged (*peer) && peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
+                XConfigureWindow (display, reinterpret_cast<Window> (peer->getNativeHandle()), CWSibling | CWStackMode, &below);
+    }
+
+    static Window findFrame (::Display* display, Window window)
+    {
+        Window root = 0, parent = window, *children = nullptr;
+        unsigned count = 0;
+        for (Window next = window; next != root && XQueryTree (display, parent = next, &root, &next, &children, &count) != 0;)
+            if (children != nullptr)
+                XFree (std::exchange (children, nullptr));
+        return parent;
     }
 
     // The toolkit looks for this only when a window moves.
@@ -247,17 +283,15 @@ struct DesktopWindows::Watch
         });
     }
 
-    // Keys of the window itself would go to whatever part of it lies under the mouse, and a page is one.
-    static void keepKeysFromPages (::Display* display, Window window)
+    void keepKeysFromPages (::Display* display, Window window)
     {
-        auto* peer = findPeer (window);
         Window focused = 0;
         int revert = 0;
-        if (peer == nullptr)
+        if (auto* peer = findPeer (window); peer == nullptr || juce::juce_getCurrentFocusWindow (peer) == 0)
             return;
         XGetInputFocus (display, &focused, &revert);
-        if (const auto keys = focused == window ? juce::juce_getCurrentFocusWindow (peer) : 0; keys != 0)
-            XSetInputFocus (display, keys, RevertToParent, CurrentTime);
+        if (focused == window)
+            giveKeys (display, window, RevertToParent, CurrentTime);
     }
 
     // A busy window manager may carry out the click that opened a dialog only when the dialog is there.
@@ -291,6 +325,7 @@ struct DesktopWindows::Watch
     juce::X11Symbols::XSetWMNormalHints setHints;
     std::map<Window, Place> places;
     ::Display* shownOn = nullptr;
+    Time focusTime = CurrentTime;                        // of the latest change with a time
 };
 
 juce::Rectangle<int> getWorkArea()
@@ -323,6 +358,14 @@ void DesktopWindows::raise (juce::Component& window)
 {
     if (const auto* peer = window.getPeer(); peer != nullptr && Watch::instance != nullptr)
         Watch::instance->raise (reinterpret_cast<Window> (peer->getNativeHandle()));
+}
+
+bool DesktopWindows::isOpen (const juce::Component& component)
+{
+    const auto* peer = component.getPeer();
+    XWindowAttributes attributes;
+    return peer != nullptr && Watch::instance != nullptr && Watch::instance->shownOn != nullptr
+        && XGetWindowAttributes (Watch::instance->shownOn, reinterpret_cast<Window> (peer->getNativeHandle()), &attributes) != 0 && attributes.map_state == IsViewable;
 }
 
 DesktopWindows::DesktopWindows() : watch (std::make_unique<Watch>()) {}

@@ -22,6 +22,7 @@ public:
     ~DesktopWindows();
 
     static void raise (juce::Component& window);         // that the window manager leaves alone; it gets no keys
+    static bool isOpen (const juce::Component& component);       // its window is on the screen, which comes after becoming visible
 
 private:
     struct Watch;
