@@ -65,10 +65,7 @@ void CSunLoginClient::endSession()
 
 void CSunLoginClient::visitorCame (int number)
 {
-    if (number != session)
-        return;
-    working = true;
-    runCallback (onSessionStarted);
+    working = working || number == session;
 }
 
 void CSunLoginClient::ended (int number)

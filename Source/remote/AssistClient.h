@@ -19,7 +19,7 @@ public:
     void endSession();                                   // tells nobody
     bool inUse() const { return working; }
 
-    std::function<void()> onSessionStarted, onSessionEnded;                      // the adviser has come; he has left, or never came
+    std::function<void()> onSessionEnded;                // the adviser has left, or never came
     std::function<void()> onFailed;                      // nobody can be let in
 
 private:

@@ -3,6 +3,7 @@
 #include "remote/RemoteDialogs.h"
 #include "remote/RemoteRoom.h"
 #include "widgets/Bubble.h"
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 
 namespace
@@ -24,23 +25,34 @@ public:
         };
         engine.onRoomEnded = [this]
         {
-            engine.leaveRoom();
-            over = true;
-            repaint();
             showBubbleOver (*this, "远程演示已结束"_s);
+            end ("远程演示已结束"_s);
         };
-        engine.onJoinFailed = [this] { say ("无法连接远程演示，请联系您的专属客服"_s); };
+        engine.onJoinFailed = [this] { end ("无法连接远程演示，请联系您的专属客服"_s); };
         if (engine.joinRoom (room) != 0)
             engine.onJoinFailed();
     }
 
     void leaveRoom() { engine.leaveRoom(); }
+    bool isOver() const { return over; }
+
+    std::function<void()> onOver;
 
     void paint (juce::Graphics& g) override
     {
         g.fillAll (juce::Colours::black);
-        if (over)
+        if (! over)
+            paintPicture (g);
+        if (message.isEmpty())
             return;
+        g.setColour (juce::Colours::white);
+        g.setFont (makeYaHeiFont (20.0f));
+        g.drawText (message, getLocalBounds(), juce::Justification::centred, true);
+    }
+
+private:
+    void paintPicture (juce::Graphics& g)
+    {
         engine.withPicture ([&] (const juce::Image& picture)
         {
             if (! picture.isValid())
@@ -52,18 +64,15 @@ public:
                 place = juce::AffineTransform::translation (std::round (place.getTranslationX()), std::round (place.getTranslationY()));
             g.drawImageTransformed (picture, place);
         });
-        if (message.isEmpty())
-            return;
-        g.setColour (juce::Colours::white);
-        g.setFont (makeYaHeiFont (20.0f));
-        g.drawText (message, getLocalBounds(), juce::Justification::centred, true);
     }
 
-private:
-    void say (const juce::String& text)
+    void end (const juce::String& text)
     {
+        engine.leaveRoom();
+        over = true;
         message = text;
         repaint();
+        runCallback (onOver);
     }
 
     URTCEngineImpl engine;
@@ -81,7 +90,7 @@ public:
         setSize (640, 410);
     }
 
-    void leaveRoom() { view.leaveRoom(); }
+    URTCComponent& getView() { return view; }
     void resized() override { view.setBounds (getLocalBounds().withTrimmedBottom (40)); }
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::black); }
 
@@ -95,6 +104,11 @@ public:
     explicit URTCWindow (const RoomLogin& room)
         : juce::DocumentWindow ("远程演示"_s, juce::Colour (0xff3a4053), maximiseButton | closeButton), content (room)
     {
+        content.getView().onOver = [this]
+        {
+            if (asking)
+                closeRemoteAssistMessage();              // there is nothing left to leave
+        };
         setUsingNativeTitleBar (true);
         setTitleBarHeight (30);
         setContentNonOwned (&content, true);
@@ -118,13 +132,13 @@ public:
             return;
         asking = true;
         const SafePointer self (this);
-        const bool leave = confirmLeaveRemoteDemo();
+        const bool leave = content.getView().isOver() || confirmLeaveRemoteDemo();
         if (self == nullptr)
             return;
         asking = false;
-        if (leave)
+        if (leave || content.getView().isOver())
         {
-            content.leaveRoom();
+            content.getView().leaveRoom();
             setVisible (false);
         }
     }

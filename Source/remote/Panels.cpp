@@ -41,7 +41,6 @@ public:
         }
 
         auto& client = *CSunLoginClient::getInstance();
-        client.onSessionStarted = [this] { window = showRemoteAssistSuspension ([this] { end(); }); };
         client.onSessionEnded = [this]
         {
             end();
@@ -52,6 +51,7 @@ public:
             end();
             say ("远程协助无法启动！"_s);
         };
+        window = showRemoteAssistSuspension ([this] { end(); });         // the consent can be taken back before anybody comes
         client.start (std::move (onReady));
     }
 

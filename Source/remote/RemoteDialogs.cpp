@@ -13,6 +13,7 @@ namespace
 {
 constexpr juce::uint32 greyText = 0xff999999;
 constexpr int closePicture = 4, logoPicture = 64;
+constexpr juce::uint32 strayClickTime = 1000;            // milliseconds
 
 void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
 {
@@ -81,6 +82,33 @@ public:
             g.drawImageWithin (icon, (getWidth() - 60) / 2, 33, 60, 60, juce::RectanglePlacement::centred);
     }
 };
+}
+
+//======================================================================================================================
+void ConsentButton::paintButton (juce::Graphics& g, bool over, bool down)
+{
+    if (! firstSeen && platform::DesktopWindows::isOpen (*this))
+        firstSeen = juce::Time::getMillisecondCounter();
+    GradientHvButton::paintButton (g, over, down);
+}
+
+void ConsentButton::mouseDown (const juce::MouseEvent& event)
+{
+    pressCounts = firstSeen && juce::Time::getMillisecondCounter() - *firstSeen >= strayClickTime;
+    if (pressCounts)
+        GradientHvButton::mouseDown (event);
+}
+
+void ConsentButton::mouseDrag (const juce::MouseEvent& event)
+{
+    if (pressCounts)
+        GradientHvButton::mouseDrag (event);
+}
+
+void ConsentButton::mouseUp (const juce::MouseEvent& event)
+{
+    if (pressCounts)
+        GradientHvButton::mouseUp (event);
 }
 
 //======================================================================================================================

@@ -6,6 +6,23 @@
 
 struct RemotePrompt { int pictureId = 0; juce::String title {}, content {}; juce::StringArray buttons {}; };   // the last button accepts
 
+// Accepts what somebody far away asks for. The question comes by itself, perhaps under the mouse of somebody who is clicking:
+// a press counts only once the window has been seen for a moment.
+class ConsentButton final : public GradientHvButton
+{
+public:
+    using GradientHvButton::GradientHvButton;
+
+    void paintButton (juce::Graphics& g, bool over, bool down) override;
+    void mouseDown (const juce::MouseEvent& event) override;
+    void mouseDrag (const juce::MouseEvent& event) override;
+    void mouseUp (const juce::MouseEvent& event) override;
+
+private:
+    std::optional<juce::uint32> firstSeen;
+    bool pressCounts = false;
+};
+
 // A large picture, a text and its buttons.
 class RemoteAssist : public juce::Component
 {
@@ -26,7 +43,7 @@ private:
     const juce::Image picture, logo;
     const juce::Font contentFont, titleFont;
     juce::Rectangle<int> pictureArea, contentArea;
-    GradientHvButton accept;
+    ConsentButton accept;
     CHvButton decline;
     juce::ImageButton close;
 };
