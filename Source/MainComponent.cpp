@@ -116,6 +116,11 @@ void MainContentComponent::handleAsyncUpdate()
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
         mainMenu.setMessageState (user != nullptr && user->hasUnread);
     };
+    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this]
+    {
+        if (std::exchange (rightsAwaited, false))
+            closeForbiddenPages();
+    });
     levelCallback = CUserMgr::getInstance()->keepCallback ([this] (int, int) { onLevelChanged(); });
     activityCallback = QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String&, int)
     {
@@ -210,7 +215,11 @@ void MainContentComponent::loginSucceeded (bool backToHome)
     followSignIns();
     updateAccountWindows (backToHome);
     refreshAfterLogin (backToHome);
+    rightsAwaited = true;
+    closeForbiddenPages();                               // as far as they are known
 }
+
+void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (isPageAllowed); }
 
 // What the former user had open. The home page is a new beginning; elsewhere his pages go on for the new user.
 void MainContentComponent::updateAccountWindows (bool backToHome)
@@ -346,6 +355,8 @@ void MainContentComponent::openUserCenter (const juce::String& path)
         return;
     const bool trial = CUserMgr::getInstance()->getUserLevel() == 4;
     const auto page = path.isNotEmpty() ? path : juce::String (GrowthPagePath) + "&pid=" + (trial ? "1" : "0");
+    if (CUserMgr::getInstance()->isVisitor() && page.contains ("#token#"))
+        return showLoginWindow ({ .source = "成长课堂"_s, .backToHome = false });
     openAccountWindow (lessonsWindow, "成长课堂"_s, browserId).showUserCenterWindow (WebPageBaseUrl.toString() + page, height);
 }
 

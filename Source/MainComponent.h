@@ -59,6 +59,7 @@ private:
     void loginClosed() override;
     void loginSucceeded (bool backToHome) override;
     void onLevelChanged();
+    void closeForbiddenPages();
     void onSignedInElsewhere();
     void followSignIns();                                // of the current user on other devices
 
@@ -93,5 +94,6 @@ private:
     std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     juce::String shownUser;                              // for whom menus and panels were loaded
-    CallbackHandle levelCallback, activityCallback, userCallback;
+    bool rightsAwaited = false;                          // those of a user who has just signed in
+    CallbackHandle levelCallback, activityCallback, userCallback, rightsCallback;
 };

@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Text.h"
+#include "QZ_Common/UserDialog.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/QuotationView.h"
 #include "widgets/Buttons.h"
@@ -317,5 +318,5 @@ private:
 void showExportWizard (CQuotationViewBase& view)
 {
     CExportStock wizard (view);
-    runComponentInDialog (wizard, "自选股导出"_s);
+    runUserDialog (wizard, "自选股导出"_s);
 }

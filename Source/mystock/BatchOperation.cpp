@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/UserDialog.h"
 #include "mystock/ChooseGroup.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
@@ -68,7 +69,7 @@ void BatchOperationPanel::showPanel (bool showRemove)
 {
     buttons.front()->setVisible (showRemove);
     addsAfterwards = false;
-    runComponentInDialog (*this, getTitle());
+    runUserDialog (*this, getTitle());
     if (! addsAfterwards)
         return;
     auto* chooser = ChooseBlockPanel::getInstance();

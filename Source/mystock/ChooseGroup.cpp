@@ -1,5 +1,6 @@
 #include "mystock/ChooseGroup.h"
 
+#include "QZ_Common/UserDialog.h"
 #include "mystock/GroupNames.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
@@ -55,7 +56,7 @@ ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
-    const bool chosen = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
+    const bool chosen = runUserDialog (*this, "选择板块"_s) == dialogOk;
     editor.setVisible (false);
     queuedCodes.clear();
     return chosen;

@@ -1,5 +1,6 @@
 #include "mystock/Dialogs.h"
 
+#include "QZ_Common/UserDialog.h"
 #include "mystock/AddStock.h"
 #include "mystock/HistoryIncome.h"
 #include "mystock/StockSelect.h"
@@ -8,13 +9,13 @@
 void showAddStockDialog (const GroupName& group)
 {
     CodeListComponent content (group);
-    runComponentInDialog (content, "添加股票"_s);
+    runUserDialog (content, "添加股票"_s);
 }
 
 ChosenStock showStockSelectDialog()
 {
     CStockSelect content;
-    return runComponentInDialog (content, "选择股票"_s) == dialogOk ? content.getResult() : ChosenStock();
+    return runUserDialog (content, "选择股票"_s) == dialogOk ? content.getResult() : ChosenStock();
 }
 
 void showHistoryRiseFallDialog (const juce::String& code)

@@ -1,5 +1,6 @@
 #include "mystock/GroupNames.h"
 
+#include "QZ_Common/UserDialog.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -105,5 +106,5 @@ void CRenameMyStockBlock::resized()
 juce::String askForGroupName (const juce::String& oldName, std::function<bool (const juce::String&)> isTaken)
 {
     CRenameMyStockBlock content (oldName, std::move (isTaken));
-    return runComponentInDialog (content, "板块改名"_s) == dialogOk ? content.getText() : juce::String();
+    return runUserDialog (content, "板块改名"_s) == dialogOk ? content.getText() : juce::String();
 }

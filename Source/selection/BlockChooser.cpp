@@ -1,6 +1,7 @@
 #include "selection/BlockChooser.h"
 
 #include "QZ_Common/Images.h"
+#include "QZ_Common/UserDialog.h"
 #include "selection/conditions/BlockLookup.h"
 #include "selection/conditions/ChooserPages.h"
 #include "selection/conditions/ChosenBlocks.h"
@@ -139,6 +140,5 @@ std::vector<v1::stBlock> chooseBlocks (const std::vector<v1::stBlock>& preselect
         return preselected;
     const juce::ScopedValueSetter<bool> opened (isOpen, true);
     blockChooseComponent chooser (preselected);
-    runComponentInDialog (chooser, "选股范围"_s);
-    return chooser.getChosenBlocks();
+    return runUserDialog (chooser, "选股范围"_s) == dialogCancel ? preselected : chooser.getChosenBlocks();
 }

@@ -8,6 +8,7 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
+#include "QZ_Common/UserDialog.h"
 #include "constants/ConstantText.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
@@ -413,5 +414,5 @@ void showPastResults (const PastResultsSource& source, const juce::String& title
 {
     CFormulaHistoryRecord record (source);
     record.setTip (tip);
-    runComponentInDialog (record, title);
+    runUserDialog (record, title);
 }

@@ -29,7 +29,7 @@ const char* const mainContentName = "MAINCOMPONENT";
 constexpr int dailyBars = 5, hourlyBars = 4;
 
 // Not for visitors, whatever their rights say.
-constexpr ConstantText signedInOnly[] { "自选股同列", "精品讲堂", "热点聚焦", "机构调研", "特色指标选股", "一箭三雕" };
+constexpr ConstantText signedInOnly[] { "自选股同列", "精品讲堂", "热点聚焦", "机构调研", "特色指标选股", "一箭三雕", "观点直播", "我的账户" };
 constexpr ConstantText articlePages[] { "热点聚焦", "观点直播", "精品讲堂" };
 constexpr ConstantText fundIndicators[] { "资金博弈", "资金雷达", "主力资金" };
 
@@ -38,12 +38,14 @@ template <size_t size> bool contains (const ConstantText (&list)[size], const ju
     return std::any_of (std::begin (list), std::end (list), [&] (ConstantText known) { return known == text; });
 }
 
-// Some entries have another name than their page.
-bool isForSignedIn (const stMenuItem& entry)
+bool isPageForSignedIn (const juce::String& file)
 {
-    const auto* page = findRow (PageFileTitles, &stPageFileTitle::page, entry.page_name);
-    return contains (signedInOnly, entry.menu_name) || (page != nullptr && contains (signedInOnly, page->title));
+    const auto* page = findRow (PageFileTitles, &stPageFileTitle::page, file);
+    return page != nullptr && contains (signedInOnly, page->title);
 }
+
+// Some entries have another name than their page.
+bool isForSignedIn (const stMenuItem& entry) { return contains (signedInOnly, entry.menu_name) || isPageForSignedIn (entry.page_name); }
 
 // From the top of the menu down to the entry.
 juce::StringArray namesOf (const FrameActions::MenuPath& path)
@@ -100,6 +102,14 @@ constexpr WebEntry webEntries[]
     { "视频版", "#addr#/helpvideo?pid=#level#", true },
     { "开户", OpenAccountPageTemplate },
 };
+}
+
+// The stock page is open to everybody, whatever article an entry of the menu shows there.
+bool isPageAllowed (const juce::String& file)
+{
+    const auto* entry = isStockDetailPage (file) ? nullptr : findRow (NavigationPageTable, &stNavigationPage::page, file);
+    const bool refused = entry != nullptr && Function_Mgr::getInstance()->checkPermission (entry->id) == FunctionRight::notUsable;
+    return ! refused && ! (CUserMgr::getInstance()->isVisitor() && isPageForSignedIn (file));
 }
 
 //======================================================================================================================

@@ -7,6 +7,8 @@
 #include "shell/PageHost.h"
 #include "shell/framework/MainContent.h"
 
+bool isPageAllowed (const juce::String& file);           // for the current user
+
 class FrameActions
 {
 public:

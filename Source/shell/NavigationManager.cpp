@@ -1,6 +1,7 @@
 #include "shell/NavigationManager.h"
 
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/UserDialog.h"
 #include "shell/NavigationData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
@@ -182,5 +183,5 @@ private:
 bool showNavigationManager (const stMenuItem& group)
 {
     CNavigationMgrComponent content (group);
-    return runComponentInDialog (content, group.menu_name + "增减项目设置"_s) == dialogOk;
+    return runUserDialog (content, group.menu_name + "增减项目设置"_s) == dialogOk;
 }

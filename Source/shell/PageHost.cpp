@@ -114,6 +114,22 @@ void PageHost::closeOtherPages()
     tabs.closeAllButFirst();
 }
 
+void PageHost::closePagesUnless (const std::function<bool (const juce::String& file)>& isAllowed)
+{
+    juce::StringArray closed;
+    for (const auto& page : CPageMgr::getInstance()->getPages())
+        if (! isHomePage (page.pageFile) && ! isAllowed (page.pageFile))
+            closed.add (page.pageFile);
+    if (closed.isEmpty())
+        return;
+    backQueue.remove (closed);
+    if (closed.contains (shownFile))
+        shownFile.clear();                               // nor is it kept as it was left
+    tabs.closePages (closed);
+    if (onPageChanged)
+        onPageChanged();
+}
+
 void PageHost::openRecord (const PageRecord& page, bool fromHistory)
 {
     openPage ({ .file = page.pageFile, .params = page.params, .fromHistory = fromHistory });

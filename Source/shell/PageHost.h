@@ -25,6 +25,7 @@ public:
     void openFirstPage();
     bool goBack();                                       // false: the home page is on show and nothing lies behind it
     void closeOtherPages();                              // also out of the history
+    void closePagesUnless (const std::function<bool (const juce::String& file)>& isAllowed);
 
     juce::String getCurrentFile() const { return backQueue.getCurrentPage().pageFile; }
     bool isShowing (const juce::String& file) const { return ! hasFailed() && getCurrentFile() == file; }

@@ -267,6 +267,19 @@ void LabelPageComponent::setCurrentTabCaption (const juce::String& caption)
     resized();
 }
 
+void LabelPageComponent::closePages (const juce::StringArray& files)
+{
+    const bool closesCurrent = files.contains (getCurrentPage());
+    if (closesCurrent)
+        currentTab = nullptr;
+    std::erase_if (tabs, [&] (const auto& tab) { return files.contains (tab->getPage().pageFile); });
+    for (const auto& file : files)
+        CPageMgr::getInstance()->removePage (file);
+    resized();
+    if (closesCurrent && listener != nullptr)
+        listener->goBackAfterClose();
+}
+
 void LabelPageComponent::closeAllButFirst()
 {
     if (tabs.size() < 2)

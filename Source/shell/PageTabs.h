@@ -63,6 +63,7 @@ public:
     juce::String getCurrentPage() const;
     void refreshCurrentTab();                                                    // fetches its caption again
     void setCurrentTabCaption (const juce::String& caption);
+    void closePages (const juce::StringArray& files);                            // those not allowed any more
     void closeAllButFirst();                                                     // the pages are forgotten, and the first one is opened
     void setListener (Listener* newListener) { listener = newListener; }
 

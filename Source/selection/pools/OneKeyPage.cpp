@@ -4,7 +4,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/UsageRecords.h"
-#include "QZ_Common/UserChange.h"
+#include "QZ_Common/UserDialog.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -252,9 +252,8 @@ void CYIJianSanDiao::restoreDefault()
 juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::String& title, const juce::String& typed)
 {
     const SafePointer self (this);
-    const auto userCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [&input] { endDialog (input, dialogCancel); });
     input.setText (typed);
-    while (self != nullptr && runComponentInDialog (input, title) == dialogOk && self != nullptr)
+    while (self != nullptr && runUserDialog (input, title) == dialogOk && self != nullptr)
         switch (groups->checkName (input.getText()))
         {
             case GroupNameFault::none: return input.getText();
