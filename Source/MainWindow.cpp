@@ -55,8 +55,8 @@ void TaskbarComponent::timerCallback()
 
 void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (auto* window = dynamic_cast<juce::DocumentWindow*> (&listener); window != nullptr && event.mods.isLeftButtonDown())
-        window->toFront (true);
+    if (event.mods.isLeftButtonDown())
+        listener.onTrayDoubleClick();
 }
 
 MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce::Colour (0xff282d39), allButtons, true)

@@ -13,6 +13,7 @@ public:
     {
         virtual ~Listener() = default;
         virtual void onTrayMenuItem (int id) = 0;
+        virtual void onTrayDoubleClick() = 0;
     };
     enum MenuItem { exitItem = 2 };
 
@@ -45,6 +46,7 @@ public:
 
 private:
     void onTrayMenuItem (int id) override;
+    void onTrayDoubleClick() override { toFront (true); }
     bool isOnMenuBar (const juce::MouseEvent& event) const;
 
     juce::ComponentBoundsConstrainer limits;
