@@ -117,6 +117,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     g_signal_connect (plug, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);   // the program takes it out of one window and puts it into another
     gtk_container_add (GTK_CONTAINER (plug), GTK_WIDGET (view));
     gtk_window_set_default_size (GTK_WINDOW (plug), 800, 600);
+    gtk_widget_grab_focus (GTK_WIDGET (view));           // else the first Tab only leads into the page
 
     // Until the program takes it into its own window, this one is nobody's: out of sight, and none that a window manager
     // would put into a frame, from which it might come back hidden.
@@ -150,6 +151,7 @@ static void moveView (WebKitWebView* view, GtkWidget* to)
     g_object_ref (view);
     gtk_container_remove (GTK_CONTAINER (gtk_widget_get_parent (GTK_WIDGET (view))), GTK_WIDGET (view));
     gtk_container_add (GTK_CONTAINER (to), GTK_WIDGET (view));
+    gtk_widget_grab_focus (GTK_WIDGET (view));
     g_object_unref (view);
 }
 

@@ -191,11 +191,15 @@ CVideoWindow::~CVideoWindow() { clearSingletonInstance(); }
 
 void CVideoWindow::showVideo (const juce::String& address, const juce::String& title)
 {
-    if (! isVisible())
+    const bool shown = isVisible();
+    if (! shown)
         apply ({ .width = 900, .title = title });
     setMinimised (false);
     setName (title);
-    loadPage (address);
+    if (shown && address == getPageUrl())
+        toFront (true);                                  // the film goes on
+    else
+        loadPage (address);
 }
 
 void showIndicatorUsage (const juce::StringArray& names, const juce::String& title)

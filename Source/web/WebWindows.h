@@ -33,6 +33,7 @@ protected:
 
     void loadPage (const juce::String& urlTemplate);      // opens the window; nothing without an address
     void loadText (const juce::String& html);            // the program's own
+    const juce::String& getPageUrl() const { return pageUrl; }                   // as it was asked for
     void refreshUser();                                  // the page loads again for him
     void apply (const WebDialogParam& param);
     virtual void closed() {}
