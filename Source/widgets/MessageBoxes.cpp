@@ -19,6 +19,8 @@ void endDialog (juce::Component& content, int result)
 
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize, juce::Component* over)
 {
+    if (content.getLocalBounds().isEmpty())              // the toolkit wants one before there is a window
+        content.setSize (windowSize.x - 2, windowSize.y - 32);
     CQZCommonDialog dialog (title, &content);
     if (windowSize.isOrigin())
         windowSize = { content.getWidth() + 2, content.getHeight() + 32 };
