@@ -126,8 +126,6 @@ void PageHost::closePagesUnless (const std::function<bool (const juce::String& f
     if (closed.contains (shownFile))
         shownFile.clear();                               // nor is it kept as it was left
     tabs.closePages (closed);
-    if (onPageChanged)
-        onPageChanged();
 }
 
 void PageHost::openRecord (const PageRecord& page, bool fromHistory)

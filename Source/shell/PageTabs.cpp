@@ -276,8 +276,8 @@ void LabelPageComponent::closePages (const juce::StringArray& files)
     for (const auto& file : files)
         CPageMgr::getInstance()->removePage (file);
     resized();
-    if (closesCurrent && listener != nullptr)
-        listener->goBackAfterClose();
+    if (listener != nullptr)
+        listener->pageClosed (closesCurrent);
 }
 
 void LabelPageComponent::closeAllButFirst()

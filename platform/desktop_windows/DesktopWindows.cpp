@@ -164,15 +164,18 @@ struct DesktopWindows::Watch
 
     // Keys of the window itself would go to whatever part of it lies under the mouse, and a page is one.
     // A change "now" would defeat the window manager: the server drops what is older than the last change, and the keyboard of
-    // a window that is just opening comes with the time of the click. So this is never newer than what the manager told.
+    // a window that is just opening comes with the time of the click. So this is never newer than what the manager told; call-outs
+    // and menus, which it leaves alone, take it at once.
     void giveKeys (::Display* display, Window window, int revert, Time time)
     {
         auto* peer = findPeer (window);
         const auto keys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
         if (time != CurrentTime)
             focusTime = time;
+        else if (peer == nullptr || isManaged (*peer))
+            time = focusTime;
         if (takesKeys (window))
-            giveFocus (display, keys != 0 ? keys : window, revert, focusTime);
+            giveFocus (display, keys != 0 ? keys : window, revert, time);
     }
 
     // The toolkit gives the keyboard to each window that is clicked, wanted or not.
