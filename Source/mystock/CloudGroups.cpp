@@ -37,7 +37,7 @@ CloudGroups::CloudGroups (const juce::String& user, Groups& localGroups, std::fu
     : userId (user), groups (localGroups), onChanged (std::move (changedElsewhere))
 {
     for (const auto& group : groups)
-        known.push_back ({ group.name.text, group.name.text, group.codes, ++lastId });
+        getKnown (group.name.text).there = { group.name.text, group.codes };
     restoreUnsent();
     localGroups = groups;
     start();
@@ -49,69 +49,71 @@ CloudGroups::~CloudGroups()
 }
 
 //==============================================================================
-bool CloudGroups::differs (const MyStockGroup& group, const Known& entry) const
+bool CloudGroups::differs (const Known& entry) const
 {
-    return entry.serverName != group.name.text || entry.codes != group.codes;
+    const auto* group = findGroup (entry.name);
+    return group == nullptr || entry.overtaken || entry.there.name != entry.name || entry.there.codes != group->codes;
 }
 
+// All groups are stored as soon as one differs: the other copy on this machine may be older.
 void CloudGroups::restoreUnsent()
 {
-    const auto unsent = CustomMgr::getInstance()->getValue (unsentKey);
-    for (const auto& entry : readElements (unsent, "changed"))
+    const auto entries = readElements (CustomMgr::getInstance()->getValue (unsentKey), "groups");
+    if (entries.isEmpty())
+        return;
+    const auto readCopy = [] (const juce::var& copy) { return Copy { readText (copy, "name"), splitCodes (readText (copy, "codes")) }; };
+    groups.clear();
+    known.clear();
+    for (const auto& entry : entries)
     {
-        const auto name = readText (entry, "name"), serverName = readText (entry, "serverName");
-        if (name.isEmpty())
-            continue;
-        if (serverName.isNotEmpty() && serverName != name && findKnown (name) == nullptr)
-            if (auto* old = findGroup (serverName))      // renamed, but the local copy is older
-            {
-                findKnown (serverName)->name = name;
-                old->name = GroupName (name);
-            }
-        auto& record = getKnown (name);
-        record.serverName = serverName;
-        record.codes = splitCodes (readText (entry, "serverCodes"));
-        if (findGroup (name) == nullptr)
-            groups.push_back ({ GroupName (name) });
-        findGroup (name)->codes = splitCodes (readText (entry, "codes"));
-    }
-    for (const auto& name : readElements (unsent, "deleted"))
-    {
-        removeHere (name.toString());
-        deletions.add (name.toString());
+        const auto here = readCopy (entry);
+        known.push_back ({ .id = ++lastId, .name = here.name, .there = readCopy (entry["there"]), .sent = readCopy (entry["sent"]) });
+        if (here.name.isNotEmpty())
+            groups.push_back ({ GroupName (here.name), here.codes });
     }
 }
 
 void CloudGroups::storeUnsent()
 {
-    juce::Array<juce::var> changes, deleted;
-    for (const auto& group : groups)
-        if (const auto& record = getKnown (group.name.text); differs (group, record))
-        {
-            auto entry = std::make_unique<juce::DynamicObject>();
-            entry->setProperty ("name", group.name.text);
-            entry->setProperty ("codes", group.codes.joinIntoString (","));
-            entry->setProperty ("serverName", record.serverName);
-            entry->setProperty ("serverCodes", record.codes.joinIntoString (","));
-            changes.add (entry.release());
-        }
-    for (const auto& name : deletions)
-        deleted.add (name);
+    const auto write = [] (const Copy& copy)
+    {
+        auto object = std::make_unique<juce::DynamicObject>();
+        object->setProperty ("name", copy.name);
+        object->setProperty ("codes", copy.codes.joinIntoString (","));
+        return object.release();
+    };
+    juce::Array<juce::var> entries;
+    const auto add = [&] (const Known& entry, const juce::StringArray& codes)
+    {
+        auto* object = write ({ entry.name, codes });
+        entries.add (object);
+        object->setProperty ("there", write (entry.there));
+        object->setProperty ("sent", write (entry.sent));
+    };
+
+    if (std::any_of (known.begin(), known.end(), [this] (const Known& entry) { return differs (entry); }))
+    {
+        for (const auto& group : groups)
+            add (getKnown (group.name.text), group.codes);
+        for (const auto& entry : known)
+            if (entry.name.isEmpty())
+                add (entry, {});
+    }
 
     auto unsent = std::make_unique<juce::DynamicObject>();
-    if (! changes.isEmpty())
-        unsent->setProperty ("changed", changes);
-    if (! deleted.isEmpty())
-        unsent->setProperty ("deleted", deleted);
+    if (! entries.isEmpty())
+        unsent->setProperty ("groups", entries);
     auto* archive = CustomMgr::getInstance();
-    if (! unsent->getProperties().isEmpty() || ! archive->getValue (unsentKey).isVoid())
+    if (! entries.isEmpty() || ! archive->getValue (unsentKey).isVoid())
         archive->setValue (unsentKey, unsent.release());
 }
 
 //==============================================================================
 void CloudGroups::start()
 {
-    listRead = sending = false;
+    listRead = listDoubtful = false;
+    sending = 0;
+    refusedAgain.cancel();
     const int number = ++connection;
     const auto guarded = [this, number] (auto function)
     {
@@ -132,7 +134,10 @@ void CloudGroups::start()
 void CloudGroups::lost()
 {
     ++connection;
-    listRead = sending = false;
+    listRead = false;
+    answerLost = answerLost || sending != 0;
+    sending = 0;
+    refusedAgain.cancel();
     zxg::unsubscribe (userId.toStdString());
     renewal.ended();
 }
@@ -148,45 +153,42 @@ void CloudGroups::listArrived (const std::string& json)
         lost();                                          // sending without knowing them could empty them
         return;
     }
-    renewal.dataArrived();
 
-    Groups joined;
-    juce::StringArray named;
+    findLostAnswers (object->getProperties());
+    juce::StringArray order { getMyStockGroupName() };
     for (const auto& [serverName, codes] : object->getProperties())
+        order.addIfNotAlreadyThere (join (serverName.toString(), splitCodes (codes.toString())), true);
+    const auto place = [&] (const MyStockGroup& group)
     {
-        named.add (serverName.toString());
-        if (deletions.contains (serverName.toString()))
-            continue;
-        juce::String name;
-        const auto content = join (serverName.toString(), splitCodes (codes.toString()), name);
-        if (auto* group = findGroup (name))
-            group->codes = content;
-        else
-            groups.push_back ({ GroupName (name), content });
-        const auto isThere = [&] (const MyStockGroup& g) { return g.isCalled (GroupName (name)); };
-        if (std::none_of (joined.begin(), joined.end(), isThere))
-            joined.push_back (*findGroup (name));
-        else
-            std::find_if (joined.begin(), joined.end(), isThere)->codes = content;
-    }
-    for (const auto& group : groups)
-        if (std::none_of (joined.begin(), joined.end(), [&] (const MyStockGroup& g) { return g.isCalled (group.name); }))
-        {
-            joined.push_back (group);
-            auto& record = getKnown (group.name.text);
-            if (isDefault (group.name.text) || differs (group, record))
-                record.serverName.clear();               // it has to be made there
-        }
-    std::stable_partition (joined.begin(), joined.end(), [] (const MyStockGroup& g) { return isDefault (g.name.text); });
-    for (int i = deletions.size(); --i >= 0;)
-        if (! named.contains (deletions[i]))
-            deletions.remove (i);
+        const int found = order.indexOf (group.name.text, true);
+        return found < 0 ? order.size() : found;
+    };
+    std::stable_sort (groups.begin(), groups.end(), [&] (const auto& a, const auto& b) { return place (a) < place (b); });
 
-    groups = joined;
     listRead = true;
-    storeUnsent();
     onChanged (groups);
     sendNext();
+    storeUnsent();
+}
+
+// Requests whose answers never came were carried out, or not; and what the server no longer has is made there again.
+void CloudGroups::findLostAnswers (const juce::NamedValueSet& list)
+{
+    const auto has = [&] (const juce::String& name) { return name.isNotEmpty() && list.contains (name); };
+    for (auto& entry : known)
+    {
+        const auto sent = std::exchange (entry.sent, {});
+        if (has (sent.name) && (sent.name == entry.there.name || ! has (entry.there.name)))
+        {
+            entry.there.name = sent.name;
+            if (splitCodes (list[sent.name].toString()) == sent.codes)
+                entry.there.codes = sent.codes;
+        }
+        if (! has (entry.there.name))
+            entry.there = {};
+        entry.refused = entry.overtaken = false;
+    }
+    forgetDeleted();
 }
 
 void CloudGroups::pushArrived (const std::string& json)
@@ -197,73 +199,64 @@ void CloudGroups::pushArrived (const std::string& json)
     path.removeEmptyStrings();
     if (push.kind == NodePush::none || ! listRead || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
         return;                                          // before the list: it is in there
-    renewal.dataArrived();
 
     const auto serverName = path[path.size() - 1];
     if (push.kind == NodePush::deleted)
-    {
-        deletions.removeString (serverName);
         removeHere (serverName);
-    }
     else
-    {
-        juce::String name;
-        const auto codes = join (serverName, splitCodes (push.content), name);
-        if (auto* group = findGroup (name))
-            group->codes = codes;
-        else
-            groups.push_back ({ GroupName (name), codes });
-    }
-    storeUnsent();
+        join (serverName, splitCodes (push.content));
     onChanged (groups);
     sendNext();
+    storeUnsent();
 }
 
-// What a group holds now that the server has these codes, and how it is called here.
-juce::StringArray CloudGroups::join (const juce::String& serverName, const juce::StringArray& codes, juce::String& localName)
+// The server has these codes in a group: they come together with what was changed here.
+juce::String CloudGroups::join (const juce::String& serverName, const juce::StringArray& codes)
 {
-    auto* record = findOnServer (serverName);
-    if (record == nullptr)
+    auto* entry = findOnServer (serverName);
+    if (entry == nullptr)
     {
-        record = &getKnown (serverName);                 // new, or made on both sides
-        if (record->serverName.isNotEmpty() && record->serverName != serverName)
-            deletions.addIfNotAlreadyThere (record->serverName);                 // renamed here to what the other side has already
-        record->serverName = serverName;
-        record->codes.clear();
+        entry = &getKnown (serverName);                  // new, or made on both sides
+        if (const auto former = std::exchange (entry->there, {}); former.name.isNotEmpty())
+        {
+            known.push_back ({ .id = ++lastId, .there = former });               // renamed here to what the other side has already
+            entry = findKnown (serverName);
+        }
     }
-    localName = record->name;
-    const auto* group = findGroup (localName);
-    const auto result = group != nullptr ? joinChanges (record->codes, group->codes, codes) : codes;
-    record->codes = codes;
-    ++record->pushes;
-    return result;
+    const auto before = std::exchange (entry->there, { serverName, codes }).codes;
+    entry->overtaken = entry->id == sending;
+    if (entry->name.isEmpty())
+        return {};
+    if (auto* group = findGroup (entry->name))
+        group->codes = joinChanges (before, group->codes, codes);
+    else
+        groups.push_back ({ GroupName (entry->name), codes });
+    return entry->name;
 }
 
 void CloudGroups::removeHere (const juce::String& serverName)
 {
-    auto* record = findOnServer (serverName);
-    if (record == nullptr)
+    auto* entry = findOnServer (serverName);
+    if (entry == nullptr)
         return;
-    const auto name = record->name;
-    if (isDefault (name))                                // it always exists: only its content goes
+    entry->there = {};
+    if (isDefault (entry->name))                         // it always exists: only its content goes
     {
-        record->codes.clear();
-        record->serverName.clear();
-        if (auto* group = findGroup (name))
+        if (auto* group = findGroup (entry->name))
             group->codes.clear();
         return;
     }
-    std::erase_if (known, [&] (const Known& k) { return k.name == name; });
-    std::erase_if (groups, [&] (const MyStockGroup& g) { return g.name.text == name; });
+    std::erase_if (groups, [name = std::exchange (entry->name, {})] (const MyStockGroup& g) { return g.name.text == name; });
+    forgetDeleted();
 }
 
 //==============================================================================
 void CloudGroups::renamed (const GroupName& oldName, const GroupName& newName)
 {
-    if (auto* record = findKnown (oldName.text))
+    if (auto* entry = findKnown (oldName.text))
     {
-        record->name = newName.text;
-        record->refused = false;
+        entry->name = newName.text;
+        entry->refused = false;
     }
 }
 
@@ -273,80 +266,109 @@ void CloudGroups::changed (const Groups& newGroups)
         if (const auto* former = findGroup (group.name.text); former == nullptr || former->codes != group.codes)
             getKnown (group.name.text).refused = false;
     groups = newGroups;
-    for (const auto& record : known)
-        if (findGroup (record.name) == nullptr && record.serverName.isNotEmpty())
-            deletions.addIfNotAlreadyThere (record.serverName);
-    std::erase_if (known, [this] (const Known& record) { return findGroup (record.name) == nullptr; });
-    storeUnsent();
+    for (auto& entry : known)
+        if (entry.name.isNotEmpty() && findGroup (entry.name) == nullptr)
+        {
+            entry.name.clear();
+            entry.refused = false;
+        }
+    forgetDeleted();
     sendNext();
+    storeUnsent();
 }
 
-// One request at a time, so that the server gets the changes in their order. Nothing here waits for it.
+// One request at a time. Deletions and new names come first, since they make room for others; nothing here waits for the server.
 void CloudGroups::sendNext()
 {
-    if (! listRead || sending)
+    if (! listRead || sending != 0)
         return;
-
-    const auto user = userId.toStdString();
-    if (! deletions.isEmpty())
+    if (listDoubtful)
     {
-        const auto name = deletions[0];
-        send ([&] (auto answer) { zxg::remove (user, urlEncode (name).toStdString(), answer); },
-              [name] (CloudGroups& self, bool) { self.deletions.removeString (name); });
+        start();
+        return;
+    }
+    if (sendDeletion() || sendName() || sendCodes())
+        return;
+    if (std::exchange (answerLost, false))
+    {
+        start();
         return;
     }
 
-    for (const auto& group : groups)
+    renewal.dataArrived();
+    if (std::none_of (known.begin(), known.end(), [] (const Known& entry) { return entry.refused; }))
     {
-        auto& record = getKnown (group.name.text);
-        const auto name = group.name.text;
-        const auto encoded = urlEncode (name).toStdString();
-        if (record.refused || ! differs (group, record))
-            continue;
-
-        if (record.serverName.isNotEmpty() && record.serverName != name)
-            send ([&] (auto answer) { zxg::rename (user, encoded, urlEncode (record.serverName).toStdString(), answer); },
-                  [name, oldName = record.serverName] (CloudGroups& self, bool accepted)
-                  {
-                      auto* entry = self.findOnServer (oldName);
-                      if (entry == nullptr)
-                          return;
-                      entry->serverName = accepted ? name : juce::String();
-                      if (! accepted)                    // sent as a new one instead
-                          self.deletions.addIfNotAlreadyThere (oldName);
-                  });
-        else
-        {
-            const auto confirmed = [name, id = record.id, codes = group.codes, pushes = record.pushes] (CloudGroups& self, bool accepted)
-            {
-                // Meanwhile the user may have renamed or deleted it.
-                const auto entry = std::find_if (self.known.begin(), self.known.end(), [id] (const Known& k) { return k.id == id; });
-                if (entry == self.known.end())
-                {
-                    if (accepted)
-                        self.deletions.addIfNotAlreadyThere (name);
-                    return;
-                }
-                entry->refused = ! accepted && entry->name == name;
-                if (accepted && entry->pushes == pushes) // otherwise nobody knows which of the two came later
-                {
-                    entry->serverName = name;
-                    entry->codes = codes;
-                }
-            };
-            if (group.codes.isEmpty() && record.serverName.isEmpty())
-                send ([&] (auto answer) { zxg::add (user, encoded, answer); }, confirmed);
-            else
-                send ([&] (auto answer) { zxg::replace (user, encoded, toLibrary (group.codes), answer); }, confirmed);
-        }
-        return;
+        refusedAgain.cancel();
+        refusedAgain.dataArrived();
     }
+    else if (! refusedAgain.isWaiting())
+        refusedAgain.ended();
 }
 
-template <typename Request, typename Confirmed> void CloudGroups::send (Request request, Confirmed confirmed)
+bool CloudGroups::sendDeletion()
 {
-    sending = true;
-    request (toMessageThread (*this, [number = connection, confirmed] (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+    for (auto& entry : known)
+        if (entry.name.isEmpty() && ! entry.refused)
+            return send (entry, {}, [&] (auto answer) { zxg::remove (userId.toStdString(), urlEncode (entry.there.name).toStdString(), answer); });
+    return false;
+}
+
+bool CloudGroups::sendName()
+{
+    Known* inTheWay = nullptr;
+    for (auto& entry : known)
+        if (entry.name.isNotEmpty() && entry.there.name.isNotEmpty() && entry.there.name != entry.name && ! entry.refused)
+        {
+            auto* other = findOnServer (entry.name);
+            if (other == nullptr)
+                return sendRename (entry, entry.name);
+            if (! other->refused)
+                inTheWay = other;
+        }
+    if (inTheWay == nullptr)
+        return false;
+
+    auto spare = inTheWay->there.name;                   // groups that exchange their names: one steps aside
+    while (findOnServer (spare) != nullptr || findGroup (spare) != nullptr)
+        spare << "~";
+    return sendRename (*inTheWay, spare);
+}
+
+bool CloudGroups::sendRename (Known& entry, const juce::String& newName)
+{
+    return send (entry, { newName, entry.there.codes }, [&] (auto answer)
+    {
+        zxg::rename (userId.toStdString(), urlEncode (newName).toStdString(), urlEncode (entry.there.name).toStdString(), answer);
+    });
+}
+
+bool CloudGroups::sendCodes()
+{
+    for (const auto& group : groups)
+    {
+        auto& entry = getKnown (group.name.text);
+        const bool isNew = entry.there.name.isEmpty();
+        if (entry.refused || (isNew ? findOnServer (entry.name) != nullptr : ! entry.overtaken && entry.there.codes == group.codes))
+            continue;
+        const auto name = isNew ? entry.name : entry.there.name;
+        return send (entry, { name, group.codes }, [&] (auto answer)
+        {
+            const auto user = userId.toStdString(), encoded = urlEncode (name).toStdString();
+            if (isNew && group.codes.isEmpty())
+                zxg::add (user, encoded, answer);
+            else
+                zxg::replace (user, encoded, toLibrary (group.codes), answer);
+        });
+    }
+    return false;
+}
+
+template <typename Request> bool CloudGroups::send (Known& entry, const Copy& result, Request request)
+{
+    entry.sent = result;
+    entry.overtaken = false;
+    sending = entry.id;
+    request (toMessageThread (*this, [number = connection] (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (number != self.connection)
             return;
@@ -358,11 +380,32 @@ template <typename Request, typename Confirmed> void CloudGroups::send (Request 
         const bool accepted = readInt (parseJson (json), "code") == 200;
         if (! accepted)
             getLogger().warn ("The server refused a change of the watch lists: {}", json);
-        self.sending = false;
-        confirmed (self, accepted);
-        self.storeUnsent();
-        self.sendNext();
+        self.answered (accepted);
     }));
+    return true;
+}
+
+void CloudGroups::answered (bool accepted)
+{
+    const auto entry = std::find_if (known.begin(), known.end(), [this] (const Known& k) { return k.id == sending; });
+    const auto sent = std::exchange (entry->sent, {});
+    sending = 0;
+    entry->refused = ! accepted;
+    if (accepted && ! entry->overtaken)
+        entry->there = sent;
+    else if (accepted)
+    {
+        entry->there.name = sent.name;
+        listDoubtful = sent.name.isEmpty();              // deleted here, changed there
+    }
+    forgetDeleted();
+    sendNext();
+    storeUnsent();
+}
+
+void CloudGroups::forgetDeleted()
+{
+    std::erase_if (known, [this] (const Known& entry) { return entry.name.isEmpty() && entry.there.name.isEmpty() && entry.id != sending; });
 }
 
 //==============================================================================
@@ -372,22 +415,25 @@ CloudGroups::Known* CloudGroups::findKnown (const juce::String& name)
     return found == known.end() ? nullptr : &*found;
 }
 
+// The server tells "a" from "A". What is on its way counts as there.
 CloudGroups::Known* CloudGroups::findOnServer (const juce::String& serverName)
 {
-    const auto found = std::find_if (known.begin(), known.end(), [&] (const Known& k) { return k.serverName.equalsIgnoreCase (serverName); });
+    const auto found = std::find_if (known.begin(), known.end(), [&] (const Known& k) { return k.there.name == serverName || k.sent.name == serverName; });
     return found == known.end() ? nullptr : &*found;
 }
 
 CloudGroups::Known& CloudGroups::getKnown (const juce::String& name)
 {
-    if (auto* record = findKnown (name))
-        return *record;
-    known.push_back ({ .name = name, .id = ++lastId });
+    if (auto* entry = findKnown (name))
+        return *entry;
+    known.push_back ({ .id = ++lastId, .name = name });
     return known.back();
 }
 
-MyStockGroup* CloudGroups::findGroup (const juce::String& name)
+const MyStockGroup* CloudGroups::findGroup (const juce::String& name) const
 {
     const auto found = std::find_if (groups.begin(), groups.end(), [&] (const MyStockGroup& g) { return g.name.text.equalsIgnoreCase (name); });
     return found == groups.end() ? nullptr : &*found;
 }
+
+MyStockGroup* CloudGroups::findGroup (const juce::String& name) { return const_cast<MyStockGroup*> (std::as_const (*this).findGroup (name)); }

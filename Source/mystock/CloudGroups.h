@@ -23,32 +23,43 @@ public:
     void changed (const Groups& groups);                                         // by the user of this program
 
 private:
-    struct Known                                         // what the server has of a group
+    struct Copy { juce::String name {}; juce::StringArray codes {}; };           // a group on the server; without a name: none
+
+    struct Known
     {
-        juce::String name {}, serverName {};             // here; there, empty: not yet
-        juce::StringArray codes {};                      // there
-        int  id = 0;                                     // stays when the name changes
-        int  pushes = 0;                                 // from other devices
-        bool refused = false;                            // the server didn't take it: not sent again before the next change
+        int id = 0;                                      // stays when the name changes
+        juce::String name {};                            // here; empty: deleted here, but not there yet
+        Copy there {};
+        Copy sent {};                                    // what the request on its way makes of it
+        bool refused = false;                            // not sent again before the next change or the next reading of the list
+        bool overtaken = false;                          // another device changed it while a request was on its way: nobody knows which came later
     };
 
     void restoreUnsent();
     void storeUnsent();
-    bool differs (const MyStockGroup& group, const Known& known) const;
+    bool differs (const Known& known) const;
 
     void start();
     void lost();                                         // asks again later
     void listArrived (const std::string& json);
+    void findLostAnswers (const juce::NamedValueSet& list);
     void pushArrived (const std::string& json);
-    juce::StringArray join (const juce::String& serverName, const juce::StringArray& codes, juce::String& localName);
+    juce::String join (const juce::String& serverName, const juce::StringArray& codes);      // how it is called here; empty: deleted
     void removeHere (const juce::String& serverName);
 
     void sendNext();
-    template <typename Request, typename Confirmed> void send (Request request, Confirmed confirmed);
+    bool sendDeletion();
+    bool sendName();
+    bool sendCodes();
+    bool sendRename (Known& known, const juce::String& newName);
+    template <typename Request> bool send (Known& known, const Copy& result, Request request);
+    void answered (bool accepted);
+    void forgetDeleted();
 
     Known* findKnown (const juce::String& name);
     Known* findOnServer (const juce::String& serverName);
     Known& getKnown (const juce::String& name);
+    const MyStockGroup* findGroup (const juce::String& name) const;
     MyStockGroup* findGroup (const juce::String& name);
 
     const juce::String userId;
@@ -56,10 +67,13 @@ private:
     std::function<void (const Groups&)> onChanged;
     std::vector<Known> known;
     int lastId = 0;
-    juce::StringArray deletions;                         // names on the server
-    bool listRead = false, sending = false;
+    int  sending = 0;                                    // the id of the group whose request is on its way
+    bool listRead = false;
+    bool listDoubtful = false;                           // read again before the next request
+    bool answerLost = false;                             // its request may have been carried out after the list was read: once all is sent, it is read again
     int  connection = 0;                                 // answers to earlier ones are void
     Renewal renewal { [this] { start(); } };
+    Renewal refusedAgain { [this] { listDoubtful = true; sendNext(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CloudGroups)
     JUCE_DECLARE_NON_COPYABLE (CloudGroups)

@@ -1,6 +1,8 @@
 // The watch lists of a user: his changes, those of his other devices, and a server that isn't always there.
 #include "WatchListTest.h"
 
+#include "QZ_Common/Renewal.h"
+
 using library_test::control;
 using R = WatchListResult;
 
@@ -103,6 +105,85 @@ TEST_F (WatchLists_, ChangesWithoutConnectionReachTheServerLater)
     restart();                                           // connected again
     EXPECT_EQ (here(), "自选股=SH600519,SH600000;乙=SZ000002"_s);
     EXPECT_TRUE (waitUntil ([] { return onServer ("10004") == "自选股=SH600519,SH600000;乙=SZ000002"_s; })) << onServer ("10004");
+}
+
+TEST_F (WatchLists_, ExchangedNamesAndRefusedRequestsLoseNothing)
+{
+    const GroupName a ("长线"_s), b ("观察"_s), other ("tmp"_s);
+    for (const auto& [name, code] : { std::pair (a, "SH600000"), std::pair (b, "SZ000001") })
+    {
+        manager().createGroup (name);
+        manager().addStock (code, name);
+    }
+    ASSERT_TRUE (waitUntil ([] { return onServer ("10004") == here(); }));
+
+    manager().renameGroup (a, other);
+    manager().renameGroup (b, a);
+    manager().renameGroup (other, b);
+    EXPECT_EQ (here(), "自选股=;观察=SH600000;长线=SZ000001"_s);
+    EXPECT_TRUE (waitUntil ([] { return onServer ("10004") == here(); })) << onServer ("10004");
+
+    juce::File::getCurrentWorkingDirectory().getChildFile ("refused.json").replaceWithText ("{\"code\":500}");
+    control ("next zxg::replace times=2 json=refused.json");
+    manager().addStock ("SZ000002", a);
+    manager().createGroup (other);
+    EXPECT_TRUE (waitUntil ([] { return onServer ("10004") == "自选股=;观察=SH600000;长线=SZ000001;tmp="_s; })) << "one that is refused holds up no other";
+    EXPECT_TRUE (waitUntil ([] { return onServer ("10004") == here(); })) << onServer ("10004");
+}
+
+TEST_F (WatchLists_, AServerWithAFullDiskGetsTheChangesLater)
+{
+    const auto block = juce::File::getCurrentWorkingDirectory().getChildFile ("market/accounts/watchlists.json.tmp");
+    ASSERT_TRUE (block.getChildFile ("x").create().wasOk());                     // nothing can be written beside the old file
+    manager().addStock ("SH600000", own);
+    runMessageLoop (100);
+    EXPECT_EQ (onServer ("10004"), "自选股="_s) << "what isn't stored isn't told as stored";
+    block.deleteRecursively();
+    EXPECT_TRUE (waitUntil ([] { return onServer ("10004") == "自选股=SH600000"_s; })) << onServer ("10004");
+}
+
+// Whatever the user does, whenever the connection goes: his groups stay as he left them, and the server gets the same.
+TEST_F (WatchLists_, AnyOrderOfChangesReachesTheServer)
+{
+    const auto sorted = [] (const juce::String& groups)                          // a request that was carried out late may change their order
+    {
+        auto list = juce::StringArray::fromTokens (groups, ";", {});
+        list.sort (false);
+        return list.joinIntoString (";");
+    };
+    const juce::StringArray names { "甲"_s, "乙"_s, "丙"_s, "丁"_s }, codes { "SH600000", "SZ000001", "SZ000002", "SH600519" };
+    for (int seed = 1; seed <= 25; ++seed)
+    {
+        juce::Random random (seed);
+        const auto anyOf = [&] (const juce::StringArray& list) { return list[random.nextInt (list.size())]; };
+        for (int step = 0; step < 40; ++step)
+        {
+            const GroupName group (anyOf (names));
+            switch (random.nextInt (12))
+            {
+                case 0: case 1: manager().createGroup (group); break;
+                case 2:         manager().deleteGroup (group); break;
+                case 3: case 4: case 5: case 6: manager().renameGroup (group, GroupName (anyOf (names))); break;
+                case 7: case 8: manager().addStock (anyOf (codes), group); break;
+                case 9:         manager().removeStock (anyOf (codes), group); break;
+                case 10:        runMessageLoop (random.nextInt (30)); break;
+                case 11:
+                    if (const int what = random.nextInt (6); what == 0)
+                        control ("drop");
+                    else if (what == 1 && control ("restore").exitCode == 0)
+                        Renewal::connectionIsBack();
+                    else if (what == 2 && seed % 5 == 0)
+                        restart();
+                    break;
+            }
+        }
+        const auto wanted = here();
+        control ("restore");
+        runMessageLoop (20);
+        Renewal::connectionIsBack();
+        ASSERT_TRUE (waitUntil ([] { return onServer ("10004") == here(); }, 20'000)) << "seed " << seed << "\n" << here() << "\n" << onServer ("10004");
+        ASSERT_EQ (sorted (here()), sorted (wanted)) << "seed " << seed;
+    }
 }
 
 TEST_F (WatchLists_, BothSidesOfALostConnectionAreJoined)
