@@ -2,12 +2,11 @@
 
 #include <cerrno>
 #include <cstring>
-#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <sys/stat.h>
-#include <unistd.h>
 
+#include "platform/files/SafeFile.h"
 #include "runtime/Log.h"
 
 namespace runtime
@@ -37,29 +36,9 @@ std::optional<std::string> readFile (const std::string& path, size_t limit)
 
 bool writeFile (const std::string& path, const std::string& content, int mode)
 {
-    const auto beside = path + ".new";
-    unlink (beside.c_str());
-    const int file = open (beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, static_cast<mode_t> (mode));
-    size_t written = 0;
-    while (file >= 0 && written < content.size())
-    {
-        const auto count = write (file, content.data() + written, content.size() - written);
-        if (count < 0 && errno == EINTR)
-            continue;
-        if (count <= 0)
-            break;
-        written += static_cast<size_t> (count);
-    }
-
-    const bool complete = file >= 0 && written == content.size();
-    auto reason = errno;
-    const bool closed = file < 0 || close (file) == 0;
-    if (complete && closed && rename (beside.c_str(), path.c_str()) == 0)
+    if (safe_file::replace (path, content, mode))
         return true;
-    if (complete)
-        reason = errno;
-    unlink (beside.c_str());
-    log (path + " was not saved: " + std::strerror (reason));
+    log (path + " was not saved: " + std::strerror (errno));
     return false;
 }
 
@@ -78,9 +57,7 @@ bool appendLine (const std::string& path, const std::string& line, size_t limit)
 
 void setAside (const std::string& path)
 {
-    std::error_code error;
-    fs::rename (path, path + ".unreadable", error);
-    log (path + " can't be read" + (error ? "" : "; it now lies in " + path + ".unreadable"));
+    log (path + " can't be read" + (safe_file::setAside (path) ? "; it is kept as .bad" : ""));
 }
 
 std::string fileNameFor (const std::string& text)

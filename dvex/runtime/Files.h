@@ -8,8 +8,8 @@ namespace runtime
 {
 bool makeFolder (const std::string& path, int mode = 0755);                // with its parents; false: not there afterwards
 std::optional<std::string> readFile (const std::string& path, size_t limit = 64'000'000);
-bool writeFile (const std::string& path, const std::string& content, int mode = 0644);   // a failure is logged
+bool writeFile (const std::string& path, const std::string& content, int mode = 0644);   // false, and logged: the old content is still there
 bool appendLine (const std::string& path, const std::string& line, size_t limit);        // the file starts anew at the limit
-void setAside (const std::string& path);                                   // <path>.unreadable
+void setAside (const std::string& path);                                   // <path>.bad, .bad2 and so on
 std::string fileNameFor (const std::string& text);                         // letters, digits and _ only
 }

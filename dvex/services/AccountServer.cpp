@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/Log.h"
+
 namespace service
 {
 using runtime::Fields;
@@ -122,7 +124,7 @@ json::Value logout (Library& library, const Fields& fields)
 {
     const auto hash = hashOf (need (fields, "token"));
     if (const auto account = library.accounts.byToken (fields.at ("token")))
-        library.accounts.change (account->userid, [&] (Account& a) { std::erase_if (a.sessions, [&] (const Session& s) { return s.tokenHash == hash; }); });
+        library.accounts.changeSessions (account->userid, [&] (auto& sessions) { std::erase_if (sessions, [&] (const Session& s) { return s.tokenHash == hash; }); });
     return json::Object();
 }
 
@@ -192,7 +194,7 @@ json::Value recoverPassword (Library& library, const Fields& fields)
     const auto& password = needNewPassword (fields);
     needCode (library, fields, "forget");
     library.accounts.setPassword (account->userid, password);
-    library.accounts.change (account->userid, [] (Account& a) { a.sessions.clear(); });
+    library.accounts.changeSessions (account->userid, [] (auto& sessions) { sessions.clear(); });
     return json::Object();
 }
 
@@ -203,9 +205,9 @@ json::Value changePassword (Library& library, const Fields& fields)
     if (! AccountStore::isPassword (account, need (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
     library.accounts.setPassword (account.userid, password);
-    library.accounts.change (account.userid, [hash = hashOf (fields.at ("token"))] (Account& a)
+    library.accounts.changeSessions (account.userid, [hash = hashOf (fields.at ("token"))] (auto& sessions)
     {
-        std::erase_if (a.sessions, [&] (const Session& s) { return s.tokenHash != hash; });
+        std::erase_if (sessions, [&] (const Session& s) { return s.tokenHash != hash; });
     });
     return json::Object();
 }
@@ -221,8 +223,8 @@ json::Value bindPhone (Library& library, const Fields& fields)
     needCode (library, fields, "bind");
     if (owner && owner->userid != account.userid)
     {
-        library.accounts.remove (account.userid);
         library.accounts.change (owner->userid, [&] (Account& a) { a.unionid = account.unionid; });
+        library.accounts.remove (account.userid);
         return signedIn (library, *library.accounts.byUserId (owner->userid), fields);
     }
     library.accounts.change (account.userid, [&] (Account& a) { a.phone = phone; });
@@ -285,6 +287,11 @@ std::string answerAccountRequest (Library& library, const std::string& path, con
     catch (const Refusal& refused)
     {
         return refusal (refused.code, refused.message);
+    }
+    catch (const std::exception& error)
+    {
+        runtime::log (name + " failed: " + error.what());
+        return refusal (500, "服务器繁忙，请稍后再试");
     }
 }
 }

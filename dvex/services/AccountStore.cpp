@@ -183,13 +183,13 @@ void AccountStore::makeSamples()
     }
 }
 
-void AccountStore::save()
+bool AccountStore::save()
 {
     json::Array list;
     for (const auto& account : accounts)
         list.add (written (account));
     runtime::makeFolder (folder, 0700);
-    runtime::writeFile (accountsFile, json::Object { { "lastUserId", lastUserId }, { "accounts", list } }.text(), 0600);
+    return runtime::writeFile (accountsFile, json::Object { { "lastUserId", lastUserId }, { "accounts", list } }.text(), 0600);
 }
 
 void AccountStore::saveSamples()
@@ -248,9 +248,25 @@ bool AccountStore::change (const std::string& userid, const std::function<void (
     auto* account = findLocked (userid);
     if (account == nullptr)
         return false;
+    const auto former = *account;
     apply (*account);
-    save();
+    if (! save())
+    {
+        *account = former;
+        throw std::runtime_error ("The account can't be saved");
+    }
     return true;
+}
+
+void AccountStore::changeSessions (const std::string& userid, const std::function<void (std::vector<Session>&)>& apply)
+{
+    std::lock_guard lock (mutex);
+    loadLocked();
+    if (auto* account = findLocked (userid))
+    {
+        apply (account->sessions);
+        save();
+    }
 }
 
 Account AccountStore::create (Account account)
@@ -263,7 +279,11 @@ Account AccountStore::create (Account account)
     if (account.nickName.empty())
         account.nickName = "用户" + account.userid;
     accounts.push_back (account);
-    save();
+    if (! save())
+    {
+        accounts.pop_back();
+        throw std::runtime_error ("The account can't be saved");
+    }
     return account;
 }
 
@@ -282,21 +302,21 @@ void AccountStore::setPassword (const std::string& userid, const std::string& pa
     {
         account.salt = salt;
         account.passwordHash = hash;
-        if (const auto sample = samplePasswords.find (account.phone); sample != samplePasswords.end())
-        {
-            sample->second.clear();                      // a password that somebody chose is written nowhere
-            saveSamples();
-        }
     });
+
+    std::lock_guard lock (mutex);
+    const auto* account = findLocked (userid);
+    if (const auto sample = account != nullptr ? samplePasswords.find (account->phone) : samplePasswords.end(); sample != samplePasswords.end())
+    {
+        sample->second.clear();                          // a password that somebody chose is written nowhere
+        saveSamples();
+    }
 }
 
 std::string AccountStore::signIn (const std::string& userid, const std::string& device)
 {
     const auto token = randomText (32);
-    change (userid, [&] (Account& account)
-    {
-        account.sessions = { { hashOf (token), device, secondsNow() + tokenLife } };
-    });
+    changeSessions (userid, [&] (auto& sessions) { sessions = { { hashOf (token), device, secondsNow() + tokenLife } }; });
     return token;
 }
 
@@ -306,14 +326,14 @@ std::string AccountStore::renewToken (const std::string& token)
     if (! account)
         return {};
     const auto fresh = randomText (32);
-    change (account->userid, [&, old = hashOf (token), now = secondsNow()] (Account& a)
+    changeSessions (account->userid, [&, old = hashOf (token), now = secondsNow()] (auto& sessions)
     {
-        std::erase_if (a.sessions, [now] (const Session& s) { return s.until <= now; });
-        const auto session = std::find_if (a.sessions.begin(), a.sessions.end(), [&] (const Session& s) { return s.tokenHash == old; });
-        if (session == a.sessions.end())
+        std::erase_if (sessions, [now] (const Session& s) { return s.until <= now; });
+        const auto session = std::find_if (sessions.begin(), sessions.end(), [&] (const Session& s) { return s.tokenHash == old; });
+        if (session == sessions.end())
             return;
         session->until = std::min (session->until, now + oldTokenLife);
-        a.sessions.push_back ({ hashOf (fresh), std::string (session->device), now + tokenLife });
+        sessions.push_back ({ hashOf (fresh), std::string (session->device), now + tokenLife });
     });
     return fresh;
 }

@@ -42,8 +42,9 @@ public:
     std::optional<Account> byUserId (const std::string& userid);
     std::optional<Account> byToken (const std::string& token);
 
-    // Changes the account under that user id and saves; false: there is none.
+    // Changes the account under that user id and saves; false: there is none. What can't be saved is not changed, and throws.
     bool change (const std::string& userid, const std::function<void (Account&)>& apply);
+    void changeSessions (const std::string& userid, const std::function<void (std::vector<Session>&)>& apply);   // counts unsaved, too: signing in needs no disk
     Account create (Account account);                    // gives user id and, if empty, name
     void remove (const std::string& userid);
 
@@ -61,7 +62,7 @@ public:
 private:
     void loadLocked();
     void makeSamples();
-    void save();
+    bool save();
     void saveSamples();
     Account* findLocked (const std::string& userid);
 

@@ -76,8 +76,11 @@ void Remembered::save()
             return;
         content = text();
     }
-    makeFolder ("market");
-    writeFile (rememberedFile, content, 0600);
+    if (writeFile (rememberedFile, content, 0600))
+        return;
+    std::lock_guard lock (mutex);
+    if (! std::exchange (unsaved, true))                 // a change meanwhile has its own turn
+        executor.postAfter (Milliseconds (5000), [this] { save(); });
 }
 
 std::vector<v1::Minimal> Remembered::recent()

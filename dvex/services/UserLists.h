@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -36,12 +37,19 @@ public:
         return users[userId];
     }
 
+    // What can't be saved is not changed, and the request fails.
     template <typename Apply> auto change (Library& library, const std::string& userId, Apply apply)
     {
         std::lock_guard lock (mutex);
         load (library);
-        auto result = apply (users[userId]);
-        save();
+        auto& list = users[userId];
+        auto former = list;
+        auto result = apply (list);
+        if (! save())
+        {
+            list = std::move (former);
+            throw std::runtime_error ("The change can't be saved");
+        }
         return result;
     }
 
@@ -71,7 +79,7 @@ private:
         }
     }
 
-    void save() const
+    bool save() const
     {
         json::Object root;
         for (const auto& [userId, list] : users)
@@ -82,7 +90,7 @@ private:
             root.add (userId, entries);
         }
         runtime::makeFolder ("market/accounts", 0700);
-        runtime::writeFile (form.file, root.text(), 0600);
+        return runtime::writeFile (form.file, root.text(), 0600);
     }
 
     const Form form;

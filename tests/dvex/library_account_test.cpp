@@ -206,7 +206,7 @@ TEST_F (LibraryAccount, AnUnreadableFileIsSetAside)
     std::ofstream ("market/accounts/accounts.json") << "{\"accounts\":[{\"userid\":";
     SetUp();
     EXPECT_EQ (codeOf (signIn ("demo2", "here")), 200);
-    EXPECT_TRUE (std::ifstream ("market/accounts/accounts.json.unreadable").good());
+    EXPECT_TRUE (std::ifstream ("market/accounts/accounts.json.bad").good());
 }
 
 TEST_F (LibraryAccount, TheCalendarComesAtOnce)

@@ -1,6 +1,9 @@
 // Keyboard search and what the library remembers between two runs.
 #include "library_support.h"
 
+#include <filesystem>
+#include <thread>
+
 using namespace library_test;
 
 class LibrarySearch : public LibraryTest
@@ -58,6 +61,9 @@ TEST_F (LibrarySearch, RememberedForTheNextStart)
     v1::QZdata_putMyStockInfo ("../张三", "自选股", { record ("SH600000"), record ("XX123456") });
     v1::QZdata_putMyStockInfo ("../张三", "新建组2", {});
     v1::QZdata_putMyStockInfo (" ", "自选股", {});
+    std::filesystem::create_directories ("market/remembered.json.tmp/x");        // as on a full disk, until after the first try
+    std::this_thread::sleep_for (milliseconds (1200));
+    std::filesystem::remove_all ("market/remembered.json.tmp");
     dvx_fini();
     SetUp();
 
