@@ -10,6 +10,7 @@
 #include "QZ_Common/AppConfig.h"
 #include "QZ_Common/Channel.h"
 #include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/Files.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Images.h"
 #include "QZ_Common/Log.h"
@@ -248,6 +249,7 @@ void TarnwickApplication::shutdown()
     Analytics::deleteInstance();
     CLookAndFeelMgr::deleteInstance();
     Image_Mgr::deleteInstance();
+    saveUnsavedFiles();
 
     if (isStarted)
         dvx_fini();

@@ -126,9 +126,9 @@ void MainContentComponent::handleAsyncUpdate()
     {
         mainMenu.updateUserState();
     });
-    setUnsavedSettingsCallback ([]
+    setUnsavedSettingsCallback ([] (const juce::String& names)
     {
-        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("设置无法保存"_s, "本次所做的设置在退出后将会丢失，请检查磁盘空间和程序文件夹的写入权限。"_s, {}));
+        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("暂时无法保存"_s, names + "暂时无法保存，磁盘可以写入后会自动保存；在此之前退出将会丢失。请检查磁盘空间和程序文件夹的写入权限。"_s, {}));
     });
     pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
     pushedNotices.onNotice = playNotificationSound;

@@ -1,6 +1,7 @@
 #include "QZ_Common/AppConfig.h"
 
 #include "QZ_Common/Files.h"
+#include "QZ_Common/Text.h"
 #include "constants/Product.h"
 
 JUCE_IMPLEMENT_SINGLETON (AppConfig)
@@ -37,8 +38,8 @@ bool AppConfig::save()
     stopTimer();
     auto object = std::make_unique<juce::DynamicObject>();
     object->getProperties() = values;
-    changed = ! writeJsonFile (file, object.release());
-    return ! changed;
+    changed = false;
+    return writeJsonFile (file, object.release(), { .name = "程序设置"_s });
 }
 
 void AppConfig::timerCallback() { save(); }

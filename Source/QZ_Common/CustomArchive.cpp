@@ -1,25 +1,20 @@
 #include "QZ_Common/CustomArchive.h"
 
 #include "QZ_Common/Files.h"
+#include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 
 JUCE_IMPLEMENT_SINGLETON (CustomMgr)
 
 CustomMgr::~CustomMgr()
 {
-    if (unsaved)
-        save();
     clearSingletonInstance();
 }
 
 bool CustomMgr::load()
 {
-    if (unsaved)
-        save();
-
     file = userFolder().getChildFile ("customArchive.json");
     values.clear();
-    unsaved = false;
 
     const auto content = readJsonFile (file);
     auto* object = content.getDynamicObject();
@@ -35,8 +30,7 @@ bool CustomMgr::save()
 
     auto object = std::make_unique<juce::DynamicObject>();
     object->getProperties() = values;
-    unsaved = ! writeJsonFile (file, object.release());
-    return ! unsaved;
+    return writeJsonFile (file, object.release(), { .name = "自选股的改动和页面设置"_s });
 }
 
 juce::var CustomMgr::getValue (const juce::String& key)

@@ -19,5 +19,4 @@ public:
 private:
     juce::File file;                                     // empty before the first load
     juce::NamedValueSet values;
-    bool unsaved = false;                                // the last writing failed
 };

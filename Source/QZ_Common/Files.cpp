@@ -1,7 +1,13 @@
 #include "QZ_Common/Files.h"
 
+#include <map>
+#include <mutex>
+
+#include <juce_events/juce_events.h>
+
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
+#include "QZ_Common/Text.h"
 #include "platform/files/SafeFile.h"
 
 bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& how)
@@ -39,8 +45,58 @@ void setFileAside (const juce::File& file)
     getLogger().error ("cannot read {}{}", path, safe_file::setAside (path) ? ", kept as .bad" : " nor set it aside");
 }
 
+namespace
+{
+struct UnsavedFile
+{
+    juce::String content;
+    FileWriting  how;
+    bool isTold = false;                                 // to the user
+};
+std::mutex jsonFiles;
+std::map<juce::String, UnsavedFile> unsavedFiles;        // by path
+std::function<void (const juce::String&)> unsavedSettingsCallback;
+
+bool writeOrDelete (const juce::File& file, const UnsavedFile& wanted)
+{
+    return wanted.content.isEmpty() ? file.deleteFile() : replaceFile (file, wanted.content, wanted.how);
+}
+
+void tellUnsaved()
+{
+    if (unsavedSettingsCallback == nullptr)
+        return;
+    juce::StringArray names;
+    {
+        const std::lock_guard lock (jsonFiles);
+        for (auto& [path, file] : unsavedFiles)
+            if (! std::exchange (file.isTold, true) && file.how.name.isNotEmpty())
+                names.addIfNotAlreadyThere (file.how.name);
+    }
+    if (! names.isEmpty())
+        unsavedSettingsCallback (names.joinIntoString ("、"_s));
+}
+
+void retryLater()
+{
+    static bool waits = false;
+    if (! std::exchange (waits, true))
+        juce::Timer::callAfterDelay (5000, []
+        {
+            waits = false;
+            if (! saveUnsavedFiles())
+                retryLater();
+        });
+}
+}
+
 juce::var readJsonFile (const juce::File& file)
 {
+    {
+        const std::lock_guard lock (jsonFiles);
+        if (const auto unsaved = unsavedFiles.find (file.getFullPathName()); unsaved != unsavedFiles.end())
+            return parseJson (unsaved->second.content);
+    }
     if (! file.existsAsFile() || file.getSize() == 0)
         return {};
 
@@ -51,18 +107,30 @@ juce::var readJsonFile (const juce::File& file)
     return json;
 }
 
-static std::function<void()> unsavedSettingsCallback;
-
-void setUnsavedSettingsCallback (std::function<void()> callback) { unsavedSettingsCallback = std::move (callback); }
+void setUnsavedSettingsCallback (std::function<void (const juce::String&)> callback) { unsavedSettingsCallback = std::move (callback); }
 
 bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how)
 {
-    const bool ok = replaceFile (file, juce::JSON::toString (json), how);
-    if (! ok)
-        juce::MessageManager::callAsync ([]
-        {
-            if (const auto callback = std::exchange (unsavedSettingsCallback, nullptr))
-                callback();
-        });
-    return ok;
+    const UnsavedFile wanted { json.isVoid() ? juce::String() : juce::JSON::toString (json), how };
+    const std::lock_guard lock (jsonFiles);
+    if (writeOrDelete (file, wanted))
+    {
+        unsavedFiles.erase (file.getFullPathName());
+        return true;
+    }
+    auto& unsaved = unsavedFiles[file.getFullPathName()];
+    unsaved = { wanted.content, how, unsaved.isTold };
+    juce::MessageManager::callAsync ([]
+    {
+        tellUnsaved();
+        retryLater();
+    });
+    return false;
+}
+
+bool saveUnsavedFiles()
+{
+    const std::lock_guard lock (jsonFiles);
+    std::erase_if (unsavedFiles, [] (const auto& entry) { return writeOrDelete (juce::File (entry.first), entry.second); });
+    return unsavedFiles.empty();
 }

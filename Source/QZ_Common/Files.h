@@ -8,6 +8,7 @@
 struct FileWriting
 {
     bool ownerOnly = false;                              // readable by nobody else
+    juce::String name {};                                // for the user, when a JSON file can't be written; empty: he isn't told
 };
 
 // Writes beside the file, flushes, checks, and renames over it. False: the old content is still there.
@@ -23,7 +24,10 @@ void setFileAside (const juce::File& file);
 
 // The JSON in a file of the user. Void: no such file or an empty one, or it was no JSON and has been set aside.
 juce::var readJsonFile (const juce::File& file);
-bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how = {});
 
-// Called on the message thread the first time that writeJsonFile fails: the user's settings won't outlast the program.
-void setUnsavedSettingsCallback (std::function<void()> callback);
+// Void deletes the file. False: the disk took nothing. It is tried again every few seconds, and readJsonFile gives the new content already.
+bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how = {});
+bool saveUnsavedFiles();                                 // the last try, at the end of the program; false: something is lost
+
+// Called on the message thread with the names of what could not be written.
+void setUnsavedSettingsCallback (std::function<void (const juce::String& names)> callback);

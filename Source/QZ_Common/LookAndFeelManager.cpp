@@ -3,7 +3,7 @@
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
-#include "QZ_Common/Log.h"
+#include "QZ_Common/Text.h"
 #include "platform/paths/Paths.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/ToolkitWords.h"
@@ -44,8 +44,7 @@ void CLookAndFeelMgr::setStyle (Skin skin)
     style = skin;
     auto settings = std::make_unique<juce::DynamicObject>();
     settings->setProperty ("style", (int) style);
-    if (! writeJsonFile (getStyleFile(), settings.release()))
-        getLogger().error ("the chosen skin could not be stored");
+    writeJsonFile (getStyleFile(), settings.release(), { .name = "皮肤"_s });
 
     if (auto* images = Image_Mgr::getInstance())
         images->reload();

@@ -4,7 +4,7 @@
 
 #include "QZ_Common/Files.h"
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/Log.h"
+#include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Pages.h"
 
@@ -170,10 +170,8 @@ void CNavigationData::saveMenus()
     const juce::var json (object);
     object->setProperty ("productid", level);
     object->setProperty ("content", toJson (current));
-    if (writeJsonFile (file, json))
-        stored = current;
-    else
-        getLogger().error ("<save_navigation>::{} could not be written", file.getFullPathName().toStdString());
+    stored = current;
+    writeJsonFile (file, json, { .name = "导航菜单"_s });
 }
 
 stMenuItem CNavigationData::findParentById (int id) const

@@ -47,6 +47,31 @@ TEST (Files, AnUnreadableFileIsKept)
     EXPECT_EQ (getFile ("files/broken.json.bad").loadFileAsString(), "{\"a\":");
 }
 
+TEST (Files, WhatCouldNotBeWrittenIsReadAndWrittenLater)
+{
+    const auto file = getFile ("files/settings.json"), block = getFile ("files/settings.json.tmp");
+    juce::StringArray told;
+    setUnsavedSettingsCallback ([&] (const juce::String& names) { told.add (names); });
+    EXPECT_TRUE (writeJsonFile (file, juce::JSON::parse (R"({"a":1})")));
+    block.getChildFile ("x").create();
+    for (int value : { 2, 3 })
+    {
+        juce::var json (new juce::DynamicObject);
+        json.getDynamicObject()->setProperty ("a", value);
+        EXPECT_FALSE (writeJsonFile (file, json, { .name = "settings" }));
+        runMessageLoop (20);
+    }
+    EXPECT_EQ (told.joinIntoString (","), "settings") << "once";
+    EXPECT_EQ ((int) readJsonFile (file)["a"], 3);
+    EXPECT_EQ ((int) juce::JSON::parse (file)["a"], 1);
+    EXPECT_FALSE (saveUnsavedFiles());
+
+    block.deleteRecursively();
+    EXPECT_TRUE (waitUntil ([&] { return (int) juce::JSON::parse (file)["a"] == 3; }, 10'000));
+    EXPECT_TRUE (saveUnsavedFiles());
+    setUnsavedSettingsCallback (nullptr);
+}
+
 TEST (AppConfig, SettingsAreThereAtTheNextStart)
 {
     {

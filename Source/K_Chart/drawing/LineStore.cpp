@@ -51,19 +51,17 @@ void DrawnLines::edited()
 
 void DrawnLines::save()
 {
-    bool written;
-    if (lines.empty())
-        written = file.deleteFile();
-    else
+    juce::var json;
+    if (! lines.empty())
     {
         juce::Array<juce::var> entries;
         for (const auto& line : lines)
             entries.add (line->toJson());
-        auto* json = new juce::DynamicObject;
-        json->setProperty ("version", "1");
-        json->setProperty ("qz_lines", entries);
-        written = file.getParentDirectory().createDirectory().wasOk() && writeJsonFile (file, json);
+        json = new juce::DynamicObject;
+        json.getDynamicObject()->setProperty ("version", "1");
+        json.getDynamicObject()->setProperty ("qz_lines", entries);
     }
+    const bool written = writeJsonFile (file, json);
     if (! written && ! std::exchange (failed, true))
         showBubble ("画线保存失败，请检查磁盘空间"_s);
     else if (written)
@@ -132,6 +130,6 @@ void LineOptionMgr::save() const
         entry->setProperty ("LINEMODE", static_cast<int> (option.lineMode));
         entries.add (entry);
     }
-    if (! drawingFolder().createDirectory().wasOk() || ! writeJsonFile (drawingFolder().getChildFile ("LineOption.json"), entries))
+    if (! writeJsonFile (drawingFolder().getChildFile ("LineOption.json"), entries))
         showBubble ("画线样式保存失败，请检查磁盘空间"_s);
 }
