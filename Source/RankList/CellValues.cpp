@@ -76,7 +76,7 @@ constexpr QuoteCell quoteCells[] =
     { FallSpeedFiveMinutesKey, Form::percent, Colouring::sign, speed },
     { "ChengJiaoLiang", Form::hands, Colouring::text, volume },
     { "ZongShou", Form::hands, Colouring::text, volume },
-    { "XianShou", Form::hands, Colouring::text, [] (const v1::Dyna& q) { return (double) (q.lastVolume / 100); } },
+    { "XianShou", Form::hands, Colouring::text, [] (const v1::Dyna& q) { return q.lastVolume >= 0 ? (double) (q.lastVolume / 100) : std::nan (""); } },
     { "ZongE", Form::amount, Colouring::special, amount },
     { "JinE", Form::amount, Colouring::special, amount },
     { "ZongJinE", Form::amount, Colouring::special, amount },

@@ -35,7 +35,7 @@ PastQuote readRow (const juce::var& row)
     for (const auto value : missing)
         quote.*value = std::nan ("");
     quote.volume = static_cast<int64_t> (readDouble (values, "f"));
-    quote.lastVolume = readInt64 (values, "u");
+    quote.lastVolume = readInt64 (values, "u", -1);
     quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, "ai")));
     quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, "aj")));
     result.quote.flow.mainNet = readInt64 (row, "hugeNetData");

@@ -9,7 +9,7 @@ ROOT = pathlib.Path(__file__).resolve().parents[2]
 
 # Characters with several readings: here the one of company names and places counts.
 COMPANY_READINGS = {
-    "重": "CHONG", "长": "CHANG", "行": "HANG", "乐": "LE", "都": "DU", "厦": "XIA", "参": "SHEN", "万": "WAN", "柏": "BAI",
+    "重": "CHONG", "长": "CHANG", "行": "HANG", "乐": "LE", "都": "DU", "厦": "XIA", "参": "CAN", "万": "WAN", "柏": "BAI",
     "单": "SHAN", "藏": "ZANG", "朝": "CHAO", "会": "HUI", "系": "XI", "率": "LU", "解": "JIE", "石": "SHI", "传": "CHUAN",
     "车": "CHE", "合": "HE", "区": "QU", "种": "ZHONG", "广": "GUANG", "贾": "JIA", "泊": "BO", "弹": "DAN", "莞": "GUAN",
     "番": "PAN", "亳": "BO", "蚌": "BENG", "曾": "ZENG", "盛": "SHENG", "沈": "SHEN", "洗": "XI", "调": "TIAO", "大": "DA",
