@@ -288,23 +288,33 @@ void MultiStockComponent::mouseWheelMove (const juce::MouseEvent&, const juce::M
 bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
-    if (key.getModifiers().isAnyModifierKeyDown())
+    if (cells.empty() || key.getModifiers().isAnyModifierKeyDown())
         return false;
 
     const int columns = getColumns(), last = columns * columns - 1;
     const int code = key.getKeyCode();
+    const auto move = [&] (auto next)                    // past empty cells
+    {
+        int cell = next (selectedCell);
+        while (cells[static_cast<size_t> (cell)].code.isEmpty() && next (cell) != cell && cell != selectedCell)
+            cell = next (cell);
+        if (cells[static_cast<size_t> (cell)].code.isNotEmpty())
+            select (cell);
+    };
     if (code == Key::pageDownKey)
         nextPage();
     else if (code == Key::pageUpKey)
         previousPage();
     else if (code == Key::leftKey)
-        select (juce::jmax (0, selectedCell - 1));
+        move ([] (int cell) { return juce::jmax (0, cell - 1); });
     else if (code == Key::rightKey)
-        select (juce::jmin (last, selectedCell + 1));
+        move ([=] (int cell) { return juce::jmin (last, cell + 1); });
     else if (code == Key::upKey)                 // from the top of a column to the bottom of the one before
-        select (selectedCell >= columns ? selectedCell - columns : selectedCell == 0 ? 0 : last - columns + selectedCell);
+        move ([=] (int cell) { return cell >= columns ? cell - columns : cell == 0 ? 0 : last - columns + cell; });
     else if (code == Key::downKey)
-        select (selectedCell + columns <= last ? selectedCell + columns : selectedCell == last ? last : selectedCell % columns + 1);
+        move ([=] (int cell) { return cell + columns <= last ? cell + columns : cell == last ? last : cell % columns + 1; });
+    else if (code == Key::returnKey && getStockCode().isEmpty())
+        return true;
     else if (code == Key::returnKey && isOneSecurity)
         openStockDetail (StockView::minute);
     else if (code == Key::returnKey)
