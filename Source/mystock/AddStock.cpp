@@ -66,10 +66,12 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     editor.setColour (juce::TextEditor::focusedOutlineColourId, {});
     editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
     editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
+    editor.keepsHint = true;
     editor.setTextToShowWhenEmpty ("请输入搜索代码/名称简拼/板块"_s, juce::Colour (hintText));
     editor.setEscapeAndReturnKeysConsumed (false);
     editor.addListener (this);
     editor.addKeyListener (this);
+    editor.addMouseListener (this, false);
 
     progressBar.setPercentageDisplay (false);
     progressBar.setColour (juce::ProgressBar::backgroundColourId, juce::Colour (0xffbbbbbb));
@@ -189,6 +191,12 @@ bool CodeListComponent::keyPressed (const juce::KeyPress& key)
     editor.grabKeyboardFocus();
     editor.moveCaretToEnd();
     return editor.keyPressed (key);
+}
+
+void CodeListComponent::mouseDown (const juce::MouseEvent& event)
+{
+    if (event.eventComponent == &editor)
+        search (editor.getText());                       // its matches again
 }
 
 juce::Rectangle<int> CodeListComponent::getFrame() const

@@ -5,6 +5,7 @@
 #include "mystock/CodeList.h"
 #include "mystock/StockImport.h"
 #include "widgets/Buttons.h"
+#include "widgets/TextEditors.h"
 
 class CodeListComponent : public juce::Component, private juce::TextEditor::Listener, private juce::KeyListener, private juce::Timer
 {
@@ -23,6 +24,7 @@ public:
     void resized() override;
     void parentHierarchyChanged() override;
     bool keyPressed (const juce::KeyPress& key) override;
+    void mouseDown (const juce::MouseEvent& event) override;
 
 private:
     void setState (State newState);
@@ -37,7 +39,7 @@ private:
 
     State state = State::tip;
     CCodeList list;
-    juce::TextEditor editor;
+    CCustomTextEditor editor;
     juce::ImageComponent searchIcon;
     juce::ImageButton clearButton, importButton, backButton;
     CHvButton uploadButton, toggleAllButton;

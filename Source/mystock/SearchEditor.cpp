@@ -102,8 +102,12 @@ void MyEditor::textEditorTextChanged (juce::TextEditor&)
 void MyEditor::mouseUp (const juce::MouseEvent& event)
 {
     CCustomTextEditor::mouseUp (event);
-    if (isEmpty() && listener != nullptr && ! event.mods.isPopupMenu())
+    if (listener == nullptr || event.mods.isPopupMenu())
+        return;
+    if (isEmpty())
         listener->editorClicked();
+    else if (list != nullptr && ! list->isVisible())
+        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), getText());      // they had been closed
 }
 
 void MyEditor::focusGained (FocusChangeType cause)

@@ -152,6 +152,8 @@ void CStockSelect::showCodes (const juce::StringArray& codes)
     grid.updateContent();
     grid.scrollToEnsureRowIsOnscreen (0);
     grid.repaint();
+    if (editor.isShowing())
+        editor.grabKeyboardFocus();
 }
 
 void CStockSelect::showBlock (const juce::String& blockId)

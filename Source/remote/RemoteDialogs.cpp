@@ -196,6 +196,7 @@ RemoteAssist_Apply::RemoteAssist_Apply()
     phone.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xffe1e1e1));
     phone.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (0xff029df7));
     phone.setColour (juce::CaretComponent::caretColourId, juce::Colours::black);
+    phone.keepsHint = true;
     phone.setTextToShowWhenEmpty ("请输入手机号"_s, juce::Colour (0xff808080));
     phone.setIndents (4, 7);
     phone.setInputRestrictions (11);
