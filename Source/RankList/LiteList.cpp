@@ -205,7 +205,7 @@ void CLiteQuotationComponent::openBatchOperation()
     const auto rows = list.getSelectedRows();
     for (int i = 0; i < rows.size(); ++i)
         selected.push_back (rows[i]);
-    getWatchLists().openBatchOperation (getWatchLists().getGroupStocks (group), selected);
+    getWatchLists().openBatchOperation (getWatchLists().getGroupStocks (group), selected, group);
 }
 
 void CLiteQuotationComponent::openFullList (const juce::String& code)

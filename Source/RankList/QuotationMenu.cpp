@@ -99,7 +99,7 @@ void CQuotationViewBase::openBatchOperation()
     for (int i = 0; i < rows.size(); ++i)
         selected.push_back (rows[i]);
     const SafePointer<CQuotationViewBase> alive (this);
-    getWatchLists().openBatchOperation (codes, selected);
+    getWatchLists().openBatchOperation (codes, selected, GroupName());
     if (alive != nullptr)
         updateVisibleRows();
 }

@@ -453,9 +453,10 @@ void CQuotationViewBase::updateWarmPrompt (int endRow)
     const bool show = numRows > 0 && endRow >= numRows - rowsBehind;
     if (show == warmPrompt->isVisible())
         return;
+    const bool isScrolled = shownRows.getStart() > 0;
     warmPrompt->setVisible (show);
     resized();
-    if (show)
+    if (show && isScrolled)                              // its last rows stay in sight
         table.getView().scrollToRow (numRows);
 }
 

@@ -152,6 +152,7 @@ public:
 
     juce::var getResultState() const;                                            // order and marked share, for coming back to the page
     void restoreResultState (const juce::var& state);                            // before the result is set
+    void markInNextResult (const juce::String& code) { awaitedCode = code; }     // in place of its first row
 
     // Order of columns that quotes do not have, where the model's valueProvider is not enough. What it leaves out comes last.
     std::function<std::vector<std::string> (int columnId, bool descending)> localSorter;

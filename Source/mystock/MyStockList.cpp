@@ -3,7 +3,6 @@
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
-#include "mystock/BatchOperation.h"
 #include "mystock/GroupTabs.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
@@ -22,7 +21,7 @@ std::vector<std::string> toLibrary (const juce::StringArray& codes)
 }
 }
 
-MyStockComponent::MyStockComponent (const PanelContext& context) : CQuotationViewWithResult (context), isPrimary (context.primary)
+MyStockComponent::MyStockComponent (const PanelContext& context) : CQuotationViewWithResult (context), codeToMark (context.params.code), isPrimary (context.primary)
 {
     placeholder.onAdd = [this] { addStock(); };
     addChildComponent (placeholder);
@@ -36,13 +35,19 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewWithResult::applyLayoutParams (settings);
     isLite = settings["isLite"];
-    setSortField (settings.getProperty ("sortTitleId", 0));
+    if (pageState.isObject())
+        restoreResultState (pageState);
+    else
+    {
+        setSortField (settings.getProperty ("sortTitleId", 0));
+        markInNextResult (codeToMark);
+    }
     if (! static_cast<bool> (settings.getProperty ("showNumber", true)))
         getTable().getView().setColumnVisible (1, false);
 
     getTable().getView().setRowDragEnabled (model->getBlock().sortField == 0);
 
-    const auto group = settings["SourceLinkage"].toString();
+    const auto group = pageState.getProperty ("Group", settings["SourceLinkage"]).toString();
     if (isPrimary)
         showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : group));
 }
@@ -108,6 +113,15 @@ void MyStockComponent::onLoginChanged()
     showGroup (GroupName (shownGroup.text.isEmpty() ? getMyStockGroupName() : shownGroup.text));
 }
 
+juce::var MyStockComponent::getPageState() const
+{
+    const auto list = getResultState();
+    list.getDynamicObject()->setProperty ("Group", shownGroup.text);
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("List", list);
+    return state;
+}
+
 void MyStockComponent::reloadData()
 {
     CQuotationViewWithResult::reloadData();
@@ -169,9 +183,7 @@ void MyStockComponent::openBatchOperation()
     for (const auto& code : getSelectedCodes())
         if (const int place = codes.indexOf (code, true); place >= 0)
             selected.push_back (place);
-    auto* panel = BatchOperationPanel::getInstance();
-    panel->setStocks (codes, selected, shownGroup);
-    panel->showPanel (true);
+    getWatchLists().openBatchOperation (codes, selected, shownGroup);
 }
 
 //======================================================================================================================

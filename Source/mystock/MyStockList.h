@@ -17,7 +17,7 @@ public:
     void reloadData() override;
     juce::String getStockCode() const override { return getSelectedCodes()[0]; }
     const ComponentParams& getComponentParams() override;
-    juce::var getPageState() const override { return {}; }
+    juce::var getPageState() const override;                         // group, order and marked row
     void commandArrived (const ComponentCommand& command) override;
     void resized() override;
 
@@ -42,6 +42,7 @@ private:
     CMyStockTabBarComponent* findGroupTabs() const;
 
     GroupName shownGroup;
+    const juce::String codeToMark;                                   // the page was opened for it
     const bool isPrimary;                                            // false: shows nothing until a command says what
     bool isLite = false;
     CAddMyStockComponent placeholder;

@@ -39,11 +39,11 @@ void connectWatchLists()
     };
 
     lists.manageGroups = [] { ChooseBlockPanel::getInstance()->showPanel (false); };
-    lists.openBatchOperation = [] (const juce::StringArray& codes, const std::vector<int>& selected)
+    lists.openBatchOperation = [] (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& group)
     {
         auto* panel = BatchOperationPanel::getInstance();
-        panel->setStocks (codes, selected, GroupName());
-        panel->showPanel (false);
+        panel->setStocks (codes, selected, group);
+        panel->showPanel (group.text.isNotEmpty());
     };
     lists.showAddStockDialog = showAddStockDialog;
     lists.showStockSelectDialog = showStockSelectDialog;

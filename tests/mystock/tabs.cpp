@@ -26,13 +26,14 @@ protected:
         manager().addStock ("SH600000", own);
     }
 
-    void open (const juce::String& group = {})
+    void open (const juce::String& group = {}, const juce::String& code = {}, const juce::var& left = {})
     {
         const auto file = juce::JSON::parse (juce::File (DATA_FOLDER).getChildFile ("Page/mystock.json"));
         auto settings = file["FIRSTCOMPONENT"]["Archive"].clone();
         settings.getDynamicObject()->setProperty ("typeLinkage", 1);
         settings["CombineContent"][1].getDynamicObject()->setProperty ("SourceLinkage", group);
-        page = std::make_unique<CombineComponentEx> (PanelContext { .componentName = "CombineComponent", .groupName = "自选股"_s });
+        page = std::make_unique<CombineComponentEx> (PanelContext { .componentName = "CombineComponent", .groupName = "自选股"_s,
+                                                                   .pageParams = [left] { return left; }, .params = { .code = code } });
         page->setVisible (true);
         page->applyLayoutParams (settings);
         page->setSize (870, 600);
@@ -67,6 +68,26 @@ TEST_F (Page, OpensOnTheGroupAskedFor)
     page->reloadData();                                  // reconnected
     page->onLoginChanged();
     EXPECT_EQ (shown(), "甲:甲:SH600000,SZ000001,SZ000002,SH600519"_s);
+}
+
+TEST_F (Page, ComesBackAsItWasLeft)
+{
+    const auto marked = [this] { return list()->getSelectedCodes().joinIntoString (","); };
+    open ("甲"_s, "SZ000002");                           // out of a narrow list
+    EXPECT_TRUE (waitUntil ([&] { return marked() == "SZ000002"; })) << marked();
+
+    const int column = list()->getTable().getView().findColumn ({ "涨幅%", "涨幅"_s, "现价"_s });
+    list()->sortByColumn (column, true);
+    runMessageLoop (300);
+    list()->selectStock ("SZ000001");
+    const auto before = shown();
+
+    auto* panels = new juce::DynamicObject;
+    panels->setProperty ("CombineComponent", {});
+    const auto state = page->getPageState();
+    state.getDynamicObject()->setProperty ("Panels", panels);                    // as the page keeps it
+    open ({}, "SZ000002", state);
+    EXPECT_TRUE (waitUntil ([&] { return shown() == before && marked() == "SZ000001"; })) << shown() << marked() << before;
 }
 
 TEST_F (Page, TabsAndListChangeTogether)

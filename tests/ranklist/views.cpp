@@ -224,6 +224,23 @@ TEST_F (Views, ResultsStandInTheMarketsOrder)
     EXPECT_EQ (result->getTable().getRowCount(), 0);
 }
 
+TEST_F (Views, TheRiskNoticeMovesAListOnlyWhenItWasScrolled)
+{
+    v1::stBlock block;
+    v1::QZdata_GetBlockInfo ("SH000300", block);
+    auto result = makePanel<CQuotationViewComponent> (R"({"sortTitleId":0,"WarmPrompt":true})");
+    const auto range = [&] { runMessageLoop (50); return result->getTable().getView().getVisibleRange(); };
+    result->setResultStocks ({ block.members.begin(), block.members.begin() + 30 });
+    EXPECT_EQ (range().getStart(), 0) << "the first row is the marked one";
+    EXPECT_LT (range().getEnd(), 30) << "the notice has its room";
+
+    result->setResultStocks ({ block.members.begin(), block.members.begin() + 60 });
+    EXPECT_EQ (range().getStart(), 0);
+    result->getTable().getView().scrollToRow (59);
+    EXPECT_EQ (range().getEnd(), 60) << "above the notice";
+    EXPECT_LT (range().getLength(), 30);
+}
+
 TEST_F (Views, RefreshedResultsKeepWhatTheReaderMarked)
 {
     auto result = makePanel<CQuotationViewComponent> (R"({"sortTitleId":261})");

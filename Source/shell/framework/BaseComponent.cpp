@@ -63,7 +63,10 @@ void BaseComponent::handleMessage (const juce::Message& message)
     if (commandValid)
     {
         if (lastCommand.getFunctionNo() == HubCommand::stockChosen)
+        {
             stockCommand = lastCommand;
+            followWatchList();
+        }
         const auto command = lastCommand;                                        // what it starts may bring the next one
         commandArrived (command);
     }
@@ -98,7 +101,18 @@ void BaseComponent::setVisible (bool shouldBeVisible)
     for (auto* inner : innerPanels)
         if (*inner)
             inner->get()->setVisible (shouldBeVisible);
-    Component::setVisible (shouldBeVisible);
+    isPlaceVisible = shouldBeVisible;
+    Component::setVisible (shouldBeVisible && ! followsEmptyGroup);
+}
+
+void BaseComponent::followWatchList()
+{
+    constexpr int watchListGroup = 1;
+    const auto links = subscriptions.find (HubCommand::stockChosen);
+    const bool isLinked = ! isMainModule && links != subscriptions.end() && links->second.contains (lastCommand.getSender());
+    const bool isEmpty = isLinked && lastCommand.getInt ("TypeLinkage") == watchListGroup && lastCommand.getText ("Code").isEmpty();
+    if (std::exchange (followsEmptyGroup, isEmpty) != isEmpty)
+        setVisible (isPlaceVisible);
 }
 
 void BaseComponent::applyLayoutParams (const juce::var& settings)

@@ -90,9 +90,12 @@ protected:
 private:
     friend class InnerPanel;
 
+    void followWatchList();
+
     const juce::String componentName, groupName;
     std::vector<InnerPanel*> innerPanels;                                        // each enters itself
     ComponentCommand stockCommand;                                               // the last 200, for panels made later
+    bool isPlaceVisible = false, followsEmptyGroup = false;                      // beside an empty watch list there is nothing to show
     std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (BaseComponent)

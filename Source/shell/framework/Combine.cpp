@@ -91,6 +91,8 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     auto context = ownContext;
     context.componentName = name;
     context.primary = primary;
+    if (content)
+        context.params.code.clear();                     // the page was opened for it, not the tab
     if (content && callback)                             // what the page was left with belongs to the first panel
         context.pageParams = [opened = callback]
         {
