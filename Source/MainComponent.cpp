@@ -128,7 +128,7 @@ void MainContentComponent::handleAsyncUpdate()
     });
     setUnsavedSettingsCallback ([] (const juce::String& names)
     {
-        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("暂时无法保存"_s, names + "暂时无法保存，磁盘可以写入后会自动保存；在此之前退出将会丢失。请检查磁盘空间和程序文件夹的写入权限。"_s, {}));
+        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("暂时无法保存"_s, names + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s, {}));
     });
     pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
     pushedNotices.onNotice = playNotificationSound;
