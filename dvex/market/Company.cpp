@@ -13,31 +13,34 @@ namespace market
 namespace
 {
 double valueOf (const Share& share, uint64_t subject) { return unitOf (mix (share.key, 0xf1, subject)); }
+const Industry& industryOf (const Share& share) { return share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back(); }
+double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }   // beside its industry; the dearest shares earn best
+double growthOf (const Share& share) { return -0.06 + 0.3 * valueOf (share, 5); }       // of the profit, a year
 double rounded (double value) { return std::floor (value + 0.5); }
 double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 double tenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
 } // namespace
 
-double Company::yearlyProfit (const Share& share) const
+double Company::usualProfit (const Share& share) const
 {
-    const double ratio = share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)].earnings : 14;
-    const double profit = share.priceLevel * share.total / (ratio * (0.6 + 0.9 * valueOf (share, 1)));
-    const bool loses = share.story == Story::loss || (share.story == Story::none && valueOf (share, 2) < (share.st ? 0.7 : 0.11));
-    return loses ? -0.7 * profit : profit;
+    return share.priceLevel * share.total / (industryOf (share).earnings * (0.65 + 0.75 * valueOf (share, 1)));
 }
 
-double Company::margin (const Share& share) const
+double Company::yearlyProfit (const Share& share) const
 {
-    return share.industry == 0 ? 0.3 + 0.1 * valueOf (share, 3) : 0.03 + 0.22 * valueOf (share, 3) * valueOf (share, 4);
+    // Large companies hardly ever lose money.
+    const double chance = share.st ? 0.7 : share.priceLevel * share.total > 3e10 || industryOf (share).business == finance ? 0 : 0.16;
+    const bool loses = share.story == Story::loss || (share.story == Story::none && valueOf (share, 2) < chance);
+    return (loses ? -0.7 : 1) * usualProfit (share);
 }
 
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
     constexpr double season[] = { 0.22, 0.26, 0.28, 0.24 };
-    const double profit = yearlyProfit (share), growth = -0.06 + 0.3 * valueOf (share, 5);
+    const double profit = yearlyProfit (share);
     const double noise = 1 + (share.story == Story::loss ? 0.01 : 0.16)
         * bellOf (mix (model.mixed (share.key), 0xf2, static_cast<uint64_t> (year * 4 + quarter)));
-    const double level = exponential ((profit < 0 ? 0.12 : growth) * (year - 2024));   // losses grow too
+    const double level = exponential ((profit < 0 ? 0.12 : growthOf (share)) * (year - 2024));   // losses grow too
     return rounded (profit * season[quarter - 1] * level * noise);
 }
 
@@ -75,16 +78,15 @@ Report Company::latestReport (const Share& share, int64_t time) const
         report.profitOfYearBefore += q <= report.quarter ? before : 0;
         report.profitOfFourQuarters += q <= report.quarter ? now : before;
     }
-    const double part = margin (share);
+    const double part = industryOf (share).netMargin / 100 * qualityOf (share);
     const auto incomeOf = [&] (double profit, int year)
     { return rounded (std::abs (profit) / part * (0.9 + 0.2 * unitOf (mix (share.key, 0xf3, static_cast<uint64_t> (year))))); };
     report.incomeOfYear = incomeOf (report.profitOfYear, report.year);
     report.incomeOfYearBefore = incomeOf (report.profitOfYearBefore, report.year - 1);
     report.operatingOfYear = rounded (report.profitOfYear * (1.12 + 0.1 * valueOf (share, 6)));
 
-    const double perBook = share.industry == 0 ? 0.5 + 0.4 * valueOf (share, 7) : 1.1 + 4.5 * valueOf (share, 7) * valueOf (share, 8);
-    report.equity = rounded (share.priceLevel * share.total / perBook
-        * (1 + 0.05 * std::clamp (report.year - 2024 + 0.25 * report.quarter, -9.0, 9.0)));
+    const double years = report.year - 2024 + 0.25 * report.quarter;
+    report.equity = rounded (100 * usualProfit (share) / (industryOf (share).equityReturn * qualityOf (share)) * exponential ((0.03 + 0.5 * growthOf (share)) * years));
     return report;
 }
 
@@ -107,7 +109,8 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.netAssetsPerShare = tenThousandths (f.equity / f.totalShares);
     f.roe = hundredths (100 * report.profitOfYear / f.equity);
 
-    const double debt = share.industry == 0 ? 0.91 + 0.02 * valueOf (share, 20) : 0.15 + 0.55 * valueOf (share, 20);
+    const auto& industry = industryOf (share);
+    const double debt = industry.debt / 100 * (industry.debt > 80 ? 0.98 + 0.04 * valueOf (share, 20) : 0.6 + 0.65 * valueOf (share, 20));
     f.totalLiabilities = rounded (f.equity * debt / (1 - debt));
     f.totalAssets = f.equity + f.totalLiabilities;
     f.debtRatio = hundredths (100 * f.totalLiabilities / f.totalAssets);
@@ -124,7 +127,7 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
 
     f.netMargin = hundredths (100 * report.profitOfYear / report.incomeOfYear);
     f.operatingMargin = hundredths (100 * report.operatingOfYear / report.incomeOfYear);
-    f.grossMargin = hundredths (std::min (92.0, std::max (4.0, f.operatingMargin) + 8 + 25 * valueOf (share, 29)));
+    f.grossMargin = hundredths (std::clamp (industry.grossMargin * (0.8 + 0.4 * valueOf (share, 29)) * qualityOf (share), std::max (2.0, f.operatingMargin + 2), 93.0));
     f.profitGrowth = hundredths (100 * (report.profitOfYear - report.profitOfYearBefore) / std::abs (report.profitOfYearBefore));
     f.incomeGrowth = hundredths (100 * (report.incomeOfYear / report.incomeOfYearBefore - 1));
 

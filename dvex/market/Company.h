@@ -27,8 +27,9 @@ public:
     std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
 
 private:
-    double yearlyProfit (const Share& share) const;                              // of the year 2024
-    double margin (const Share& share) const;                                    // profit as a part of income
+    // Of the year 2024: what an ordinary year brings, and what this one did.
+    double usualProfit (const Share& share) const;
+    double yearlyProfit (const Share& share) const;
 
     const DailyModel& model;
 };

@@ -255,7 +255,12 @@ int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) c
     return free && close == bar.up ? close - step : free && close == bar.down ? close + step : close;
 }
 
-double DailyModel::usualTurnover (const Share& share) { return 0.004 + 0.02 * unitOf (mix (share.key, 7)) / (0.4 + share.size() / 2e10); }
+double DailyModel::usualTurnover (const Share& share)
+{
+    // The larger a company, the fewer of its shares change hands.
+    const double liking = unitOf (mix (share.key, 7));
+    return (share.isB() ? 0.007 : 0.055) * (0.5 + 1.5 * liking * liking) / (1 + std::sqrt (share.size() / 5e9));
+}
 
 void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const
 {
@@ -294,11 +299,10 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
     const double change = std::abs (static_cast<double> (bar.close) / before - 1);
     const double range = static_cast<double> (bar.high - bar.low) / before;
     const double mood = 0.35 * bellOf (mix (key, 0xf0, static_cast<uint64_t> (bar.day / 12))) + 0.22 * random.bell();
-    // Expensive shares are as busy as others, if not by the part of them that changes hands.
-    const double all = share.circulating / 100, usual = std::max (all * usualTurnover, lively ? 130000.0 : 30000.0);
-    const double lots = usual * (0.45 + 9 * change + 8 * range) * exponential (mood) * (haste == 0 ? 0.2 : 1);
+    const double all = share.circulating / 100;
+    const double lots = all * usualTurnover * (0.45 + 9 * change + 8 * range) * exponential (mood) * (haste == 0 ? 0.2 : 1);
     // Some minute has lots enough to reach the highest price and the lowest.
-    bar.lots = std::max<int64_t> (lively ? 20000 : 6500, static_cast<int64_t> (std::min (0.35 * all, lots)));
+    bar.lots = std::max<int64_t> (lively ? 30000 : 6500, static_cast<int64_t> (std::min (0.35 * all, lots)));
     const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low)
         * random.bell(),
                                        static_cast<double> (bar.low), static_cast<double> (bar.high));

@@ -14,15 +14,16 @@ namespace
 {
 constexpr uint64_t directoryKey = 0x7a11c0de;
 
-// Code ranges of the boards, and how many of each hundred codes are in use.
-struct CodeRange { const char* prefix; int first, last, percentUsed; Board board; double typicalShares; int firstYear; };
+// Code ranges of the boards, how many of each hundred codes are in use, and how large their companies are beside others of their
+// industry.
+struct CodeRange { const char* prefix; int first, last, percentUsed; Board board; double size; int firstYear; };
 constexpr CodeRange codeRanges[] = {
-    { "SH", 600000, 600999, 82, Board::main, 1.4e9, 2010 },    { "SH", 601000, 601999, 24, Board::main, 6.0e9, 2010 },
-    { "SH", 603000, 603999, 68, Board::main, 3.2e8, 2014 },    { "SH", 605000, 605599, 22, Board::main, 1.6e8, 2020 },
-    { "SH", 688001, 688799, 71, Board::star, 1.5e8, 2019 },    { "SH", 900901, 900957, 75, Board::bShares, 2.5e8, 2010 },
-    { "SZ", 1, 999, 42, Board::main, 1.5e9, 2010 },            { "SZ", 1200, 1399, 30, Board::main, 3.0e8, 2021 },
-    { "SZ", 2001, 2999, 95, Board::main, 6.0e8, 2010 },        { "SZ", 200002, 200999, 4, Board::bShares, 2.8e8, 2010 },
-    { "SZ", 300001, 300999, 90, Board::chiNext, 3.2e8, 2010 }, { "SZ", 301001, 301599, 72, Board::chiNext, 9.0e7, 2021 },
+    { "SH", 600000, 600999, 82, Board::main, 1.1, 2010 },    { "SH", 601000, 601999, 24, Board::main, 4.0, 2010 },
+    { "SH", 603000, 603999, 68, Board::main, 0.8, 2014 },    { "SH", 605000, 605599, 22, Board::main, 0.6, 2020 },
+    { "SH", 688001, 688799, 71, Board::star, 1.0, 2019 },    { "SH", 900901, 900957, 75, Board::bShares, 0.1, 2010 },
+    { "SZ", 1, 999, 42, Board::main, 1.2, 2010 },            { "SZ", 1200, 1399, 30, Board::main, 0.7, 2021 },
+    { "SZ", 2001, 2999, 95, Board::main, 0.9, 2010 },        { "SZ", 200002, 200999, 4, Board::bShares, 0.1, 2010 },
+    { "SZ", 300001, 300999, 90, Board::chiNext, 0.9, 2010 }, { "SZ", 301001, 301599, 72, Board::chiNext, 0.7, 2021 },
 };
 
 struct Special
@@ -102,6 +103,14 @@ int pickByWeight (std::span<const Industry> table, Random& random)
     return row;
 }
 
+// The boards for young companies list neither banks nor mines.
+bool isListedOn (Board board, const Industry& industry)
+{
+    constexpr unsigned science = technology | medicine | energy | material | machinery;
+    const bool young = industry.earnings > 15 && industry.value < 150;
+    return board == Board::star ? young && industry.earnings >= 20 && (industry.business & science) != 0 : board != Board::chiNext || young;
+}
+
 std::string codeText (const char* prefix, int number)
 {
     const auto digits = std::to_string (number);
@@ -179,20 +188,29 @@ void Directory::makeShares()
             share.board = range.board;
             share.shanghai = code[1] == 'H';
 
-            const int industry = isSpecial && special->industry != nullptr ? rowOf (industries, special->industry)
+            int industry = isSpecial && special->industry != nullptr ? rowOf (industries, special->industry)
                 : pickByWeight (industries, random);
+            while (! isSpecial && ! isListedOn (range.board, industries[static_cast<size_t> (industry)]))
+                industry = pickByWeight (industries, random);
             const auto& business = industries[static_cast<size_t> (industry)];
             share.st = range.board == Board::main && (code == "SH600950" || (! isSpecial && random.below (100) < 4));
             share.limitPercent = range.board == Board::star || range.board == Board::chiNext ? 20 : share.st ? 5 : 10;
             share.priceLevel = 13 * (0.5 + business.earnings / 50) * exponential (0.6 * random.bell());
-            share.circulating = range.typicalShares * exponential (0.75 * random.bell());
+            // Among its like; the leaders stand far above, most of all where the state runs the business.
+            const double place = std::min (random.bell(), 2.3);
+            double value = 1e8 * business.value * range.size * exponential (place < 0 ? 0.65 * place : place * ((business.value > 120 ? 1.1 : 0.85) + 0.15 * place));
             if (range.board == Board::star)
                 share.priceLevel *= 1.7;
             if (share.st)
+            {
                 share.priceLevel = 2.2 + 4 * random.unit();
+                value = std::min (0.4 * value, 6e9);
+            }
             if (share.isB())
                 share.priceLevel = (share.shanghai ? 0.5 : 4) * exponential (0.4 * random.bell());
             share.priceLevel = std::max (share.priceLevel, share.isB() ? 0.2 : 1.8);
+            share.total = std::max (value / share.priceLevel, 6e7);
+            share.circulating = share.total * (random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.unit());
 
             const auto& days = allTradingDays();
             const int firstYear = range.firstYear + (random.below (100) < 45 ? 0 : random.below (2024 - range.firstYear));
@@ -201,23 +219,22 @@ void Directory::makeShares()
                     + (firstYear == 2019 && range.board == Board::star ? 134 : 1) + random.below (100);
             share.listedDay = std::min (share.listedDay, static_cast<int> (days.size()) - 1);
 
-            share.connect = ! share.isB() && ! share.st && share.size() > 2.2e9 && random.below (100) < 88;
+            share.connect = ! share.isB() && ! share.st && share.size() > 4e9 && random.below (100) < 88;
             share.margin = ! share.isB() && ! share.st && random.below (100) < 72;
             if (isSpecial)
             {
                 share.story = special->story;
                 share.priceLevel = special->price;
                 share.circulating = special->circulating;
+                share.total = special->circulating;
                 share.connect = special->connect;
                 share.margin = special->margin;
                 if (share.story != Story::newcomer)
                     share.listedDay = std::min (share.listedDay, share.board == Board::star || share.board == Board::chiNext
                         ? 2400 : 0);
             }
-            share.circulating = static_cast<double> (static_cast<int64_t> (share.circulating / 10000)) * 10000;
-            share.total = random.below (100) < 35 ? share.circulating
-                                                  : static_cast<double> (static_cast<int64_t> (share.circulating
-                                                      * (1 + 1.2 * random.unit()) / 10000)) * 10000;
+            for (auto* shares : { &share.circulating, &share.total })
+                *shares = static_cast<double> (static_cast<int64_t> (*shares / 10000)) * 10000;
 
             auto name = names.make (business, random);
             if (isSpecial && special->name != nullptr)

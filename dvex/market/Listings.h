@@ -21,6 +21,9 @@ struct Industry
     Business business;
     int weight;                 // how many companies work in it
     double earnings;            // typical price-earnings ratio
+    double value;               // of a typical company, in hundred million yuan
+    double grossMargin, netMargin;      // percent of the income
+    double equityReturn, debt;          // percent of the equity, a year; percent of the assets
 };
 struct Concept { const char* name; unsigned businesses; int weight; };
 struct Index { const char* code; const char* name; };

@@ -243,7 +243,7 @@ TEST (MarketCompany, FiguresFitTogether)
             const auto q = exchange.moment (code).quote;
             if (q.pb != 0)
             {
-                EXPECT_NEAR (q.pb, q.last / f->netAssetsPerShare, 0.01 * q.pb);
+                EXPECT_NEAR (q.pb, (q.last > 0 ? q.last : q.previousClose) / f->netAssetsPerShare, 0.01 * q.pb);
             }
         }
 }
