@@ -161,7 +161,8 @@ uint64_t Exchange::changeCount (const std::string& code) const
     const int minute = sleeps ? (present.progress.minute > 0 ? 1 : 0)
                               : present.progress.minute + (share != nullptr && share->board == Board::star
                                   ? present.afterHoursMinutes : 0);
-    const auto slot = static_cast<uint64_t> ((present.day * 300 + minute) * 32 + (sleeps ? 0 : present.progress.slots));
+    const int slots = minute == 0 ? ! present.isTimeToClear() : sleeps ? 0 : present.progress.slots;
+    const auto slot = static_cast<uint64_t> ((present.day * 300 + minute) * 32 + slots);
     return (slot << 16) + inside->shares.tradesFromOutside();
 }
 

@@ -49,7 +49,8 @@ template <typename Days> void fillLongerFlows (const Days& days, v1::FundFlow& r
 }
 
 constexpr int orderRatioField = 203;
-constexpr bool isKnownWithoutTrade (int field) { return field >= 1001 && field <= 1003; }
+constexpr bool isKnownWithoutTrade (int field)          // previous close, limits, valuation, flows of several days
+{ return field == 34 || field == 216 || field == 217 || (field >= 258 && field <= 261) || (field >= 1001 && field <= 1003); }
 constexpr bool needsFlows (int field) { return field == 196 || field == 197 || field == 289 || (field >= 1000 && field <= 1003); }
 constexpr bool needsRange (int field) { return field == 37 || field == 38 || field == 201 || field == 202; }
 
@@ -183,6 +184,11 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     q.totalShares = facts.total;
     q.limitUp = scale.price (bar.up);
     q.limitDown = scale.price (bar.down);
+    const double price = m.opened ? scale.price (m.last) : q.previousClose;
+    q.circulatingValue = price * q.circulatingShares;
+    q.totalValue = price * q.totalShares;
+    q.pe = facts.profit != 0 ? q.totalValue / facts.profit : 0;
+    q.pb = facts.equity != 0 ? q.totalValue / facts.equity : 0;
     if (orders != nullptr)
         orders->previousClose = q.previousClose;
     if (flows != nullptr)
@@ -190,7 +196,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     if (! m.opened)
         return;
 
-    q.last = scale.price (m.last);
+    q.last = price;
     q.open = scale.price (m.open);
     q.high = scale.price (m.high);
     q.low = scale.price (m.low);
@@ -202,10 +208,6 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     q.time = m.lastTime;
     derive (q);
 
-    q.circulatingValue = q.last * q.circulatingShares;
-    q.totalValue = q.last * q.totalShares;
-    q.pe = facts.profit != 0 ? q.totalValue / facts.profit : 0;
-    q.pb = facts.equity != 0 ? q.totalValue / facts.equity : 0;
     q.speed = growth (m.last, m.threeMinutesAgo);
     q.change1Minute = growth (m.last, m.minuteAgo);
     q.change5Minutes = growth (m.last, m.fiveMinutesAgo);
@@ -244,6 +246,10 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     q.totalShares = m->total;
     q.rising = m->rising;
     q.falling = m->falling;
+    q.circulatingValue = m->circulatingValue;
+    q.totalValue = m->totalValue;
+    q.pe = m->profit != 0 ? q.totalValue / m->profit : 0;
+    q.pb = m->equity != 0 ? q.totalValue / m->equity : 0;
     if (flows != nullptr)
         fillLongerFlows (*m, *flows);
     if (! m->opened)
@@ -260,10 +266,6 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     if (m->leader >= 0)
         q.leadingStock = directory.shares()[static_cast<size_t> (m->leader)].info->code;
     derive (q);
-    q.circulatingValue = m->circulatingValue;
-    q.totalValue = m->totalValue;
-    q.pe = m->profit != 0 ? q.totalValue / m->profit : 0;
-    q.pb = m->equity != 0 ? q.totalValue / m->equity : 0;
     q.speed = growth (m->last, m->threeMinutesAgo);
     q.change1Minute = growth (m->last, m->minuteAgo);
     q.change5Minutes = growth (m->last, m->fiveMinutesAgo);
@@ -290,7 +292,7 @@ Moment Quotes::moment (const v1::ObjInfo& info, const Present& present) const
     auto& q = moment.quote;
     q.code = moment.flows.code = moment.orders.code = info.code;
     q.name = moment.flows.name = moment.orders.name = info.name;
-    moment.timeToClear = present.progress.minute == 0;
+    moment.timeToClear = present.isTimeToClear();
     if (const auto* share = directory.findShare (info.code))
         fillShare (*share, present, ShareDays::everything, q, &moment.flows, &moment.orders);
     else

@@ -13,6 +13,8 @@ struct Present
     int      day = 0;
     Progress progress;
     int      afterHoursMinutes = 0;       // of the 26 after the close
+
+    bool isTimeToClear() const { return time < midnight + clock_times::auction; }        // a new day, whose auction hasn't begun
 };
 
 struct AfterHours { int64_t volume = 0; double amount = 0; };

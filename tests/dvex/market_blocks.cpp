@@ -113,9 +113,9 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
     {
         const auto values = exchange.fieldValues (codes, field);
         ASSERT_EQ (values.size(), codes.size());
-        const bool isOfSeveralDays = field == 1003;          // known without a trade today
+        const bool needsNoTrade = field == 258 || field == 261 || field == 1003;         // today: from the last close, and of several days
         for (size_t i = 0; i < codes.size(); ++i)
-            if (moments[i].quote.last == 0 && ! isOfSeveralDays)
+            if (moments[i].quote.last == 0 && ! needsNoTrade)
             {
                 EXPECT_TRUE (std::isnan (values[i])) << codes[i];
             }
