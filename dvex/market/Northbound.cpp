@@ -66,7 +66,37 @@ std::vector<double> closesOf (const std::vector<v1::HisQuote>& bars)
     return closes;
 }
 
+int fundamentalsOf (double pe) { return pe > 0 ? scoreOf ((20 - pe) / 12, 100) : 0; }
+int balanceOf (double netOfFiveDays) { return scoreOf (5 * netOfFiveDays, 25); }         // nets are parts of the day's amount
+int purchaseOf (double net) { return scoreOf (20 * net, 25); }
+int volumeOf (double ratio, bool rises) { return scoreOf ((ratio - 1) * (rises ? 2 : -2), 25); }
+
 constexpr auto index = "SH000001", otherIndex = "SZ399106";
+
+// What a day that is over looked like in the end, as far as the index alone tells. `pe`: of its close.
+PositionScores scoresOf (const std::vector<v1::HisQuote>& bars, const std::vector<double>& closes, size_t day, double pe)
+{
+    const auto& bar = bars[day];
+    double net = 0, volume = 0;
+    const auto netOf = [] (const v1::HisQuote& each)
+    { return each.superLargeIn > 0 ? each.superLargeIn - each.superLargeOut + each.largeIn - each.largeOut : 0; };
+    for (size_t i = day - 4; i <= day; ++i)
+    {
+        net += netOf (bars[i]);
+        volume += static_cast<double> (bars[i - 1].volume) / 5;
+    }
+    const double amount = std::max (1.0, bar.amount), change = closes[day] / closes[day - 1] - 1;
+    const int byVolume = volumeOf (static_cast<double> (bar.volume) / std::max (1.0, volume), change >= 0);
+    return { .trend = trendOf (closes, day + 1), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / 0.012, 100),
+             .balance = balanceOf (net / amount), .purchase = purchaseOf (netOf (bar) / amount), .shanghaiVolume = byVolume, .shenzhenVolume = byVolume };
+}
+
+// The advice is what the four assessments say on average.
+int tenthsOf (const PositionScores& s)
+{
+    const int money = s.balance + s.purchase + s.shanghaiVolume + s.shenzhenVolume;
+    return std::clamp (static_cast<int> (std::lround (5 + (s.trend + s.fundamentals + s.sentiment + money) / 80.0)), 0, 10);
+}
 }
 
 PositionScores PositionAdvice::scores() const
@@ -77,19 +107,23 @@ PositionScores PositionAdvice::scores() const
         return latest;
 
     const auto shanghai = exchange.moment (index), shenzhen = exchange.moment (otherIndex);
+    const auto bars = exchange.bars (index, 5, trendDays, exchange.now() + secondsPerDay, Adjustment::none, nullptr, 0);
+    const auto closes = closesOf (bars);
     const double rising = shanghai.quote.rising + shenzhen.quote.rising, falling = shanghai.quote.falling + shenzhen.quote.falling;
     const double amount = std::max (1.0, shanghai.quote.amount + shenzhen.quote.amount);
     const auto net = [&] (int64_t v1::FundFlow::* figure) { return static_cast<double> (shanghai.flows.*figure + shenzhen.flows.*figure) / amount; };
-    const auto volume = [] (const v1::Dyna& quote) { return quote.last > 0 ? (quote.volumeRatio - 1) * (quote.change >= 0 ? 2 : -2) : 0; };
-    const auto closes = closesOf (exchange.bars (index, 5, trendDays, exchange.now() + secondsPerDay, Adjustment::none, nullptr, 0));
+    const auto volume = [] (const v1::Dyna& quote) { return volumeOf (quote.volumeRatio, quote.change >= 0); };
 
-    latest = { .trend = trendOf (closes, closes.size()),
-               .fundamentals = shanghai.quote.pe > 0 ? scoreOf ((20 - shanghai.quote.pe) / 12, 100) : 0,
-               .sentiment = scoreOf ((rising - falling) / std::max (1.0, rising + falling), 100),
-               .balance = scoreOf (5 * net (&v1::FundFlow::mainNet5Days), 25),
-               .purchase = scoreOf (20 * net (&v1::FundFlow::mainNet), 25),
-               .shanghaiVolume = scoreOf (volume (shanghai.quote), 25),
-               .shenzhenVolume = scoreOf (volume (shenzhen.quote), 25) };
+    if (shanghai.quote.last == 0 && bars.size() == trendDays)                // nothing is known of the new day
+        latest = scoresOf (bars, closes, bars.size() - 1, shanghai.quote.pe);
+    else
+        latest = { .trend = trendOf (closes, closes.size()),
+                   .fundamentals = fundamentalsOf (shanghai.quote.pe),
+                   .sentiment = scoreOf ((rising - falling) / std::max (1.0, rising + falling), 100),
+                   .balance = balanceOf (net (&v1::FundFlow::mainNet5Days)),
+                   .purchase = purchaseOf (net (&v1::FundFlow::mainNet)),
+                   .shanghaiVolume = volume (shanghai.quote),
+                   .shenzhenVolume = volume (shenzhen.quote) };
     slot = present;
     return latest;
 }
@@ -99,15 +133,12 @@ std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
     const auto today = exchange.currentDay();
     const auto bars = exchange.bars (index, 5, days + trendDays, today, Adjustment::none, nullptr, 0);
     const auto closes = closesOf (bars);
+    const auto quote = exchange.moment (index).quote;
     std::vector<PositionWeight> list;
-    for (size_t i = std::min (closes.size(), trendDays); i <= closes.size(); ++i)
-    {
-        const auto opening = (i < bars.size() ? bars[i].time : today) + clock_times::open;
-        if (opening > exchange.now() || i < trendDays)
-            continue;
-        const double week = closes[i - 1] / closes[i - 6] - 1;
-        list.push_back ({ opening, std::clamp (static_cast<int> (std::lround (5 + 0.025 * trendOf (closes, i) + 60 * week)), 0, 10) });
-    }
+    for (size_t i = trendDays; i < bars.size(); ++i)
+        list.push_back ({ bars[i].time + clock_times::open, tenthsOf (scoresOf (bars, closes, i, quote.pe * closes[i] / (quote.last > 0 ? quote.last : quote.previousClose))) });
+    if (today + clock_times::open <= exchange.now())
+        list.push_back ({ today + clock_times::open, tenthsOf (scores()) });
     if (list.size() > days)
         list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (days));
     return list;

@@ -22,7 +22,7 @@ public:
     explicit PositionAdvice (const Exchange& exchange) : exchange (exchange) {}
 
     PositionScores scores() const;                                       // anew every five minutes
-    std::vector<PositionWeight> weights (size_t days) const;             // one each trading day at its opening, oldest first
+    std::vector<PositionWeight> weights (size_t days) const;             // one each trading day, oldest first; today's goes with the scores
 
 private:
     const Exchange& exchange;

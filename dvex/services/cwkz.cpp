@@ -1,4 +1,4 @@
-// Position advice: scores of the market every five minutes, a weight each morning.
+// Position advice: scores of the market every five minutes, and the weight that follows from them.
 #include <dvex/cwkz.h>
 
 #include "market/Northbound.h"

@@ -183,4 +183,8 @@ TEST_F (LibraryMoneyFlow, AdviceIsGivenOnceADay)
         sum += (int) money[key];
     EXPECT_LE (std::abs (sum), 100);
     EXPECT_EQ ((int) now["dapanzoushi"]["score"] % 100, 0);
+
+    // It says what its reasons say.
+    const int reasons = sum + (int) now["dapanzoushi"]["score"] + (int) now["qingxumian"]["emotionalFinalScores"] + (int) now["jibenmian"]["score"];
+    EXPECT_NEAR ((int) now["weightScores"]["weightScore"], 5 + reasons / 80.0, 0.51);
 }
