@@ -13,7 +13,7 @@ namespace market
 namespace
 {
 // Which article of its subject's day one is; a part of its id.
-enum Number { firstNews = 1, lastNews = 3, announcementNumber = 4, researchNumber = 5, focusNumber = 6, marketsNumber = 7 };
+enum Number { firstNews = 1, lastNews = 3, announcementNumber = 4, researchNumber = 5, focusNumber = 6, marketsNumber = 7, openingNumber = 8 };
 
 struct SubjectRow
 {
@@ -25,7 +25,7 @@ struct SubjectRow
 constexpr SubjectRow subjects[] = { { Subject::news, "10/xw/", 25, 7, 20 },
                                     { Subject::announcement, "10/gg/", 40, 16, 21 },
                                     { Subject::research, "10/yb/", 120, 7, 19 },
-                                    { Subject::focus, "10/rd/", 30, 7, 9 },
+                                    { Subject::focus, "10/rd/", 30, 15, 18 },
                                     { Subject::markets, "10/sc/", 1, 16, 18 } };
 
 const SubjectRow& rowOf (Subject subject) { return subjects[static_cast<size_t> (subject)]; }
@@ -34,7 +34,7 @@ constexpr unsigned bitOf (Subject subject) { return 1u << static_cast<unsigned> 
 Subject subjectOf (int number)
 {
     return number == announcementNumber ? Subject::announcement : number == researchNumber ? Subject::research
-         : number == focusNumber ? Subject::focus : number == marketsNumber ? Subject::markets : Subject::news;
+         : number == focusNumber ? Subject::focus : number == marketsNumber || number == openingNumber ? Subject::markets : Subject::news;
 }
 
 bool isTradingDay (int64_t midnight)
@@ -74,28 +74,72 @@ std::string idOf (int64_t day, const std::string& code, int number)
 }
 } // namespace
 
-// What the trading day before an article was like.
+// How trade went when an article was written: so far, on the day that has closed, or on the trading day before.
 struct Articles::Writer
 {
-    Writer (const Exchange& exchange, const v1::ObjInfo& about, int64_t day)
+    Writer (const Exchange& exchange, const Article& article)
     {
-        const auto bars = exchange.bars (about.code, 5, 2, day, Adjustment::forward);
-        if (bars.size() < 2 || bars[0].close <= 0)
-            return;
-        known = true;
-        change = 100 * (bars[1].close / bars[0].close - 1);
-        close = bars[1].close;
-        amount = bars[1].amount;
-        date = dateText (bars[1].time);
-        if (bars[1].superLargeIn != -DBL_MAX)
-            mainNet = bars[1].superLargeIn - bars[1].superLargeOut + bars[1].largeIn - bars[1].largeOut;
+        const auto& about = *exchange.find (article.code);
+        const auto day = beijingMidnight (article.time), second = article.time - day;
+        const bool begun = isTradingDay (day) && second >= clock_times::open;
+        state = ! begun ? State::before : second >= clock_times::close ? State::closed : about.type == 9 ? State::running : State::opened;
+        if (state == State::running)
+            readMinutes (exchange.minutes (about.code, day), article.time);
+        else
+            readBars (exchange.bars (about.code, 5, 2, begun ? day + secondsPerDay : day, Adjustment::forward, nullptr, 0), begun ? day : 0);
     }
 
-    std::string move() const { return (change >= 0 ? "涨" : "跌") + fixedText (std::abs (change), 2) + "%"; }
+    std::string move() const
+    {
+        const auto percent = fixedText (std::abs (change), 2) + "%";
+        if (state == State::opened)
+            return percent == "0.00%" ? "平开" : (change > 0 ? "高开" : "低开") + percent;
+        return (change >= 0 ? "涨" : "跌") + percent;
+    }
+    std::string moveOfItsTime() const
+    {
+        constexpr const char* times[] { "前一交易日", "", "盘中", "收" };
+        return times[static_cast<size_t> (state)] + move();
+    }
+    std::string flow() const { return std::string (mainNet > 0 ? "流入" : "流出") + money (std::abs (mainNet)); }
+    bool hasLargeFlow() const { return std::abs (mainNet) >= 5e7; }
 
+    enum class State { before, opened, running, closed } state;      // opened: only the first price is looked at
     bool known = false;
-    double change = 0, close = 0, amount = 0, mainNet = 0;
-    std::string date;
+    double change = 0, price = 0, amount = 0, mainNet = 0;
+    std::string when;
+
+private:
+    static double netOf (const v1::HisQuote& q)
+    { return q.superLargeIn != -DBL_MAX ? q.superLargeIn - q.superLargeOut + q.largeIn - q.largeOut : 0; }
+
+    void readBars (const std::vector<v1::HisQuote>& bars, int64_t day)
+    {
+        if (bars.size() < 2 || bars[0].close <= 0 || (day != 0 && bars[1].time != day))
+            return;
+        known = true;
+        price = state == State::opened ? bars[1].open : bars[1].close;
+        change = 100 * (price / bars[0].close - 1);
+        when = dateText (bars[1].time);
+        if (state == State::opened)
+            return;
+        amount = bars[1].amount;
+        mainNet = netOf (bars[1]);
+    }
+
+    void readMinutes (const MinuteDay& day, int64_t time)
+    {
+        for (const auto& minute : day.minutes)
+            if (minute.time <= time)
+            {
+                known = true;
+                price = minute.close;
+                amount += minute.amount;
+                mainNet = netOf (minute);
+                when = timeText (minute.time).substr (0, 16);
+            }
+        change = known ? 100 * (price / day.head.previousClose - 1) : 0;
+    }
 };
 
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
@@ -122,8 +166,10 @@ void Articles::collect (const v1::ObjInfo& about, uint64_t key, int64_t day, uns
     const auto add = [&] (int number)
     {
         const auto& row = rowOf (subjectOf (number));
-        const auto minute = mix (bits, static_cast<uint64_t> (number)) % static_cast<uint64_t> ((row.latest - row.earliest) * 60);
-        out.push_back ({ day + row.earliest * 3600 + static_cast<int64_t> (minute) * 60, &about, number });
+        const auto place = mix (bits, static_cast<uint64_t> (number));
+        const bool atOpening = number == openingNumber || (number == focusNumber && (place >> 60) % 2 == 0);
+        const int first = atOpening ? 9 * 60 + 31 : row.earliest * 60, minutes = atOpening ? 25 : (row.latest - row.earliest) * 60;
+        out.push_back ({ day + (first + static_cast<int64_t> (place % static_cast<uint64_t> (minutes))) * 60, &about, number });
     };
 
     if (about.code == chosenShare)
@@ -156,7 +202,10 @@ void Articles::collect (const v1::ObjInfo& about, uint64_t key, int64_t day, uns
     if (about.isIndex())
     {
         if (open && (wanted & bitOf (Subject::markets)) != 0 && std::ranges::find (reportedIndices, about.code) != reportedIndices.end())
+        {
+            add (openingNumber);
             add (marketsNumber);
+        }
         return;
     }
     if (happens (Subject::news, 0))
@@ -183,12 +232,11 @@ Article Articles::write (const Entry& entry) const
         case Subject::news:
         {
             article.source = choose (papers, bits);
-            const Writer past (exchange, about, day);
-            const auto kind = (bits >> 8) % 4;
-            if (past.known && (std::abs (past.change) >= 5 || kind == 0))
-                article.title = name + "前一交易日" + past.move() + "，成交" + money (past.amount);
-            else if (past.known && kind == 1 && past.mainNet != 0)
-                article.title = name + (past.mainNet > 0 ? "获主力资金净流入" : "遭主力资金净流出") + money (std::abs (past.mainNet));
+            const Writer trade (exchange, article);
+            if (std::abs (trade.change) >= 4)
+                article.title = name + trade.moveOfItsTime() + "，成交" + money (trade.amount);
+            else if (trade.hasLargeFlow())
+                article.title = name + (trade.state == Writer::State::before ? "前一交易日" : "") + (trade.mainNet > 0 ? "获" : "遭") + "主力资金净" + trade.flow();
             else
                 article.title = name + choose (std::array { "接待多家机构调研", "新建项目进入试运行", "签订年度供货协议", "设立全资子公司", "取得两项发明专利",
                                                             "高管参加业绩说明会" }, bits >> 16);
@@ -209,15 +257,15 @@ Article Articles::write (const Entry& entry) const
         case Subject::focus:
         {
             article.source = choose (papers, bits);
-            const Writer past (exchange, about, day);
-            article.title = past.known ? name + "板块前一交易日" + past.move() : name + "板块受关注";
+            const Writer trade (exchange, article);
+            article.title = name + "板块" + (trade.known ? trade.moveOfItsTime() : "受关注");
             break;
         }
         case Subject::markets:
         {
             article.source = choose (papers, bits);
-            const Writer past (exchange, about, day + secondsPerDay);            // the day itself, which has closed
-            article.title = past.known ? name + "收" + past.move() + "，成交" + money (past.amount) : name + "收盘";
+            const Writer trade (exchange, article);
+            article.title = name + trade.moveOfItsTime() + (trade.amount > 0 ? "，成交" + money (trade.amount) : "");
             break;
         }
     }
@@ -335,11 +383,9 @@ std::vector<std::string> Articles::paragraphs (const Article& article) const
     std::vector<std::string> text;
     if (article.subject == Subject::announcement)
         text.push_back ("本公司董事会及全体董事保证本公告内容不存在虚假记载、误导性陈述或者重大遗漏。");
-    const Writer past (exchange, *about, beijingMidnight (article.time) + (article.subject == Subject::markets ? secondsPerDay : 0));
-    if (past.known)
-        text.push_back (past.date + "，" + article.name + "收于" + fixedText (past.close, about->decimals) + "，" + past.move() + "，成交额"
-                        + money (past.amount) + (past.mainNet == 0 ? "。" : "，主力资金净" + std::string (past.mainNet > 0 ? "流入" : "流出")
-                        + money (std::abs (past.mainNet)) + "。"));
+    if (const Writer trade (exchange, article); trade.known)
+        text.push_back (trade.when + "，" + article.name + "报" + fixedText (trade.price, about->decimals) + "，" + trade.move()
+                        + (trade.amount > 0 ? "，成交额" + money (trade.amount) : "") + (trade.hasLargeFlow() ? "，主力资金净" + trade.flow() : "") + "。");
     std::string blocks;
     if (! about->isIndex())
         for (const auto* block : exchange.blocksOf (about->code))

@@ -3,6 +3,7 @@
 
 #include <dvex/market/Articles.h>
 
+#include <map>
 #include <set>
 
 using namespace market;
@@ -40,21 +41,40 @@ TEST_F (MarketArticles, EachIsFoundAgainByItsLinkAndOnItsDay)
         EXPECT_FALSE (articles.find (wrong)) << wrong;
 }
 
-TEST_F (MarketArticles, WhatATitleSaysIsWhatTheBarsSay)
+// Before the opening they tell of the day before, then of the trade so far, and in the evening of the day.
+TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
 {
-    int compared = 0;
-    for (const auto& article : articles.latest (Subject::news, 0, 300).articles)
-    {
-        const auto place = article.title.find ("前一交易日");
-        if (place == std::string::npos)
-            continue;
-        const auto bars = exchange.bars (article.code, 5, 2, beijingMidnight (article.time), Adjustment::forward);
-        const auto text = article.title.substr (place + std::string ("前一交易日").size());
-        const double change = std::stod (text.substr (3)) * (text.starts_with ("涨") ? 1 : -1);
-        EXPECT_NEAR (change, 100 * (bars[1].close / bars[0].close - 1), 0.006) << article.title;
-        ++compared;
-    }
-    EXPECT_GT (compared, 20);
+    std::map<std::string, int> compared;
+    for (const auto& article : articles.latest (Subject::news, 0, 3000).articles)
+        for (const std::string when : { "前一交易日", "盘中", "收" })
+        {
+            const auto day = beijingMidnight (article.time);
+            const auto text = article.title.substr (std::min (article.title.size(), article.name.size() + when.size()));
+            if (! article.title.starts_with (article.name + when) || ! (text.starts_with ("涨") || text.starts_with ("跌")))
+                continue;
+            const double change = std::stod (text.substr (3)) * (text.starts_with ("涨") ? 1 : -1);
+            double expected = 0;
+            if (when == "盘中")
+            {
+                const auto trade = exchange.minutes (article.code, day);
+                for (const auto& minute : trade.minutes)
+                    if (minute.time <= article.time)
+                        expected = 100 * (minute.close / trade.head.previousClose - 1);
+            }
+            else
+            {
+                const auto bars = exchange.bars (article.code, 5, 2, when == "收" ? day + secondsPerDay : day, Adjustment::forward);
+                expected = 100 * (bars[1].close / bars[0].close - 1);
+            }
+            EXPECT_NEAR (change, expected, 0.006) << article.title;
+            EXPECT_GE (std::abs (change), 4) << "worth a line";
+            ++compared[when];
+        }
+    for (const auto* when : { "前一交易日", "盘中", "收" })
+        EXPECT_GT (compared[when], 10) << when;
+
+    for (const auto& article : articles.latest (Subject::markets, 0, 6).articles)
+        EXPECT_EQ (beijingMidnight (article.time), exchange.currentDay()) << article.title;
 }
 
 TEST_F (MarketArticles, TheFirstBankHasNewsOnTenOfSixtyDays)
