@@ -119,7 +119,7 @@ struct Selections : ListTest
 
     Selections()
     {
-        for (int i = 0; const auto& condition : { makeCondition ("00净资产收益率"_s, "ROE", Comparison::above, 3), makeCondition ("01每股收益"_s, "EPS", Comparison::equal, 0.62) })
+        for (int i = 0; const auto& condition : { makeCondition ("00净资产收益率"_s, "ROE", Comparison::above, 3), makeCondition ("01每股收益"_s, "EPS", Comparison::equal, 0.65) })
         {
             select_stock_combine_condition entry { .conditions = { condition } };
             entry.name = juce::String (i++) + "#" + condition.name.substring (2);
@@ -168,7 +168,7 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
     v1::QZdata_GetBlockInfo ("qz_1_sec_8", all);
     juce::StringArray wanted;
     for (const auto& figures : v1::QZdata_getFin (all.members))
-        if (figures->basicEps > 0.615 && figures->basicEps < 0.625)
+        if (figures->basicEps > 0.645 && figures->basicEps < 0.655)
             wanted.add (juce::String (figures->code));
     wanted.sort (false);
     EXPECT_EQ (result.commands[1].getTexts ("codes"), wanted);
