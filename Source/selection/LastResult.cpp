@@ -96,7 +96,8 @@ juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<st
 void CLastSelectStockResult::exportRows()
 {
     chooser = std::make_unique<juce::FileChooser> ("另存为"_s, juce::File(), "*.txt");
-    chooser->launchAsync (juce::FileBrowserComponent::saveMode | juce::FileBrowserComponent::warnAboutOverwriting, [alive = SafePointer<CLastSelectStockResult> (this)] (const juce::FileChooser& chosen)
+    chooser->launchAsync (juce::FileBrowserComponent::saveMode | juce::FileBrowserComponent::canSelectFiles | juce::FileBrowserComponent::warnAboutOverwriting,
+                          [alive = SafePointer<CLastSelectStockResult> (this)] (const juce::FileChooser& chosen)
     {
         auto file = chosen.getResult();
         if (file != juce::File() && ! file.hasFileExtension ("txt"))

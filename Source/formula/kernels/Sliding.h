@@ -2,6 +2,8 @@
 // end of one block and the beginning of the next.
 #pragma once
 
+#include "formula/kernels/Kernels.h"
+
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -45,28 +47,31 @@ template <typename Fold, typename Get> void slideWindow (Get x, double* out, int
 // What values are taken relative to. Those that don't exist are no more equal than others.
 inline double toPivot (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
 
-// Calls take (i, sums, pivot) for each window of length values that ends at i, from start up to end. add (sums, i, pivot) adds one
-// value, relative to the one at pivot (toPivot), which lies in every one of these windows: so equal values give exactly 0. Nothing is ever
-// taken off a sum: a huge or missing value is gone with the last window that holds it.
-template <typename Sums, typename Add, typename Take> void slideSums (int start, int end, int length, Add add, Take take)
+// Calls take (i, sums, pivot) for each window of length values that ends at i, from start up to end. from (pivot) gives the function
+// that adds a value to sums by its distance from the pivot. It adds the difference between the two: the pivot lies in all of these
+// windows, so equal values give exactly 0. And nothing is ever taken off a sum: a huge or missing value goes with its last window.
+template <typename Sums, typename From, typename Take> void slideSums (int start, int end, int length, From from, Take take)
 {
     std::vector<Sums> before (static_cast<size_t> (length)), after (before);      // from there to the pivot, from the pivot to there
     for (int pivot = start; pivot < end; pivot += length)
     {
+        const auto add = from (pivot);
         const int windows = std::min (length, end - pivot);
         Sums left, right;
+        const auto addLeft = [&] (int i)
+        {
+            add (left, -i);
+            before[static_cast<size_t> (length - 1 - i)] = left;
+        };
         for (int i = 0; i < windows; ++i)             // both at once: neither waits for the other
         {
-            add (left, pivot - i, pivot);
-            before[static_cast<size_t> (length - 1 - i)] = left;
-            add (right, pivot + i, pivot);
+            addLeft (i);
+            add (right, i);
             after[static_cast<size_t> (i)] = right;
         }
         for (int i = windows; i < length; ++i)
-        {
-            add (left, pivot - i, pivot);
-            before[static_cast<size_t> (length - 1 - i)] = left;
-        }
+            addLeft (i);
+        ELEMENTWISE
         for (int i = 0; i < windows; ++i)
             take (pivot + i, before[static_cast<size_t> (i)] + after[static_cast<size_t> (i)], pivot);
     }
@@ -82,10 +87,14 @@ struct LineSums
 
 template <typename Take> void slideLine (const double* x, int start, int end, int length, Take take)
 {
-    slideSums<LineSums> (start, end, length, [x] (LineSums& sums, int i, int pivot)
+    const auto from = [x] (int pivot)
     {
-        const double value = x[i] - toPivot (x[pivot]);
-        sums.sum += value;
-        sums.weighted += value * (i - pivot);
-    }, take);
+        return [values = x + pivot, base = toPivot (x[pivot])] (LineSums& sums, int distance)
+        {
+            const double value = values[distance] - base;
+            sums.sum += value;
+            sums.weighted += value * distance;
+        };
+    };
+    slideSums<LineSums> (start, end, length, from, take);
 }

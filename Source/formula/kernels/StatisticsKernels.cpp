@@ -48,13 +48,16 @@ double dropRounding (double squares) { return squares < 0 ? 0 : squares; }
 void sumSquares (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length;
-    const auto add = [x] (SquareSums& sums, int i, int pivot)
+    const auto from = [x] (int pivot)
     {
-        const double value = x[i] - toPivot (x[pivot]);
-        sums.sum += value;
-        sums.squares += value * value;
+        return [values = x + pivot, base = toPivot (x[pivot])] (SquareSums& sums, int distance)
+        {
+            const double value = values[distance] - base;
+            sums.sum += value;
+            sums.squares += value * value;
+        };
     };
-    slideSums<SquareSums> (start, end, length, add, [out, scale] (int i, const SquareSums& window, int)
+    slideSums<SquareSums> (start, end, length, from, [out, scale] (int i, const SquareSums& window, int)
     {
         out[i] = dropRounding (window.squares - window.sum * window.sum * scale);
     });
@@ -233,16 +236,19 @@ template <auto function, bool mustFit> int overTwo (const KernelCall& call)
 
     const double *a = call.x.values, *b = call.a.values, scale = 1.0 / length;
     const int start = both.x.first + length - 1;
-    const auto add = [a, b] (PairSums& sums, int i, int pivot)
+    const auto from = [a, b] (int pivot)
     {
-        const double valueA = a[i] - toPivot (a[pivot]), valueB = b[i] - toPivot (b[pivot]);
-        sums.a += valueA;
-        sums.b += valueB;
-        sums.aa += valueA * valueA;
-        sums.bb += valueB * valueB;
-        sums.ab += valueA * valueB;
+        return [valuesA = a + pivot, valuesB = b + pivot, baseA = toPivot (a[pivot]), baseB = toPivot (b[pivot])] (PairSums& sums, int distance)
+        {
+            const double valueA = valuesA[distance] - baseA, valueB = valuesB[distance] - baseB;
+            sums.a += valueA;
+            sums.b += valueB;
+            sums.aa += valueA * valueA;
+            sums.bb += valueB * valueB;
+            sums.ab += valueA * valueB;
+        };
     };
-    slideSums<PairSums> (start, call.count, length, add, [&] (int i, const PairSums& window, int)
+    slideSums<PairSums> (start, call.count, length, from, [&] (int i, const PairSums& window, int)
     {
         const double meanA = window.a * scale, meanB = window.b * scale;
         call.out[i] = function ({ window.ab * scale - meanA * meanB, dropRounding (window.aa * scale - meanA * meanA), dropRounding (window.bb * scale - meanB * meanB) });
