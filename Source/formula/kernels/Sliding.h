@@ -48,7 +48,7 @@ template <typename Fold, typename Get> void slideWindow (Get x, double* out, int
 inline double toPivot (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
 
 // Calls take (i, sums, pivot) for each window of length values that ends at i, from start up to end. from (pivot) gives the function
-// that adds a value to sums by its distance from the pivot. It adds the difference between the two: the pivot lies in all of these
+// that adds to sums what stands at a distance from the pivot. It adds the difference between the two: the pivot lies in all of these
 // windows, so equal values give exactly 0. And nothing is ever taken off a sum: a huge or missing value goes with its last window.
 template <typename Sums, typename From, typename Take> void slideSums (int start, int end, int length, From from, Take take)
 {
@@ -58,18 +58,19 @@ template <typename Sums, typename From, typename Take> void slideSums (int start
         const auto add = from (pivot);
         const int windows = std::min (length, end - pivot);
         Sums left, right;
+        double distance = 0;                          // as i, which would cost a conversion each time
         const auto addLeft = [&] (int i)
         {
-            add (left, -i);
+            add (left, -i, -distance);
             before[static_cast<size_t> (length - 1 - i)] = left;
         };
-        for (int i = 0; i < windows; ++i)             // both at once: neither waits for the other
+        for (int i = 0; i < windows; ++i, ++distance) // both at once: neither waits for the other
         {
             addLeft (i);
-            add (right, i);
+            add (right, i, distance);
             after[static_cast<size_t> (i)] = right;
         }
-        for (int i = windows; i < length; ++i)
+        for (int i = windows; i < length; ++i, ++distance)
             addLeft (i);
         ELEMENTWISE
         for (int i = 0; i < windows; ++i)
@@ -89,9 +90,9 @@ template <typename Take> void slideLine (const double* x, int start, int end, in
 {
     const auto from = [x] (int pivot)
     {
-        return [values = x + pivot, base = toPivot (x[pivot])] (LineSums& sums, int distance)
+        return [values = x + pivot, base = toPivot (x[pivot])] (LineSums& sums, int i, double distance)
         {
-            const double value = values[distance] - base;
+            const double value = values[i] - base;
             sums.sum += value;
             sums.weighted += value * distance;
         };

@@ -50,9 +50,9 @@ void sumSquares (const double* x, double* out, int start, int end, int length)
     const double scale = 1.0 / length;
     const auto from = [x] (int pivot)
     {
-        return [values = x + pivot, base = toPivot (x[pivot])] (SquareSums& sums, int distance)
+        return [values = x + pivot, base = toPivot (x[pivot])] (SquareSums& sums, int i, double)
         {
-            const double value = values[distance] - base;
+            const double value = values[i] - base;
             sums.sum += value;
             sums.squares += value * value;
         };
@@ -238,9 +238,9 @@ template <auto function, bool mustFit> int overTwo (const KernelCall& call)
     const int start = both.x.first + length - 1;
     const auto from = [a, b] (int pivot)
     {
-        return [valuesA = a + pivot, valuesB = b + pivot, baseA = toPivot (a[pivot]), baseB = toPivot (b[pivot])] (PairSums& sums, int distance)
+        return [valuesA = a + pivot, valuesB = b + pivot, baseA = toPivot (a[pivot]), baseB = toPivot (b[pivot])] (PairSums& sums, int i, double)
         {
-            const double valueA = valuesA[distance] - baseA, valueB = valuesB[distance] - baseB;
+            const double valueA = valuesA[i] - baseA, valueB = valuesB[i] - baseB;
             sums.a += valueA;
             sums.b += valueB;
             sums.aa += valueA * valueA;
