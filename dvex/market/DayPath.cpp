@@ -164,13 +164,17 @@ void DayPath::holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels& 
         begin = static_cast<int> (bits % 90);
     else if (bits % 4 != 0)
         end = static_cast<int> (std::find_if (walk.begin() + 1, walk.end(), [&] (double value) { return std::abs (value - bar.close) < 0.5; }) - walk.begin());
-    const int length = 4 + static_cast<int> ((begin > 0 ? 40 : end - 4) * part * part);
+    const int length = 8 + static_cast<int> ((begin > 0 ? 40 : std::max (0, end - 8)) * part * part);
     for (int m = 0; m < minutesPerDay; ++m)
     {
         const bool held = m < begin || m >= begin + length;
         path[at (m)] = held ? bar.close : walk[at ((m - begin) * end / length)];
         weights[at (m)] *= held ? 0.25 : 1;
     }
+    // The shorter walk goes as far as the long one.
+    const auto distance = [&] (double value) { return std::abs (value - bar.close); };
+    const auto farthest = std::ranges::max_element (walk.begin(), walk.begin() + end, {}, distance) - walk.begin();
+    path[at (begin + static_cast<int> (farthest) * length / end)] = walk[static_cast<size_t> (farthest)];
 }
 
 void DayPath::placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,

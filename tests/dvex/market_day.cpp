@@ -118,6 +118,32 @@ TEST (MarketDay, LimitsHold)
     EXPECT_GT (early, late / 2);                                       // most get there in the morning
 }
 
+// However short the way to the limit was: the minutes of such a day make its bar.
+TEST (MarketDay, MinutesOfLimitDaysMakeTheirBars)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 15:31:00"));
+    int days = 0;
+    for (const auto& code : exchange.findBlock ("qz_1_sec_8")->members)
+        for (const auto& bar : exchange.bars (code, 5, 60, newest, Adjustment::none))
+        {
+            const double limit = exchange.find (code)->limit, change = std::abs (bar.close / bar.previousClose - 1);
+            if (change < limit - 0.002 || (bar.close != bar.high && bar.close != bar.low))
+                continue;
+            ++days;
+            double amount = 0, high = 0, low = 1e9;
+            for (const auto& minute : exchange.minutes (code, bar.time).minutes)
+            {
+                amount += minute.amount;
+                high = std::max (high, minute.high);
+                low = std::min (low, minute.low);
+            }
+            EXPECT_NEAR (amount, bar.amount, 0.01) << code << ' ' << dateText (bar.time);
+            EXPECT_EQ (high, bar.high) << code << ' ' << dateText (bar.time);
+            EXPECT_EQ (low, bar.low) << code << ' ' << dateText (bar.time);
+        }
+    EXPECT_GT (days, 1000);
+}
+
 // Nothing happens to a suspended share, but the days before stay known.
 TEST (MarketDay, SuspensionsKeepWhatWasBefore)
 {
