@@ -168,7 +168,7 @@ void Articles::collect (const v1::ObjInfo& about, uint64_t key, int64_t day, uns
         const auto& row = rowOf (subjectOf (number));
         const auto place = mix (bits, static_cast<uint64_t> (number));
         const bool atOpening = number == openingNumber || (number == focusNumber && (place >> 60) % 2 == 0);
-        const int first = atOpening ? 9 * 60 + 31 : row.earliest * 60, minutes = atOpening ? 25 : (row.latest - row.earliest) * 60;
+        const int first = atOpening ? 9 * 60 + 31 : row.earliest * 60, minutes = number == openingNumber ? 5 : atOpening ? 25 : (row.latest - row.earliest) * 60;
         out.push_back ({ day + (first + static_cast<int64_t> (place % static_cast<uint64_t> (minutes))) * 60, &about, number });
     };
 
@@ -233,7 +233,7 @@ Article Articles::write (const Entry& entry) const
         {
             article.source = choose (papers, bits);
             const Writer trade (exchange, article);
-            if (std::abs (trade.change) >= 4)
+            if (std::abs (trade.change) >= 3)
                 article.title = name + trade.moveOfItsTime() + "，成交" + money (trade.amount);
             else if (trade.hasLargeFlow())
                 article.title = name + (trade.state == Writer::State::before ? "前一交易日" : "") + (trade.mainNet > 0 ? "获" : "遭") + "主力资金净" + trade.flow();

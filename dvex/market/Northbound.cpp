@@ -87,7 +87,7 @@ PositionScores scoresOf (const std::vector<v1::HisQuote>& bars, const std::vecto
     }
     const double amount = std::max (1.0, bar.amount), change = closes[day] / closes[day - 1] - 1;
     const int byVolume = volumeOf (static_cast<double> (bar.volume) / std::max (1.0, volume), change >= 0);
-    return { .trend = trendOf (closes, day + 1), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / 0.012, 100),
+    return { .trend = trendOf (closes, day + 1), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / 0.018, 100),
              .balance = balanceOf (net / amount), .purchase = purchaseOf (netOf (bar) / amount), .shanghaiVolume = byVolume, .shenzhenVolume = byVolume };
 }
 

@@ -67,7 +67,7 @@ TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
                 expected = 100 * (bars[1].close / bars[0].close - 1);
             }
             EXPECT_NEAR (change, expected, 0.006) << article.title;
-            EXPECT_GE (std::abs (change), 4) << "worth a line";
+            EXPECT_GE (std::abs (change), 2.99) << "worth a line";
             ++compared[when];
         }
     for (const auto* when : { "前一交易日", "盘中", "收" })
