@@ -16,6 +16,7 @@ constexpr const char* ownLinks = "software://";
 constexpr const char* loadAgain = "software://again";    // of the page that tells of an error
 constexpr const char* errorPage = "tarnwick://error/";   // the host's own
 constexpr const char* blankPage = "about:blank";
+constexpr const char* placeWorld = "place";              // where the page can't reach the script that watches it
 
 // A text as a literal of the script language.
 std::string scriptLiteral (const std::string& text)
@@ -86,6 +87,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
         "enable-webgl", FALSE, "enable-page-cache", FALSE, "enable-developer-extras", FALSE, "enable-smooth-scrolling", FALSE,
         "default-font-family", "WenQuanYi Micro Hei", "sans-serif-font-family", "WenQuanYi Micro Hei", "default-charset", "utf-8", nullptr);
     view = WEBKIT_WEB_VIEW (g_object_new (WEBKIT_TYPE_WEB_VIEW, "web-context", context, "settings", preferences, nullptr));
+    watchPlace();
     g_object_unref (preferences);
     g_object_unref (context);                            // the view holds it
     gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (ground), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
@@ -227,6 +229,10 @@ void Browser::carryOut (const std::string& text)
         showText (value);
     else if (isValue (text, "qzShown=", value))
         webkit_web_view_set_is_muted (view, value != "1");
+    else if (isValue (text, "qzPress=", value))
+        pressKey (static_cast<unsigned> (std::strtoul (value.c_str(), nullptr, 10)));
+    else if (isValue (text, "qzPlace=", value))          // of the next address
+        scrolled = { { {}, std::atoi (value.c_str()) } };
     else if (isValue (text, "qzStyle=", value))
         setStyle (value);
     else if (isValue (text, "qzBrowserId=", value))
@@ -251,6 +257,9 @@ void Browser::load (const std::string& address)
 {
     baseAddress = toInside (address);
     showsError = false;
+    const int place = scrolled[{}];
+    scrolled = { { withoutStyle (baseAddress), place } };
+    returning = place > 0;
     if (parseAddress (baseAddress).scheme == "file" && ! places.isLocalPage (baseAddress))
         showError (baseAddress);
     else
@@ -274,6 +283,7 @@ void Browser::goBack()
     else
     {
         showsError = false;
+        returning = true;
         webkit_web_view_go_back (view);
     }
 }
@@ -434,6 +444,8 @@ void Browser::loadChanged (WebKitLoadEvent event)
     {
         if (std::exchange (started, false) && counts)
             send ("OnLoadEnd");
+        if (counts && std::exchange (returning, false))
+            returnToPlace();
         giveStyleToPage();                               // it may be one from before the skin was changed
     }
 }
@@ -480,6 +492,55 @@ void Browser::pageProcessEnded()
     baseAddress = base;                                  // the way back stays
 }
 
+// Lists get their content after the load, so the page has to grow to the place first.
+void Browser::returnToPlace()
+{
+    const auto script = "(place => { let tries = 30; const go = () => { scrollTo (0, place); if (scrollY + 1 < place && --tries) setTimeout (go, 100) }; if (place) go () }) ("
+                        + std::to_string (scrolled[withoutStyle (addressOf (view))]) + ")";
+    webkit_web_view_evaluate_javascript (view, script.c_str(), -1, placeWorld, nullptr, nullptr, nullptr, nullptr);
+}
+
+void Browser::watchPlace()
+{
+    auto* manager = webkit_web_view_get_user_content_manager (view);
+    g_signal_connect (manager, "script-message-received::place", G_CALLBACK (+[] (WebKitUserContentManager*, WebKitJavascriptResult* result, Browser* self)
+                      { self->placeChanged (jsc_value_to_int32 (webkit_javascript_result_get_js_value (result))); }), this);
+    webkit_user_content_manager_register_script_message_handler_in_world (manager, "place", placeWorld);
+    auto* script = webkit_user_script_new_for_world ("let later; addEventListener ('scroll', () => { clearTimeout (later); later = setTimeout (() => webkit.messageHandlers.place.postMessage (Math.round (scrollY)), 100) })",
+                                                     WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, placeWorld, nullptr, nullptr);
+    webkit_user_content_manager_add_script (manager, script);
+    webkit_user_script_unref (script);
+}
+
+void Browser::placeChanged (int place)
+{
+    const auto address = withoutStyle (addressOf (view));
+    scrolled[address] = place;
+    if (address == withoutStyle (baseAddress))
+        send ("qzPlace=" + std::to_string (place));
+}
+
+// The program keeps the keyboard, and hands over what moves a page.
+void Browser::pressKey (unsigned keyValue)
+{
+    GdkKeymapKey* keys = nullptr;
+    int count = 0;
+    if (! gdk_keymap_get_entries_for_keyval (gdk_keymap_get_for_display (gtk_widget_get_display (plug)), keyValue, &keys, &count) || count == 0)
+        return;
+    for (const auto type : { GDK_KEY_PRESS, GDK_KEY_RELEASE })
+    {
+        auto* event = gdk_event_new (type);
+        event->key.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (view))));
+        event->key.keyval = keyValue;
+        event->key.hardware_keycode = static_cast<guint16> (keys[0].keycode);
+        event->key.time = GDK_CURRENT_TIME;
+        gdk_event_set_device (event, gdk_seat_get_keyboard (gdk_display_get_default_seat (gtk_widget_get_display (plug))));
+        gtk_widget_event (GTK_WIDGET (view), event);
+        gdk_event_free (event);
+    }
+    g_free (keys);
+}
+
 // The program gives the keyboard away only where something can be typed.
 void Browser::askForKeys()
 {
@@ -488,8 +549,7 @@ void Browser::askForKeys()
     {
         if (auto* answer = webkit_web_view_evaluate_javascript_finish (WEBKIT_WEB_VIEW (source), result, nullptr))
         {
-            if (jsc_value_to_boolean (answer))
-                static_cast<Browser*> (self)->send ("qzTyping");
+            static_cast<Browser*> (self)->send (jsc_value_to_boolean (answer) ? "qzTyping" : "qzClicked");
             g_object_unref (answer);
         }
     }, this);

@@ -54,6 +54,10 @@ private:
     bool messageArrived (WebKitUserMessage* message);
     void pageProcessEnded();
     void askForKeys();
+    void pressKey (unsigned keyValue);                   // for a page that was clicked
+    void watchPlace();
+    void placeChanged (int place);
+    void returnToPlace();
     bool keyPressed (const GdkEventKey& key);
     void openStage();
     void closeStage();
@@ -69,6 +73,8 @@ private:
     WebKitWebView* view = nullptr;
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for
+    std::map<std::string, int> scrolled;                 // by address: how far down the reader was
+    bool returning = false;                              // to an address that was left
     std::string userInfo, userEvent, myStocks;
     std::map<unsigned, WebKitURISchemeRequest*> requests;   // waiting for the program
     unsigned lastRequest = 0;

@@ -184,6 +184,14 @@ void CCefBrowser::take (const HostMessage& message)
     {
         page->grabKeyboardFocus();
     }
+    else if (message.text == "qzClicked" && listener != nullptr)
+    {
+        listener->pageClicked();
+    }
+    else if (message.text.startsWith ("qzPlace="))
+    {
+        place = message.text.fromFirstOccurrenceOf ("=", false, false).getIntValue();
+    }
     else if (message.text.startsWith ("qzKey="))
     {
         const int key = message.text.fromFirstOccurrenceOf ("=", false, false).getIntValue();
@@ -236,6 +244,13 @@ void CCefBrowser::reload()
         loadURL (std::exchange (content, {}));
 }
 
+void CCefBrowser::setPlace (int pixels)
+{
+    place = pixels;
+    if (launchHost())
+        send ("qzPlace=" + juce::String (pixels));
+}
+
 void CCefBrowser::goBack() { send ("qzGoBack"); }
 
 void CCefBrowser::setHidden (bool shouldBeHidden)
@@ -245,6 +260,7 @@ void CCefBrowser::setHidden (bool shouldBeHidden)
     {
         send (blankPage);
         content = {};
+        place = 0;
     }
     else
     {

@@ -12,6 +12,7 @@ struct BrowserListener                                   // owner of a browser
 {
     virtual ~BrowserListener() = default;
     virtual void hostMessageArrived (const HostMessage& message) = 0;
+    virtual void pageClicked() {}                        // where nothing can be typed
 };
 
 class BaseBrowser : public juce::Component
@@ -23,6 +24,9 @@ public:
     virtual void loadString (const juce::String& /*html*/) {}                           // its links start from the web server
     virtual void reload() {}
     virtual void goBack() {}
+    virtual void pressKey (int /*symbol*/) {}                                           // as X numbers it
+    virtual void setPlace (int /*pixels*/) {}                                           // how far down the next address is shown
+    virtual int  getPlace() const { return 0; }
     virtual void setHidden (bool shouldBeHidden) { hidden = shouldBeHidden; }           // true: free for another page
     virtual void sendUserInfo (const juce::String& /*json*/) {}                         // also the next ones: data for the page
     virtual void sendKData (const juce::String& /*json*/) {}
@@ -61,6 +65,9 @@ public:
     void loadString (const juce::String& html) override;
     void reload() override;
     void goBack() override;
+    void pressKey (int symbol) override { send ("qzPress=" + juce::String (symbol)); }
+    void setPlace (int pixels) override;
+    int  getPlace() const override { return place; }
     void setHidden (bool shouldBeHidden) override;
     void sendUserInfo (const juce::String& json) override;
     void sendKData (const juce::String& json) override;
@@ -90,6 +97,7 @@ private:
     std::unique_ptr<PlaceWatcher> placeWatcher;
     uint64_t window = 0;
     juce::String content, userInfo, codes;               // the last ones sent; content: an address, or "qzLoadString=" and a text
+    int place = 0;                                       // the reader's, in the address that was loaded
     juce::uint32 lastEnd = 0;                            // when a host broke down
     juce::Array<juce::Rectangle<int>> coveredParts;
     bool heard = true;                                   // what the host was told last

@@ -69,6 +69,8 @@ void Web_Component::showPage (bool force)
     const auto address = expandUrl (url, params.code);
     if (force || address != shownAddress)
     {
+        const auto left = shownAddress.isEmpty() && callback ? callback() : juce::var();
+        browser->setPlace (left["WebPage"] == url + params.code ? static_cast<int> (left["WebPlace"]) : 0);
         sendUserData();                                  // before the page, which may ask at once
         view.load (address, force);
     }
@@ -88,16 +90,26 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
         return;
     view.hostMessageArrived (message);
     if (message.text == "OnLoadStart")
+    {
+        escaping = false;
         market.forget();
+    }
     else if (message.text == "juceBack")
         leave();
     else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")
         handlePageRequest (message.text);
 }
 
+// Keys that move a page belong to it then, unless the click has opened a window.
+void Web_Component::pageClicked()
+{
+    if (const auto* peer = getPeer(); peer != nullptr && peer->isFocused())
+        grabKeyboardFocus();
+}
+
 void Web_Component::leave()
 {
-    if (auto* main = findMainContentComponent (*this); main != nullptr && isMainModule)
+    if (auto* main = findMainContentComponent (*this); main != nullptr && (std::exchange (escaping, false) || isMainModule))
     {
         leaving = true;
         juce::MessageManager::callAsync ([self = SafePointer (this)]
@@ -168,6 +180,17 @@ void Web_Component::tabChanged (const TabEvent& tab)
     }
 }
 
+// Where the reader was. Coming back from a security he finds that place again.
+juce::var Web_Component::getPageState() const
+{
+    if (shownAddress.isEmpty())
+        return {};
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("WebPage", url + params.code);
+    state->setProperty ("WebPlace", browser->getPlace());
+    return state;
+}
+
 bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
     if (key.isKeyCode (juce::KeyPress::pageDownKey) || key.isKeyCode (juce::KeyPress::pageUpKey))
@@ -175,13 +198,21 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
         setStockCode (getNeighbourStock (params, key.isKeyCode (juce::KeyPress::pageDownKey) ? 1 : -1));
         return true;
     }
-    if (! isMainModule)
-        return false;
     if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded())
     {
+        escaping = true;                                 // from the page's first address out of this page
         browser->goBack();
         return true;
     }
+    for (const auto& [code, symbol] : { std::pair (juce::KeyPress::downKey, 0xff54), { juce::KeyPress::upKey, 0xff52 }, { juce::KeyPress::homeKey, 0xff50 },
+                                        { juce::KeyPress::endKey, 0xff57 }, { juce::KeyPress::spaceKey, 0x20 } })
+        if (key == juce::KeyPress (code) && view.isLoaded())
+        {
+            browser->pressKey (symbol);
+            return true;
+        }
+    if (! isMainModule)
+        return false;
     if (key.isKeyCode (juce::KeyPress::returnKey) && keepsKeys)
     {
         browser->grabKeyboardFocus();

@@ -24,6 +24,7 @@ public:
     bool wantsMinimizeButton() const override { return minimizeMode > 0; }
     void tabChanged (const TabEvent& tab) override;
 
+    juce::var getPageState() const override;
     bool keyPressed (const juce::KeyPress& key) override;
     void visibilityChanged() override { showPage(); }
     void parentHierarchyChanged() override { showPage(); }
@@ -40,6 +41,7 @@ public:
 
 private:
     void hostMessageArrived (const HostMessage& message) override;
+    void pageClicked() override;
     void showPage (bool force = false);                  // only while it can be seen
     void sendUserData();
     void leave();
@@ -49,6 +51,7 @@ private:
     juce::String url, pageTitle, shownAddress;
     juce::StringArray tabUrls;
     bool leaving = false, keepsKeys = false;
+    bool escaping = false;                               // the page was asked to go back
     CallbackHandle watchListCallback;
 
     JUCE_DECLARE_NON_COPYABLE (Web_Component)

@@ -164,6 +164,19 @@ TEST (Host, MayGoWhileItsLastWordsWait)
     close (ends[1]);
 }
 
+TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
+{
+    writeWebPage ("web.tarnwick.test/long.html", "let keys = 0; onkeydown = () => ++keys; onkeyup = event => qzClient.setBrowserTitle (event.key + keys);"
+                                                 "setTimeout (() => document.body.style.height = '5000px', 300); onscroll = () => scrollY == 700 && qzClient.setBrowserTitle ('there')");
+    ShownBrowser shown;
+    shown.browser->setPlace (700);
+    shown.browser->loadURL ("https://web.tarnwick.test/long");
+    ASSERT_TRUE (shown.waitForTitle ("there")) << "once the page has grown";
+    shown.browser->pressKey (0xff54);
+    EXPECT_TRUE (shown.waitForTitle ("ArrowDown1"));
+    EXPECT_TRUE (waitUntil ([&] { return shown.browser->getPlace() > 700; }));
+}
+
 TEST (Pool, WaitingBrowsersAreUsedAgainUnderNewIds)
 {
     juce::Component main;

@@ -40,8 +40,10 @@ juce::var ReportComponent::getPageState() const
 {
     if (tabBar == nullptr)
         return {};
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("curTabIndex", tabBar->getCurrentIndex());
+    auto state = page ? page.get()->getPageState() : juce::var();
+    if (! state.isObject())
+        state = new juce::DynamicObject;
+    state.getDynamicObject()->setProperty ("curTabIndex", tabBar->getCurrentIndex());
     return state;
 }
 
@@ -79,7 +81,7 @@ void ReportComponent::showTab (const juce::String& id, int index)
         return;
     shownTab = id;
     if (! page)
-        page.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s }, {}, [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
+        page.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .pageParams = callback }, {}, [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
     static_cast<Web_Component*> (page.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (index));
     resized();
 }
