@@ -72,9 +72,10 @@ void CQZCommonDialog::closeButtonPressed()
     runCallback (onClose);
 }
 
+// With any modifier: after Alt+F4, which may have opened the dialog, the toolkit can take Alt for held still.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
-    if (! escapeCloses || getCloseButton() == nullptr || key != juce::KeyPress (juce::KeyPress::escapeKey))
+    if (! escapeCloses || getCloseButton() == nullptr || ! key.isKeyCode (juce::KeyPress::escapeKey))
         return juce::DocumentWindow::keyPressed (key);
     closeButtonPressed();
     return true;

@@ -51,6 +51,17 @@ class Windows(unittest.TestCase):
                 self.assertAlmostEqual(y + height / 2, HEIGHT / 2, delta=2)
                 self.close(title)
 
+    def test_they_have_the_keyboard_over_a_page(self):
+        self.desktop.click(448, 15)                                              # 资讯, 快讯
+        time.sleep(0.7)
+        self.desktop.click(460, 45)
+        time.sleep(3)
+        for place, title in ((SERVICE, "服务"), (LOGIN, "塔恩维克")):
+            for _ in range(8):
+                self.open(place, title)
+                self.assertTrue(self.desktop.takes_keys(title), title)
+                self.close(title)
+
     def test_those_on_top_stay_there(self):
         x, y, width, _ = self.open(RISK, "风险提示")
         bar = (x + 200, y + 4, width - 300, 20)

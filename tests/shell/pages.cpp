@@ -165,6 +165,19 @@ TEST_F (PageHosts, ClosedTabsAreSkipped)
     EXPECT_EQ (tabs.getCurrentPage(), "home.json");
 }
 
+TEST_F (PageHosts, ForbiddenPagesCloseAndTheOthersStay)
+{
+    const auto files = someFiles (4);
+    for (const auto& file : files)
+        ASSERT_TRUE (open (file));
+    host.closePagesUnless ([&] (const juce::String& file) { return file != files[1] + ".json" && file != files[3] + ".json"; });
+    EXPECT_EQ (host.getCurrentFile(), files[2] + ".json");
+    EXPECT_EQ (findTab (files[1]), nullptr);
+    EXPECT_EQ (findTab (files[3]), nullptr);
+    EXPECT_TRUE (host.goBack());
+    EXPECT_EQ (host.getCurrentFile(), files[0] + ".json");
+}
+
 TEST_F (PageHosts, PagesOfOneTitleShareATab)
 {
     ASSERT_TRUE (open ("min4"));
