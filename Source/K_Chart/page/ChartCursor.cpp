@@ -3,6 +3,7 @@
 namespace
 {
 constexpr int belowNewsMarks = 18;
+constexpr int bigStep = 10;                              // bars, with Ctrl
 }
 
 ChartCursor::ChartCursor (juce::Component& owner, const Parts& parts)
@@ -10,6 +11,7 @@ ChartCursor::ChartCursor (juce::Component& owner, const Parts& parts)
 {
     page.addChildComponent (crossHair);
     page.addChildComponent (barWindow);
+    minutes.onArrowKey = [this] (const juce::KeyPress& key) { keyPressed (key); };
 }
 
 void ChartCursor::setArea (juce::Rectangle<int> panes)
@@ -94,6 +96,35 @@ void ChartCursor::moveCrossHair (int bars)
     if (slot != data.getAnchorOffset())
         chart.pricePane.scrollBars (bars, true);
     standOn (clamp (slot), getPosition());
+}
+
+bool ChartCursor::keyPressed (const juce::KeyPress& key)
+{
+    const int code = key.getKeyCode(), last = getLastSlot();
+    if (code == juce::KeyPress::leftKey || code == juce::KeyPress::rightKey)
+    {
+        const int step = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier) ? bigStep : 1;
+        const int opened = minutes.isOpen() ? data.indexOfTime (minutes.getTime()) - data.getFirstIndex() : -1;
+        if (! isCrossHairOn() && opened >= 0 && opened <= last)
+            showCrossHair (opened);                      // on from the day that is open
+        if (! isCrossHairOn())
+            showCrossHair (code == juce::KeyPress::leftKey ? std::max (last, 0) : 0);
+        else
+            moveCrossHair (code == juce::KeyPress::leftKey ? -step : step);
+        if (minutes.isOpen())
+            openMinutes();
+        return true;
+    }
+    const bool isJump = isCrossHairOn() && (code == juce::KeyPress::homeKey || code == juce::KeyPress::endKey);
+    if (isJump)
+        showCrossHair (code == juce::KeyPress::homeKey ? 0 : std::max (last, 0));
+    return isJump;
+}
+
+void ChartCursor::openMinutes (int slot)
+{
+    if (const auto time = data.getBarTime (data.getFirstIndex() + slot); slot >= 0 && time > 0)
+        minutes.show (data.getCode(), time);
 }
 
 int ChartCursor::findSlot (juce::Point<float> position) const { return chart.pricePane.indexAtX (position.x - (float) chart.pricePane.getX()); }

@@ -1,10 +1,11 @@
 // Where the user looks: the mouse with its labels on the axes, or the cross-hair with the window of its bar's figures. The
-// cross-hair stands on a bar and keeps it, however the chart moves under it.
+// cross-hair stands on a bar and keeps it, however the chart moves under it. The minutes of a past day open from its bar.
 #pragma once
 
 #include "K_Chart/indicators/TitleLegend.h"
 #include "K_Chart/page/BarInfoWindow.h"
 #include "K_Chart/page/ChartIndicators.h"
+#include "K_Chart/page/MinuteDialog.h"
 #include "K_Chart/pane/CrossHair.h"
 #include "K_Chart/pane/TimeAxis.h"
 
@@ -32,6 +33,11 @@ public:
     void showCrossHair (int slot = -1);                  // on that bar; -1: at the mouse
     void hideCrossHair();
     void moveCrossHair (int bars);                       // at the edge the chart scrolls by so many
+    bool keyPressed (const juce::KeyPress& key);         // Left, Right, Home and End
+
+    void openMinutes (int slot);
+    void openMinutes() { openMinutes (data.getAnchorOffset()); }                 // under the cross-hair
+    void closeMinutes() { minutes.close(); }
 
 private:
     int getLastSlot() const;
@@ -47,6 +53,7 @@ private:
     CK_Data& data;
     CQZ_Reticle_XVernier crossHair;
     CQZ_ReticleView barWindow;
+    MinuteDlgManager minutes;
     bool isAtMouse = true;                               // else the keys set it on a bar's close
     bool showsLabels = false;
 };

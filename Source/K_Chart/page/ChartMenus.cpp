@@ -1,18 +1,29 @@
 #include "K_Chart/page/ChartMenus.h"
 
+#include "K_Chart/page/KChart.h"
+#include "K_Chart/pane/CandleStyle.h"
+#include "K_Chart/series/BarPeriods.h"
 #include "constants/Labels.h"
+#include "shell/framework/PageCommands.h"
 
 namespace
 {
+// A family's entries count from its first id.
+enum Id
+{
+    minuteView = 1, companyData = 2, drawLines = 10, candleStyle = 11, overlaySecurity = 15,
+    adjustModes = 300, paneCounts = 400, periods = 500, coordinateTypes = 1200, addToGroup = 1300, removeFromGroup = 1400, overlays = 1600
+};
+
+constexpr int familySize = 100;
+constexpr bool isIn (int id, Id family) { return id >= family && id < family + familySize; }
+
 constexpr ConstantText adjustModeNames[] { "除权", "前复权", "后复权" };
 constexpr const char* adjustModeKeys[] { "Ctrl+N", "Ctrl+V", "Ctrl+B" };
 constexpr ConstantText paneCountNames[] { "一图", "二图", "三图", "四图", "五图", "六图", "七图", "八图", "九图" };
 constexpr ConstantText coordinateNames[] { "数值坐标", "百分比坐标", "对数坐标" };
-}
 
-namespace chartMenu
-{
-void addItem (CBuryPopupMenu& menu, int id, const juce::String& text, const juce::String& shortcut, bool ticked)
+void addItem (CBuryPopupMenu& menu, int id, const juce::String& text, const juce::String& shortcut, bool ticked = false)
 {
     juce::PopupMenu::Item item (text);
     item.itemID = id;
@@ -45,18 +56,163 @@ void addCoordinateTypes (CBuryPopupMenu& menu, int current)
         addItem (menu, coordinateTypes + i + 1, coordinateNames[i], {}, i + 1 == current);
 }
 
-void addOverlays (CBuryPopupMenu& menu, const juce::StringArray& names)
+void addOverlays (CBuryPopupMenu& menu, const std::vector<OverlayLegend>& shown)
 {
-    if (names.size() == 1)
+    if (shown.size() == 1)
         return addItem (menu, overlays, "删除叠加品种"_s, {});
-    if (names.isEmpty())
+    if (shown.empty())
         return;
 
     CBuryPopupMenu subMenu;
     addItem (subMenu, overlays, "删除全部品种"_s, {});
     subMenu.addSeparator();
-    for (int i = 0; i < names.size(); ++i)
-        addItem (subMenu, overlays + i + 1, names[i], {});
+    for (int i = 0; i < (int) shown.size(); ++i)
+        addItem (subMenu, overlays + i + 1, shown[(size_t) i].name, {});
     menu.addSubMenu ("删除叠加品种"_s, subMenu);
 }
+}
+
+ChartMenus::ChartMenus (QZ_KChart& owner)
+    : chart (owner), indicatorMenu (chart.getPricePane(), chart.getIndicators(), chart.getChooser(), chart.getTitle().getLegend())
+{
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Title buttons
+
+void ChartMenus::fillButtonMenu (ChartButton button, CBuryPopupMenu& menu)
+{
+    if (button == ChartButton::paneCount)
+        addPaneCounts (menu, (int) chart.getIndicators().getPanes().size());
+    else if (button == ChartButton::adjustMode)
+        addAdjustModes (menu, chart.getData().getAdjustMode());
+    else if (button == ChartButton::overlay)
+    {
+        menu.addItem (overlaySecurity, "叠加指定品种"_s);
+        addOverlays (menu, chart.getPricePane().getOverlayLegend());
+    }
+}
+
+void ChartMenus::chartButtonClicked (ChartButton button)
+{
+    if (button == ChartButton::indicatorParams)
+        indicatorMenu.editParameters (chart.getIndicators().getMainNames());
+    else if (button == ChartButton::drawLines)
+        chart.openDrawingTools();
+    else if (button == ChartButton::myStock)
+        changeGroup (GroupName (getMyStockGroupName()), ! chart.getTitle().isInMyStock());
+}
+
+void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
+
+bool ChartMenus::changeGroup (const GroupName& group, bool add)
+{
+    const juce::Component::SafePointer<QZ_KChart> alive (&chart);
+    const auto result = changeGroupOf (chart, { chart.getStockCode() }, group, add);
+    if (alive == nullptr || result == WatchListResult::noGroup)
+        return alive == nullptr;
+    chart.getTitle().refreshMyStock();
+    if (add && result == WatchListResult::present)
+        reportGroupChange (chart, WatchListResult::done, add, groupIsFull);
+    return true;
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Right button
+
+void ChartMenus::build (CBuryPopupMenu& menu, bool onCandles)
+{
+    const auto& data = chart.getData();
+    const bool isFull = chart.isFull(), isIndex = data.getSecurity().isIndex();
+    if (isFull)
+        addItem (menu, minuteView, "分时走势"_s, "Enter,F5");
+    if (! isIndex)
+        addItem (menu, companyData, "公司资料"_s, "F10");
+    if (! menu.isEmpty())
+        menu.addSeparator();
+    groupMenus = {};
+    groupMenus.addTo (menu, "加入自选"_s, addToGroup, { chart.getStockCode() }, true);
+    groupMenus.addTo (menu, "删除自选"_s, removeFromGroup, { chart.getStockCode() }, false);
+
+    const auto addSubMenu = [&menu] (const juce::String& text, const auto& fill, int current, const juce::String& shortcut = {})
+    {
+        CBuryPopupMenu subMenu;
+        fill (subMenu, current);
+        menu.addSubMenu (text, subMenu, shortcut);
+    };
+    if (isFull && getWatchLists().showStockSelectDialog != nullptr)
+    {
+        CBuryPopupMenu others;
+        fillButtonMenu (ChartButton::overlay, others);
+        menu.addSubMenu ("叠加品种"_s, others);
+    }
+    if (data.getPeriod() == dayBars && ! isIndex)
+        addSubMenu ("除复权"_s, addAdjustModes, data.getAdjustMode());
+    if (isFull)
+        addSubMenu ("图形组合"_s, addPaneCounts, (int) chart.getIndicators().getPanes().size());
+    addSubMenu ("周期选择"_s, addPeriods, data.getPeriod(), "F8");
+    addSubMenu ("坐标选择"_s, addCoordinateTypes, chart.getPricePane().getPriceAxis().getCoordinateType());
+    if (isFull && onCandles)
+    {
+        menu.addSeparator();
+        menu.addItem (drawLines, "画线分析"_s);
+        menu.addItem (candleStyle, "K线风格"_s);
+    }
+    if (isFull)
+        indicatorMenu.addSubMenus (menu);
+}
+
+void ChartMenus::showAt (juce::Point<int> position)
+{
+    const int pane = chart.getPanes().findPane (position);
+    if (chart.getStockCode().isEmpty() || pane == ChartPanes::none)
+        return;
+    CBuryPopupMenu menu (&chart);
+    indicatorMenu.setPane (pane);
+    if (chart.isFull() && indicatorMenu.isLineSelected())
+        indicatorMenu.addActions (menu);
+    else
+        build (menu, pane == ChartPanes::candles);
+    menu.showAsync ({}, [this, alive = juce::Component::SafePointer<QZ_KChart> (&chart)] (int id)
+    {
+        if (alive != nullptr && id != 0)
+            choose (id);
+    });
+}
+
+void ChartMenus::choose (int id)
+{
+    auto& pricePane = chart.getPricePane();
+    const int entry = id % familySize;
+    if (id == minuteView)
+        chart.openSecurity();
+    else if (id == companyData)
+        chart.openCompanyData();
+    else if (id == drawLines)
+        chart.openDrawingTools();
+    else if (id == candleStyle)
+        askStyles();
+    else if (id == overlaySecurity)
+        pricePane.chooseOverlaySecurity();
+    else if (isIn (id, adjustModes))
+        chart.setAdjustMode (entry);
+    else if (isIn (id, paneCounts))
+        chart.setPaneCount (entry);
+    else if (isIn (id, periods))
+        chart.selectPeriod (entry);
+    else if (isIn (id, coordinateTypes))
+        pricePane.setCoordinateType (entry);
+    else if (isIn (id, overlays))
+        pricePane.removeOverlaySecurity (entry);
+    else if (const auto choice = groupMenus.find (id))
+        changeGroup (choice->group, choice->add);
+    else
+        indicatorMenu.choose (id);
+}
+
+void ChartMenus::askStyles()
+{
+    const juce::Component::SafePointer<QZ_KChart> alive (&chart);
+    if (const auto styles = askCandleStyles (chart.getPricePane().getCandleStyles()); alive != nullptr && styles)
+        chart.setCandleStyles (*styles);
 }

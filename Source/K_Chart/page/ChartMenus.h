@@ -1,27 +1,31 @@
-// The entries of the chart's menus. Context menu and title buttons share them and their ids; a family's entries count from
-// its first id.
+// The chart's menus: that of the right button, and those of the title buttons with the same entries. They do what is chosen.
 #pragma once
 
-#include "QZ_Common/PopupMenu.h"
+#include "K_Chart/page/IndicatorMenu.h"
+#include "K_Chart/page/TitleButtons.h"
+#include "shell/framework/WatchListActions.h"
 
-namespace chartMenu
+class QZ_KChart;
+
+class ChartMenus final : public Title_Buttons::Listener
 {
-enum Id
-{
-    minuteView = 1, companyData = 2, drawLines = 10, candleStyle = 11, overlaySecurity = 15, rangeStatistics = 17, zoomToRange = 18, moreIndicators = 19,
-    adjustModes = 300, paneCounts = 400, periods = 500, indicators = 600, indicatorActions = 700, coordinateTypes = 1200,
-    addToGroup = 1300, removeFromGroup = 1400, overlays = 1600
+public:
+    explicit ChartMenus (QZ_KChart& chart);
+
+    void showAt (juce::Point<int> position);             // of the page: for the pane there
+    bool changeGroup (const GroupName& group, bool add); // of watch lists. False: they are not offered here
+
+    void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
+    void buttonMenuChosen (int menuId) override { choose (menuId); }
+    void chartButtonClicked (ChartButton button) override;
+    void indexChosen (const juce::String& code) override;
+
+private:
+    void build (CBuryPopupMenu& menu, bool onCandles);
+    void choose (int id);
+    void askStyles();
+
+    QZ_KChart& chart;
+    IndicatorMenu indicatorMenu;
+    GroupMenus groupMenus;                               // of the last menu
 };
-
-constexpr int familySize = 100;
-constexpr bool isIn (int id, Id family) { return id >= family && id < family + familySize; }
-
-void addItem (CBuryPopupMenu& menu, int id, const juce::String& text, const juce::String& shortcut, bool ticked = false);
-
-// Each ticks the entry that counts now.
-void addAdjustModes (CBuryPopupMenu& menu, int current);
-void addPaneCounts (CBuryPopupMenu& menu, int current);
-void addPeriods (CBuryPopupMenu& menu, int current);
-void addCoordinateTypes (CBuryPopupMenu& menu, int current);
-void addOverlays (CBuryPopupMenu& menu, const juce::StringArray& names);         // to take away; none: nothing
-}

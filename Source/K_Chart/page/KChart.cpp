@@ -1,12 +1,15 @@
 #include "K_Chart/page/KChart.h"
 
+#include "K_Chart/drawing/DrawTools.h"
+#include "K_Chart/page/ChartMouse.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HistoryBars.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/RecentBrowse.h"
-#include "constants/Labels.h"
+#include "formula/FormulaStore.h"
+#include "shell/framework/MainContent.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/TabBars.h"
 
@@ -14,6 +17,16 @@ namespace
 {
 constexpr int titleRowHeight = 20, timeAxisHeight = 25, newsHeight = 18;
 constexpr int barsOfPage = 100, barsOfSmallChart = 60;
+
+int numberOf (const juce::KeyPress& key)                 // 1 to 9 in either row; 0 none
+{
+    const int code = key.getKeyCode();
+    if (code >= '1' && code <= '9')
+        return code - '0';
+    if (code > juce::KeyPress::numberPad0 && code <= juce::KeyPress::numberPad9)
+        return code - juce::KeyPress::numberPad0;
+    return 0;
+}
 
 juce::StringArray readTexts (const juce::var& list)
 {
@@ -31,54 +44,46 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
     params.code = {};
     setWantsKeyboardFocus (true);
 
-    pricePane.listener = this;
-    legend.listener = this;
-    minuteDialog.onArrowKey = [this] (const juce::KeyPress& key) { arrowKeyPressed (key); };
     pricePane.createChildren();
     pricePane.setPeriod (dayBars);
     pricePane.getData().changed.add ([this] (int event) { barsChanged (event); });
-    pricePane.addMouseListener (this, true);
     addAndMakeVisible (pricePane);
-    addAndMakeVisible (legend);
 
     timeAxis = std::make_unique<CX_Coordinate> (pricePane.getData());
     addAndMakeVisible (*timeAxis);
     range = std::make_unique<AreaOperator> (*this, pricePane);
-    cursor = std::make_unique<ChartCursor> (*this, ChartCursor::Parts { pricePane, indicators, legend, *timeAxis });
+    cursor = std::make_unique<ChartCursor> (*this, ChartCursor::Parts { pricePane, indicators, title.getLegend(), *timeAxis });
+    menus = std::make_unique<ChartMenus> (*this);
+    mouse = std::make_unique<ChartMouse> (*this, *menus);
+    title.onScaleChanged = [this] { cursor->chartMoved(); };
+    panes.onArranged = [this] { placeNewsMarks(); };
+    chooser.onTabChosen = [this] { saveArchive(); };
     rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
     {
         indicators.rightsChanged();
-        updateFormulaTools();
+        chooser.updateTabs();
     });
 }
 
 QZ_KChart::~QZ_KChart()
 {
     isReady = false;                                     // what is taken down isn't what the user made
-    pricePane.removeMouseListener (this);
-    if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && ! isLite)
+    if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && isFull())
         usage->leavePage (true);
 }
 
 void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    isLite = indicators.isLite = settings["isLite"];
+    form = ! settings["isLite"] ? Form::full : settings["mainIndexFunction"] ? Form::indices : Form::small;
+    indicators.isLite = ! isFull();
     isCell = settings["isCell"];
     isInColumn = settings["isInColumn"];
-    hasIndexList = isLite && settings["mainIndexFunction"];
     minimizeMode = settings["maximizeForWeb"] ? 1 : 0;
 
-    if (! isLite || hasIndexList)
-    {
-        titleButtons = std::make_unique<Title_Buttons> (isLite ? Title_Buttons::Form::indexList : Title_Buttons::Form::buttons, static_cast<Title_Buttons::Listener&> (*this));
-        titleButtons->setButtonVisible (ChartButton::drawLines, ! isLite);
-        titleButtons->setButtonVisible (ChartButton::indicatorParams, false);
-        titleButtons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);
-        titleButtons->setButtonVisible (ChartButton::myStock, getWatchLists().addStocks != nullptr);
-        addAndMakeVisible (*titleButtons);
-    }
-    if (const auto& description = settings["TabBarWithBorderLine"]; description.isObject() && ! isLite)
+    if (form != Form::small)
+        title.createButtons (isFull() ? Title_Buttons::Form::buttons : Title_Buttons::Form::indexList, *menus);
+    if (const auto& description = settings["TabBarWithBorderLine"]; description.isObject() && isFull())
     {
         periodTabs = makeTabBarWithBorderLine (this);
         periodTabs->setName (getComponentName());
@@ -86,25 +91,21 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         addAndMakeVisible (*periodTabs);
     }
 
-    pricePane.setVisibleBarCount (isLite && ! hasIndexList ? barsOfSmallChart : barsOfPage);
-    if (! isLite)
+    pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfPage);
+    if (isFull())
     {
         QZBuriedMgr::getInstance()->enterPage ("K线浏览"_s);
         pricePane.createDrawingLayer();
-        formulaTools = std::make_unique<CK_FormulaTools>();
-        formulaTools->listener = this;
-        formulaWindows.onCommonChanged = [this] { formulaTools->refreshTabs(); };
-        addAndMakeVisible (*formulaTools);
+        addAndMakeVisible (chooser.createTabs());
         newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getView());
-        newsMarks->addMouseListener (this, false);
+        newsMarks->addMouseListener (mouse.get(), false);
         addAndMakeVisible (*newsMarks);
     }
-    watchListsChanged = getWatchLists().changed.keep ([this] (auto&&...) { refreshMyStock(); });
     restoreArchive (settings);
     isReady = true;
     periodChanged();
     resized();
-    if (hasIndexList)
+    if (form == Form::indices)
         setStockCode (Title_Buttons::getFirstIndex());
 }
 
@@ -115,35 +116,33 @@ void QZ_KChart::resized()
 {
     auto area = placeTabBar();
     const int axisWidth = pricePane.getPriceAxis().getAxisLabelWidth();
-    if (titleButtons != nullptr || periodTabs != nullptr)
+    if (form != Form::small)
     {
         auto row = area.removeFromTop (titleRowHeight);
-        if (titleButtons != nullptr)
-            titleButtons->setBounds (row.removeFromRight (std::min (titleButtons->getPreferredWidth(), row.getWidth())));
+        title.placeButtons (row);
         if (periodTabs != nullptr)
             periodTabs->setBounds (row);
     }
-    legend.setBounds (area.removeFromTop (titleRowHeight));
-    if (formulaTools != nullptr)
-        formulaTools->setBounds (area.removeFromBottom (formulaTools->getPreferredHeight()));
+    title.getLegend().setBounds (area.removeFromTop (titleRowHeight));
+    if (auto* tabs = chooser.getTabs())
+        tabs->setBounds (area.removeFromBottom (tabs->getPreferredHeight()));
 
     timeAxis->reservedRight = axisWidth;
     timeAxis->setBounds (area.removeFromBottom (timeAxisHeight));
-    paneArea = { area.getY(), area.getBottom() };
-    layoutPanes();
+    panes.setArea (area);
     cursor->setArea (area.withTrimmedLeft (1).withTrimmedRight (axisWidth));
 }
 
-void QZ_KChart::layoutPanes()
+void QZ_KChart::placeNewsMarks()
 {
-    const auto& panes = indicators.getPanes();
-    paneLayout.setCount ((int) panes.size());
-    const auto places = paneLayout.getPanes (paneArea);
-    pricePane.setBounds (0, places[0].getStart(), getWidth(), places[0].getLength());
-    for (size_t i = 0; i < panes.size(); ++i)
-        panes[i]->setBounds (0, places[i + 1].getStart(), getWidth(), places[i + 1].getLength());
     if (newsMarks != nullptr)
         newsMarks->setBounds (pricePane.getChartArea().withHeight (newsHeight) + pricePane.getPosition());
+}
+
+void QZ_KChart::panesChanged()
+{
+    cursor->toFront();
+    panes.arrange();
 }
 
 int QZ_KChart::getCollapsedHeight() const { return tabBar != nullptr ? tabBar->height + 2 : 0; }
@@ -159,20 +158,17 @@ void QZ_KChart::setStockCode (const juce::String& code)
         return;
 
     params.code = code;
-    minuteDialog.close();
+    cursor->closeMinutes();
     range->cancel();
 
     auto& data = pricePane.getData();
     pricePane.setStockPeriod (code, data.getPeriod());
     pricePane.getPriceAxis().wholeNumbers = data.getSecurity().isIndex();
-    legend.setCaption (getStockName());
-    if (titleButtons != nullptr)
-        titleButtons->showIndex (code);
-    if (! isLite)
+    title.showSecurity();
+    if (isFull())
     {
         QZBuriedMgr::getInstance()->setStockInfo ({ code, getStockName() });
         CRecentBrowseDataMgr::getInstance()->addRecentBrowse (data.getSecurity());
-        refreshMyStock();
         newsMarks->refresh();                            // those of the former security go at once
     }
     repaint();
@@ -200,9 +196,7 @@ void QZ_KChart::periodChanged()
         newsMarks->refresh();
     if (periodTabs != nullptr && period + 1 < periodTabs->getNumTabs())
         periodTabs->setCurrentIndex (period + 1);        // reports back what is already shown
-    if (titleButtons != nullptr)
-        titleButtons->setButtonVisible (ChartButton::adjustMode, period == dayBars);
-    legend.setSubCaption (KlinePeriodNames[period]);
+    title.showPeriod();
 }
 
 void QZ_KChart::setAdjustMode (int mode)
@@ -213,10 +207,18 @@ void QZ_KChart::setAdjustMode (int mode)
     saveArchive();
 }
 
+void QZ_KChart::setCandleStyles (CandleStyles styles)
+{
+    pricePane.setCandleStyles (styles);
+    for (const auto& pane : indicators.getPanes())
+        pane->setBarStyles (styles);
+    saveArchive();
+}
+
 void QZ_KChart::barsChanged (int event)
 {
     pricePane.relayout (event);
-    legend.updateLegend();
+    title.getLegend().updateLegend();
     for (const auto& pane : indicators.getPanes())
         pane->refresh (event);
     timeAxis->repaint();
@@ -226,15 +228,9 @@ void QZ_KChart::barsChanged (int event)
     range->barsChanged();
 }
 
-void QZ_KChart::mainScaleChanged()
-{
-    legend.updateLegend();
-    cursor->chartMoved();
-}
-
 void QZ_KChart::onLoginChanged()
 {
-    refreshMyStock();
+    title.refreshMyStock();
     restoreArchive (juce::var (defaults));                                       // a copy: it is replaced on the way
 }
 
@@ -261,17 +257,14 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
         case HubCommand::changePeriod: return selectPeriod (command.getInt ("shortcut") - firstShortcut);
         case HubCommand::showFormula:
             if (const auto name = command.getText ("FormulaKey"); isMainModule && name.isNotEmpty())
-                showFormulaOrGroup (name);
+                chooser.show (name);
             return;
         case HubCommand::formulasChanged:
             if (const auto group = command.getText ("GroupName"); isMainModule && group.isNotEmpty())
-                return groupChosen (group);
+                return chooser.groupChosen (group);
             return indicators.storeChanged();
         case HubCommand::checkFormulas: return indicators.storeChanged();
-        case HubCommand::commonFormulasChanged:
-            if (formulaTools != nullptr)
-                formulaTools->refreshTabs();
-            return;
+        case HubCommand::commonFormulasChanged: return chooser.refreshTabs();
         case HubCommand::maximizeChart:
             if (minimizeMode == 0)
                 return;
@@ -293,7 +286,7 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
     if (extend.hasProperty ("Period"))
         selectPeriod (extend["Period"]);
     if (const auto formula = extend["Formula"].toString(); formula.isNotEmpty())
-        showFormulaOrGroup (formula);
+        chooser.show (formula);
 
     if (const auto code = command.getText ("Code"); code.isNotEmpty() && code != getStockCode())
     {
@@ -318,13 +311,7 @@ void QZ_KChart::stepSecurity (int step)
     CK_HistoryDataMgr::getInstance()->askAhead ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
 
-void QZ_KChart::handleCommandMessage (int)               // the securities over the candles changed
-{
-    std::vector<Title_Legend::Item> items;
-    for (const auto& [name, colourId] : pricePane.getOverlayLegend())
-        items.push_back ({ name, colourId });
-    legend.setItems (items);
-}
+void QZ_KChart::handleCommandMessage (int) { title.showOverlays(); }             // the securities over the candles changed
 
 void QZ_KChart::tabChanged (const TabEvent& tab)
 {
@@ -339,19 +326,129 @@ void QZ_KChart::tabChanged (const TabEvent& tab)
     }
 }
 
+void QZ_KChart::openSecurity()
+{
+    if (isFull())
+        openStockDetail (StockView::minute);
+    else if (getStockCode().isNotEmpty())
+        openStockKLine ({ .sender = getComponentName(), .params = params }, makeKChartParams (getData().getPeriod(), {}));
+}
+
+void QZ_KChart::openCompanyData()
+{
+    if (isFull())
+        openStockDetail (StockView::companyData);
+    else
+        openStockF10 ({ .sender = getComponentName(), .params = params });
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Drawing
+
+void QZ_KChart::openDrawingTools()
+{
+    if (auto* drawings = pricePane.getDrawings())
+        CDrawLineTools::getInstance()->openOver (*this, *drawings, pricePane.getPosition().translated (0, newsHeight));
+    keepKeyboard();
+}
+
+bool QZ_KChart::hasDrawingTools() const
+{
+    const auto* palette = CDrawLineTools::getInstanceWithoutCreating();
+    return palette != nullptr && palette->isVisible() && palette->getParentComponent() == this;
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Wheel and keys
+
+void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
+{
+    if (isInColumn)
+        return BaseComponent::mouseWheelMove (event, wheel);
+    if (wheel.deltaY != 0.0f && ! isCell)                // NOLINT: nothing turned
+        stepSecurity (wheel.deltaY > 0.0f ? -1 : 1);
+}
+
+// Escape hides the cross-hair or the tools, and doesn't leave the page.
+void QZ_KChart::keepKeyboard()
+{
+    if ((cursor->isCrossHairOn() || hasDrawingTools()) && isShowing() && ! hasKeyboardFocus (true))
+        grabKeyboardFocus();
+}
+
+bool QZ_KChart::keyPressed (const juce::KeyPress& key)
+{
+    const int code = key.getKeyCode();
+    const bool isZoom = code == juce::KeyPress::upKey || code == juce::KeyPress::downKey;
+    if (isZoom)
+        pricePane.keyPressed (key);
+    if (isZoom || (form != Form::small && cursor->keyPressed (key)))
+        return keepKeyboard(), true;
+    if (controlKeyPressed (key))
+        return true;
+
+    const int period = getData().getPeriod();
+    if (! isInColumn && (key == juce::KeyPress::pageUpKey || key == juce::KeyPress::pageDownKey))
+        return stepSecurity (key == juce::KeyPress::pageUpKey ? -1 : 1), true;
+    if (code == juce::KeyPress::F8Key || code == '[')
+        return selectPeriod ((period + 1) % (quarterBars + 1)), true;
+    if (code == ']')
+        return selectPeriod (period - 1), true;
+    if (key == juce::KeyPress::escapeKey && hasDrawingTools())
+        return CDrawLineTools::getInstance()->setVisible (false), true;
+    if (key == juce::KeyPress::escapeKey && cursor->isCrossHairOn())
+        return cursor->hideCrossHair(), true;
+    if (key == juce::KeyPress::spaceKey && cursor->isCrossHairOn())
+        return cursor->openMinutes(), true;
+    if (key == juce::KeyPress::tabKey)
+        return pricePane.keyPressed (key);
+
+    if (getStockCode().isEmpty())
+        return false;
+    if (key == juce::KeyPress::deleteKey && pricePane.keyPressed (key))
+        return true;
+    if (key == juce::KeyPress::deleteKey || key == juce::KeyPress::insertKey)
+        return menus->changeGroup (GroupName (getMyStockGroupName()), key == juce::KeyPress::insertKey);
+    if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
+        return openSecurity(), true;
+    if (code == juce::KeyPress::F10Key && isFull() && ! getData().getSecurity().isIndex())
+        return openCompanyData(), true;
+    return false;
+}
+
+bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
+{
+    if (key.getModifiers().isAltDown())
+    {
+        const int number = numberOf (key);
+        if (number > 0 && isFull())
+            setPaneCount (number - 1);
+        return number > 0 && isFull();
+    }
+    if (! key.getModifiers().isCtrlDown())
+        return false;
+    switch (juce::CharacterFunctions::toLowerCase ((juce::juce_wchar) key.getKeyCode()))
+    {
+        case 'n': setAdjustMode (notAdjusted); return true;
+        case 'v': setAdjustMode (adjustedForward); return true;
+        case 'b': setAdjustMode (adjustedBackward); return true;
+        default:  return false;
+    }
+}
+
 // ---------------------------------------------------------------------------------------------------------------------
 // What the user made
 
 void QZ_KChart::saveArchive()
 {
-    if (isLite || archiveName.isEmpty() || ! isReady)
+    if (! isFull() || archiveName.isEmpty() || ! isReady)
         return;
     const auto styles = pricePane.getCandleStyles();
     const auto state = juce::JSON::parse ("{}");
     auto& values = *state.getDynamicObject();
     values.setProperty ("Period", getData().getPeriod());
     values.setProperty ("recoverRight", getData().getAdjustMode());
-    values.setProperty ("FormulaGroup", formulaTools != nullptr ? formulaTools->getSelectedIndex() : 0);
+    values.setProperty ("FormulaGroup", chooser.getSelectedTab());
     values.setProperty ("MainChart", indicators.getChoice().main);
     values.setProperty ("SubChart", indicators.getChoice().below);
     values.setProperty ("YinKStyle", styles.falling);
@@ -363,7 +460,7 @@ void QZ_KChart::restoreArchive (const juce::var& newDefaults)
 {
     defaults = juce::var (newDefaults);                  // it may be the same
     const juce::ScopedValueSetter<bool> restoring (isReady, false);
-    auto state = ! isLite && archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+    auto state = isFull() && archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (! state.isObject())
         state = defaults;
 
@@ -374,11 +471,32 @@ void QZ_KChart::restoreArchive (const juce::var& newDefaults)
     if (state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle"))
         pricePane.setCandleStyles ({ state["YinKStyle"], state["YangKStyle"] });
 
-    if (isLite)
-        indicators.restore ({ { "MA" }, hasIndexList ? juce::StringArray() : juce::StringArray { "VOL" } });
+    if (! isFull())
+        indicators.restore ({ { "MA" }, form == Form::indices ? juce::StringArray() : juce::StringArray { "VOL" } });
     else
         indicators.restore ({ readTexts (state["MainChart"]), readTexts (state["SubChart"]) });
-    updateFormulaTools();
-    if (formulaTools != nullptr)
-        formulaTools->selectTab (state["FormulaGroup"]);
+    chooser.updateTabs();
+    chooser.selectTab (state["FormulaGroup"]);
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Indicators
+
+bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
+{
+    if (formula == nullptr)
+        return indicators.endPreview(), false;
+    return CFormulaMgr::getInstance()->getFormula (formula->getName()) == formula ? indicators.show (formula, true) : indicators.preview (*formula);
+}
+
+void QZ_KChart::indicatorsChosen()
+{
+    chooser.updateTabs();
+    saveArchive();
+}
+
+void QZ_KChart::signInNeeded (const juce::String& reason)
+{
+    if (findMainContentComponent (*this) != nullptr)
+        requestLoginDialog (reason);
 }

@@ -1,5 +1,6 @@
 #include "K_Chart/page/RangeSelection.h"
 
+#include "QZ_Common/PopupMenu.h"
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
 
@@ -78,6 +79,25 @@ void AreaOperator::cancel()
     waitsForEarlier = false;
     if (std::exchange (state, State::idle) != State::idle)
         page.repaint();
+}
+
+void AreaOperator::showMenu()
+{
+    enum { rangeStatistics = 17, zoom = 18 };
+    CBuryPopupMenu menu (&page);
+    menu.addItem (zoom, "放大"_s);
+    menu.addItem (rangeStatistics, "区间统计"_s);
+    menu.showAsync ({}, [this, alive = juce::Component::SafePointer<juce::Component> (&page)] (int id)
+    {
+        if (alive == nullptr)
+            return;
+        if (id == zoom)
+            zoomToRange();
+        else if (id == rangeStatistics)
+            showRangeStatistics();
+        else
+            cancel();
+    });
 }
 
 void AreaOperator::zoomToRange()

@@ -13,9 +13,10 @@ public:
 
     void beginAt (juce::Point<float> position);
     void dragTo (juce::Point<float> position);
-    bool endAt (juce::Point<float> position);            // true: a range is marked, ask what to do with it
+    bool endAt (juce::Point<float> position);            // true: a range is marked, showMenu asks what to do with it
     void cancel();
 
+    void showMenu();                                     // 放大 or 区间统计
     void zoomToRange();
     void showRangeStatistics();                          // modal; the page may be gone afterwards
     void barsChanged();

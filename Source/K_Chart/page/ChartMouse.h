@@ -1,0 +1,29 @@
+// The mouse over a chart: it selects and enlarges panes, drags their borders, marks a range of bars, and opens menus and days.
+// The panes let it through, so that a range and the cross-hair go over all of them.
+#pragma once
+
+#include "K_Chart/page/ChartMenus.h"
+
+class ChartMouse final : public juce::MouseListener
+{
+public:
+    ChartMouse (QZ_KChart& chart, ChartMenus& menus);
+    ~ChartMouse() override;
+
+    void mouseMove (const juce::MouseEvent& event) override;
+    void mouseExit (const juce::MouseEvent& event) override;
+    void mouseDown (const juce::MouseEvent& event) override;
+    void mouseDrag (const juce::MouseEvent& event) override;
+    void mouseUp (const juce::MouseEvent& event) override;
+    void mouseDoubleClick (const juce::MouseEvent& event) override;
+
+private:
+    bool isForDrawings (const juce::MouseEvent& event) const;
+    void toggleCrossHair();
+    void candlesDoubleClicked (juce::Point<float> position);
+
+    QZ_KChart& chart;
+    ChartMenus& menus;
+    juce::Point<int> lastPosition;
+    int draggedBorder = 0;
+};

@@ -1,0 +1,40 @@
+#include "K_Chart/page/ChartPanes.h"
+
+void ChartPanes::setArea (juce::Rectangle<int> allPanes)
+{
+    area = allPanes;
+    arrange();
+}
+
+void ChartPanes::arrange()
+{
+    const auto& panes = indicators.getPanes();
+    layout.setCount ((int) panes.size());
+    const auto places = layout.getPanes (area.getVerticalRange());
+    const auto put = [this] (juce::Component& pane, juce::Range<int> place) { pane.setBounds (area.withY (place.getStart()).withHeight (place.getLength())); };
+    put (pricePane, places[0]);
+    for (size_t i = 0; i < panes.size(); ++i)
+        put (*panes[i], places[i + 1]);
+    onArranged();
+}
+
+int ChartPanes::findPane (juce::Point<int> position) const
+{
+    if (pricePane.getBounds().contains (position))
+        return candles;
+    const auto& panes = indicators.getPanes();
+    const auto found = std::find_if (panes.begin(), panes.end(), [position] (const auto& pane) { return pane->getBounds().contains (position); });
+    return found != panes.end() ? (int) (found - panes.begin()) : none;
+}
+
+void ChartPanes::dragBorder (int border, int y)
+{
+    layout.dragBorder (area.getVerticalRange(), border, y);
+    arrange();
+}
+
+void ChartPanes::toggleEnlarged (int pane)
+{
+    layout.toggleEnlarged (pane + 1);
+    arrange();
+}

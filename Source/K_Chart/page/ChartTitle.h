@@ -1,0 +1,42 @@
+// The lines above the candles: the security with its period and the price pane's indicators, and the title buttons, of which
+// it shows those that have a use at present.
+#pragma once
+
+#include "K_Chart/indicators/TitleLegend.h"
+#include "K_Chart/page/ChartIndicators.h"
+#include "K_Chart/page/TitleButtons.h"
+
+class ChartTitle final : private CK_MainBlock::Listener, private Title_Legend::Listener
+{
+public:
+    ChartTitle (juce::Component& page, CK_MainBlock& pricePane, ChartIndicators& indicators);
+    ~ChartTitle() override;
+
+    void createButtons (Title_Buttons::Form form, Title_Buttons::Listener& menus);          // not in small charts
+    void placeButtons (juce::Rectangle<int>& row);       // at its right end; takes their width away
+    Title_Legend& getLegend() { return legend; }
+
+    void showSecurity();
+    void showPeriod();
+    void showOverlays();
+    bool isInMyStock() const;
+    void refreshMyStock();
+
+    std::function<void()> onScaleChanged;                // of the price pane, by itself
+
+private:
+    void mainFormulaShown (CFormula_Data& data) override;
+    void mainFormulaRemoved (int formulaType) override;
+    void mainFormulasVisible (bool visible) override { legend.setValuesVisible (visible); }
+    void mainScaleChanged() override;
+    void titleClicked (int formulaType) override { pricePane.removeFormula (formulaType); }
+    void learnButtonClicked() override;
+    void refreshParamsButton();
+
+    juce::Component& page;
+    CK_MainBlock& pricePane;
+    ChartIndicators& indicators;
+    Title_Legend legend;
+    std::unique_ptr<Title_Buttons> buttons;
+    CallbackHandle watchListsChanged;
+};

@@ -1,0 +1,89 @@
+#include "K_Chart/page/IndicatorChooser.h"
+
+#include "formula/FormulaStore.h"
+
+namespace
+{
+enum Tab { usualTab, commonTab, houseTab, groupTab };
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Tabs
+
+CK_FormulaTools& IndicatorChooser::createTabs()
+{
+    tabs = std::make_unique<CK_FormulaTools>();
+    tabs->listener = this;
+    return *tabs;
+}
+
+void IndicatorChooser::updateTabs()
+{
+    if (tabs != nullptr)
+        tabs->updateTabs();
+}
+
+void IndicatorChooser::refreshTabs()
+{
+    if (tabs != nullptr)
+        tabs->refreshTabs();
+}
+
+void IndicatorChooser::selectTab (int index)
+{
+    if (tabs != nullptr)
+        tabs->selectTab (index);
+}
+
+void IndicatorChooser::selectTabOf (const CFormula& formula)
+{
+    selectTab (formula.isHouseIndicator() ? houseTab : formula.isCommon ? commonTab : usualTab);
+}
+
+void IndicatorChooser::formulaChosen (const juce::String& name, bool)
+{
+    indicators.showByName (name);
+    updateTabs();                                        // also when it was refused
+}
+
+void IndicatorChooser::groupChosen (const juce::String& group)
+{
+    if (indicators.showGroup (group) && getSelectedTab() != groupTab)
+        selectTab (groupTab);
+    updateTabs();
+}
+
+void IndicatorChooser::show (const juce::String& name)
+{
+    if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))
+        return groupChosen (name);
+    indicators.showByName (name);
+    selectTab (houseTab);
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+// Windows
+
+void IndicatorChooser::chooseIndicator()
+{
+    juce::MessageManager::callAsync ([alive = juce::WeakReference<IndicatorChooser> (this)]
+    {
+        if (alive != nullptr)
+            showFormulaManager (*alive, ManagerMode::chooseAndMarkCommon);
+    });
+}
+
+void IndicatorChooser::editFormula (const std::shared_ptr<CFormula>& formula)
+{
+    juce::MessageManager::callAsync ([alive = juce::WeakReference<IndicatorChooser> (this), formula]
+    {
+        if (alive != nullptr)
+            showFormulaEditorDialog ({ .formula = formula }, *alive);
+    });
+}
+
+void IndicatorChooser::previewFormula (const std::shared_ptr<CFormula>& formula)
+{
+    if (! indicators.preview (*formula))
+        showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = "K线图现在不能显示该公式！"_s });
+}

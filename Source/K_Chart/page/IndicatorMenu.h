@@ -1,0 +1,35 @@
+// What the chart's menus offer for the indicators of one pane: notes, parameters and source of the one on show, and others in
+// its place.
+#pragma once
+
+#include "K_Chart/indicators/TitleLegend.h"
+#include "K_Chart/page/IndicatorChooser.h"
+#include "QZ_Common/PopupMenu.h"
+
+class IndicatorMenu final
+{
+public:
+    IndicatorMenu (CK_MainBlock& pricePane, ChartIndicators& indicators, IndicatorChooser& chooser, Title_Legend& legend);
+
+    void setPane (int clicked) { pane = clicked; }       // whose indicators are meant; -1: those over the candles
+    bool isLineSelected() const;                         // the user clicked the line of an indicator there
+
+    void addActions (CBuryPopupMenu& menu) const;
+    void addSubMenus (CBuryPopupMenu& menu);             // the actions and the other indicators
+    void choose (int id);
+
+    void editParameters (const juce::StringArray& names);
+
+private:
+    juce::String getIndicator() const;
+    void actionChosen (int action);
+
+    CK_MainBlock& pricePane;
+    ChartIndicators& indicators;
+    IndicatorChooser& chooser;
+    Title_Legend& legend;
+    int pane = -1;
+    juce::StringArray choices;                           // of the menu built last
+
+    JUCE_DECLARE_WEAK_REFERENCEABLE (IndicatorMenu)
+};
