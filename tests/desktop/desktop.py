@@ -68,7 +68,7 @@ class Desktop:
         manager = subprocess.Popen(["openbox", "--sm-disable"], env=self.environment(), stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
                                    start_new_session=True)
         self._remember("manager", manager.pid)
-        time.sleep(0.5)
+        self.wait_for(lambda: subprocess.run(["xdotool", "get_desktop"], env=self.environment(), capture_output=True).returncode == 0)
 
     def stop_program(self, force=False):
         self._end("program", signal.SIGKILL if force else signal.SIGTERM)
@@ -113,11 +113,14 @@ class Desktop:
     def shot(self, file):
         subprocess.run(["import", "-window", "root", str(file)], env=self.environment(), check=True)
 
+    def picture(self, x, y, width, height):
+        """The colours of a part of the screen, three bytes a point."""
+        return subprocess.run(["import", "-window", "root", "-crop", f"{width}x{height}+{x}+{y}", "-depth", "8", "rgb:-"], env=self.environment(),
+                              check=True, capture_output=True).stdout
+
     def colour(self, x, y):
         """The colour of one point as RRGGBB."""
-        text = subprocess.run(["import", "-window", "root", "-crop", f"1x1+{x}+{y}", "-depth", "8", "rgb:-"], env=self.environment(),
-                              check=True, capture_output=True).stdout
-        return text[:3].hex().upper()
+        return self.picture(x, y, 1, 1).hex().upper()
 
     def find(self, name):
         """Numbers of the visible windows whose title matches."""

@@ -1,43 +1,27 @@
 """An adviser helps on the user's screen, and shows his own."""
 import os
 import subprocess
-import tempfile
 import unittest
-from pathlib import Path
 
-from desktop import Desktop, TOP
+from program_case import LOGIN, MAIN, ProgramCase
 
-PROGRAM = os.environ.get("TARNWICK_FOLDER", TOP / "build/Tarnwick")
-LOGIN, MAIN, DEMONSTRATION, QUESTION = "塔恩维克", "塔恩维克（v1.6.6）", "远程演示", "提示"
+DEMONSTRATION, QUESTION = "远程演示", "提示"
 END = (84, 134)                                          # the button of the small window
 
 
-class Remote(unittest.TestCase):
-    @classmethod
-    def setUpClass(cls):
-        cls.folder = tempfile.TemporaryDirectory(prefix="tarnwick-desktop-")
-        cls.desktop = Desktop(cls.folder.name)
-
-    @classmethod
-    def tearDownClass(cls):
-        cls.desktop.stop()
-        cls.folder.cleanup()
+class Remote(ProgramCase):
+    width, height = 1920, 1080
 
     def setUp(self):
-        self.runtime = Path(self.folder.name) / "runtime"          # where the program opens its door
+        self.runtime = self.desktop.folder / "runtime"   # where the program opens its door
         self.runtime.mkdir(exist_ok=True)
         os.environ["XDG_RUNTIME_DIR"] = str(self.runtime)
-        self.desktop.start(PROGRAM, settings="[ctl]\non=1\n[net]\ndelay=1-5\n")
-        self.expect(lambda: self.desktop.window(LOGIN), "no login window")
+        self.open_program()
 
     def tearDown(self):
         self.desktop.stop_program()
-        output = (self.desktop.folder / "output.txt").read_text(errors="replace")
-        self.assertNotRegex(output, "Sanitizer|runtime error|Assertion")
+        super().tearDown()
         self.assertEqual(list(self.runtime.glob("tarnwick-*")), [], "a door stays open")
-
-    def expect(self, condition, message, seconds=20):
-        self.assertTrue(self.desktop.wait_for(condition, seconds), f"{message}: {self.desktop.windows()}")
 
     def small_window(self):
         """Place of the window that says that somebody helps."""
@@ -46,11 +30,10 @@ class Remote(unittest.TestCase):
 
     def begin_help(self):
         """As somebody who can't sign in."""
-        left, top, width, _ = self.desktop.window(LOGIN)
+        left, top, width, _ = login = self.desktop.window(LOGIN)
         self.desktop.click(left + width - 75, top + 15)
-        self.expect(lambda: len(self.desktop.windows()) == 2, "no form")
+        self.expect(lambda: self.desktop.takes_keys(LOGIN) and self.desktop.window(LOGIN) != login, "no form")
         self.desktop.ctl("agent", "control", "19900000016")
-        self.desktop.wait_for(lambda: False, 0.5)
         self.desktop.type("19900000016")
         self.desktop.key("Return")
         self.expect(self.small_window, "nobody helps")
@@ -73,12 +56,12 @@ class Remote(unittest.TestCase):
         self.expect(same, "he sees something else")
 
         self.desktop.click(x + END[0], y + END[1])
-        self.expect(lambda: self.desktop.window(QUESTION), "no question")
+        self.expect_keys(QUESTION)
         self.desktop.key("Escape")
-        self.expect(lambda: not self.desktop.window(QUESTION), "the question stays")
+        self.expect_gone(QUESTION)
         self.assertTrue(self.small_window())
         self.desktop.click(x + END[0], y + END[1])
-        self.expect(lambda: self.desktop.window(QUESTION), "no question")
+        self.expect_keys(QUESTION)
         self.desktop.key("Return")
         self.expect(lambda: not self.small_window(), "the help goes on")
         with self.assertRaises(RuntimeError):
@@ -88,18 +71,18 @@ class Remote(unittest.TestCase):
         self.begin_help()
         x, y = self.small_window()
         self.desktop.click(x + END[0], y + END[1])
-        self.expect(lambda: self.desktop.window(QUESTION), "no question")
+        self.expect_keys(QUESTION)
         self.desktop.ctl("agent", "leave")
         self.expect(lambda: not self.small_window() and not self.desktop.window(QUESTION), "something stays")
 
     def test_demonstration_moves_until_one_side_leaves(self):
         left, top, *_ = self.desktop.window(LOGIN)
-        account = next(account for account in self.desktop.ctl("accounts") if account["username"] == "demo16")
+        account = self.account("demo16")
         for y, text in ((171, account["username"]), (226, account["password"])):
             self.desktop.click(left + 400, top + y)
             self.desktop.type(text)
         self.desktop.key("Return")
-        self.expect(lambda: self.desktop.window(MAIN) and not self.desktop.window(LOGIN), "no main window", 60)
+        self.expect(lambda: self.desktop.window(MAIN) and not self.desktop.window(LOGIN), "no main window")
         self.expect(lambda: "ycys" in str(self.desktop.ctl("status")), "nobody listens")
 
         def enter():
@@ -112,15 +95,15 @@ class Remote(unittest.TestCase):
             self.assertEqual(self.desktop.windows().count(LOGIN), 1)
             left, top, width, height = self.desktop.window(LOGIN)
             self.desktop.click(left + width - 110, top + height - 60)
-            self.expect(lambda: self.desktop.window(DEMONSTRATION), "no demonstration")
+            self.expect_window(DEMONSTRATION)
             self.assertFalse(self.desktop.window(LOGIN), "two questions")
             self.expect(self.moves, "the picture stands still")
 
         enter()
         self.desktop.key("Escape")
-        self.expect(lambda: self.desktop.window(QUESTION), "no question")
+        self.expect_keys(QUESTION)
         self.desktop.key("Return")
-        self.expect(lambda: not self.desktop.window(DEMONSTRATION), "the window stays")
+        self.expect_gone(DEMONSTRATION)
 
         enter()
         self.desktop.ctl("agent", "leave")
