@@ -206,11 +206,16 @@ std::optional<CellValue> getQuoteValue (const juce::String& columnKey, const v1:
     return text.isNotEmpty() ? std::optional (CellValue { text, getTone (rule->colouring, value, text, quote) }) : std::nullopt;
 }
 
-std::optional<CellValue> getFinancialValue (const juce::String& columnKey, const v1::Financial& record, int decimals)
+double getFinancialNumber (const juce::String& columnKey, const v1::Financial& record)
 {
     const auto* rule = findCell (financialCells, columnKey);
-    const double value = rule != nullptr ? rule->value (record) : std::nan ("");
-    return std::isnan (value) ? std::nullopt : std::optional (CellValue { format (rule->form, value, decimals) });
+    return rule != nullptr ? rule->value (record) : std::nan ("");
+}
+
+std::optional<CellValue> getFinancialValue (const juce::String& columnKey, const v1::Financial& record, int decimals)
+{
+    const double value = getFinancialNumber (columnKey, record);
+    return std::isnan (value) ? std::nullopt : std::optional (CellValue { format (findCell (financialCells, columnKey)->form, value, decimals) });
 }
 
 std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const quote_data::stFullQuote& quote)

@@ -17,5 +17,6 @@ struct CellValue
 std::optional<CellValue> getQuoteValue (const juce::String& columnKey, const v1::Dyna& quote, int decimals);
 std::optional<CellValue> getFinancialValue (const juce::String& columnKey, const v1::Financial& record, int decimals);
 std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const quote_data::stFullQuote& quote);
+double getFinancialNumber (const juce::String& columnKey, const v1::Financial& record);         // NaN: none
 
 CellTone toneOf (double value);                          // rise, fall or flat

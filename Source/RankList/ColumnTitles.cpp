@@ -135,6 +135,8 @@ int columnCategoryOfKey (const juce::String& key)
     return found != categories.end() ? found->second : static_cast<int> (quoteColumn);
 }
 
+bool isCompanyField (int fieldId) { return fieldId > 0 && columnCategoryOfField (fieldId) == financialColumn; }
+
 bool isProvidedField (int fieldId)
 {
     constexpr int periodFundFlow = 1004;

@@ -33,6 +33,7 @@ std::vector<stTableColumn> buildColumns (int tableType, const std::vector<juce::
 std::vector<stTableColumn> columnsOfField (int fieldId);
 int columnCategoryOfField (int fieldId);                 // 1 basic, 2 quote, 4 company, 8 money flow, 16 special, 32 northbound, 64 margin
 int columnCategoryOfKey (const juce::String& key);
+bool isCompanyField (int fieldId);                        // the program sorts by it: the library can't
 bool isProvidedField (int fieldId);                       // no quote has it: the list's owner gives the values
 int fieldOfColumn (const juce::String& key);             // 0: none to sort by
 const stTableColumn* findColumnByKey (const juce::String& key);                  // null: unknown

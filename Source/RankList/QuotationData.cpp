@@ -7,6 +7,7 @@
 #include <dvex/lookups.h>
 
 #include "QZ_Common/PinYinTable.h"
+#include "RankList/CellValues.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/PastQuotes.h"
 #include "constants/Columns.h"
@@ -231,7 +232,7 @@ void CQuotationData::providedValuesChanged()
 // Order
 
 bool CQuotationData::isProvided (int field) const { return valueProvider && isProvidedField (field); }
-bool CQuotationData::isOrderedByQuotes (int field) const { return field > 0 && ! isProvided (field); }
+bool CQuotationData::isOrderedByQuotes (int field) const { return field > 0 && ! isProvided (field) && ! isCompanyField (field); }
 
 std::vector<v1::Minimal> CQuotationData::makeRows (const std::vector<std::string>& codes)
 {
@@ -247,7 +248,11 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
     if (field == givenOrder || field == byNumber)
         return;
 
-    const auto provided = isProvided (field) ? columnsOfField (field).front().key.toStdString() : std::string();
+    const bool isFinancial = isCompanyField (field);
+    const auto column = isFinancial || isProvided (field) ? columnsOfField (field).front().key : juce::String();
+    const auto provided = isFinancial ? std::string() : column.toStdString();
+    if (isFinancial)
+        fetchFinancials (list);
     std::vector<SortKey> keys (list.size());
     for (size_t i = 0; i < list.size(); ++i)
     {
@@ -268,6 +273,12 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
                 readProvided (key, item);
             else
                 key.missing = true;
+        }
+        else if (isFinancial)
+        {
+            const auto record = getFinancial (row.code);
+            key.value = record != nullptr ? getFinancialNumber (column, *record) : std::nan ("");
+            key.missing = std::isnan (key.value);
         }
         else if (const auto* quote = findQuote (row.code))
         {
@@ -372,25 +383,24 @@ void CQuotationData::updateSubscriptions()
     }
 
     if ((columnCategories & financialColumn) != 0 && ! isPast)
-        fetchFinancials();
+        if (const auto found = fetchFinancials (getVisibleRows()); listener != nullptr && ! found.empty())
+            listener->financialsArrived (found);
 }
 
-void CQuotationData::fetchFinancials()
+// Returns the codes of those that it found.
+std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::Minimal>& list)
 {
     std::vector<std::string> wanted, found;
-    for (const auto& row : windowRows)
-        if (financials.try_emplace (row.first).second)
-            wanted.push_back (row.first);
-    if (wanted.empty())
-        return;
-
-    for (const auto& record : v1::QZdata_getFin (wanted))
-    {
-        financials[record->code] = record;
-        found.push_back (record->code);
-    }
-    if (listener != nullptr && ! found.empty())
-        listener->financialsArrived (found);
+    for (const auto& row : list)
+        if (financials.try_emplace (row.code).second)
+            wanted.push_back (row.code);
+    if (! wanted.empty())
+        for (const auto& record : v1::QZdata_getFin (wanted))
+        {
+            financials[record->code] = record;
+            found.push_back (record->code);
+        }
+    return found;
 }
 
 void CQuotationData::handleAsyncUpdate()

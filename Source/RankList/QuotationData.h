@@ -100,7 +100,7 @@ private:
     std::vector<v1::Minimal> makeRows (const std::vector<std::string>& codes);
     juce::Range<int> getWindow() const;
     void updateSubscriptions();
-    void fetchFinancials();
+    std::vector<std::string> fetchFinancials (const std::vector<v1::Minimal>& list);
     void handleAsyncUpdate() override;
 
     BlockRequest block;

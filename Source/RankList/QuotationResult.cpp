@@ -110,7 +110,7 @@ void CQuotationViewWithResult::arrange (std::vector<std::string> codes)
 {
     const int field = model->getBlock().sortField;
     const bool descending = model->getBlock().descending;
-    const bool isMarketOrder = field > 0 && ! isProvidedField (field);
+    const bool isMarketOrder = field > 0 && ! isProvidedField (field) && ! isCompanyField (field);
     if (! isMarketOrder)
         market = nullptr;
     if (codes.empty())

@@ -20,7 +20,7 @@ enum ColumnFlags : int { sortableColumn = 23, unsortableColumn = 7, fixedColumn 
 struct stQuoteColumn
 {
     ConstantText key {};
-    int  fieldId = 0;                                    // -1 row number, -2 code, -3 name, 0 no field to sort by
+    int  fieldId = 0;                                    // -1 row number, -2 code, -3 name, 0 no field to sort by; from 600: company figures
     ConstantText title {};
     int  category = quoteColumn;
     int  width = 80;
@@ -124,7 +124,7 @@ inline constexpr stQuoteColumn QuoteColumnCatalogue[] =
     { .key = "ZhuLiZiJin", .fieldId = 501, .title = "主力资金", .category = researchColumn, .width = 80 },
     { .key = "YanBaoBiaoTi", .fieldId = 504, .title = "研报标题", .category = researchColumn, .width = 120, .justification = leftCell, .flags = unsortableColumn },
     { .key = "YanBaoRiQi", .fieldId = 503, .title = "研报日期", .category = researchColumn, .width = 80, .justification = leftCell },
-    { .key = "LeiXing", .fieldId = 505, .title = "类型", .category = researchColumn, .width = 80, .justification = leftCell },
+    { .key = "LeiXing", .fieldId = 505, .title = "类型", .category = researchColumn, .width = 110, .justification = leftCell },
     { .key = "HoldingAll", .fieldId = 506, .title = "期末持股总数", .category = researchColumn, .width = 80 },
     { .key = "ZhanLiuTongBi%", .fieldId = 507, .title = "占流通股比例%", .category = researchColumn, .width = 80 },
     { .key = "ZengJianGuShu", .fieldId = 508, .title = "增减股数", .category = researchColumn, .width = 80 },
@@ -149,12 +149,12 @@ inline constexpr stQuoteColumn QuoteColumnCatalogue[] =
     { .key = "ShortSellingSellVolRatio", .fieldId = 527, .title = "净卖出量占成交量%", .category = marginColumn, .width = 80 },
     { .key = "MeiGuShouYi", .fieldId = 0, .title = "每股收益", .category = financialColumn, .width = 80, .flags = unsortableColumn },
     { .key = "ZhuYingShouRu", .fieldId = 0, .title = "主营收入", .category = financialColumn, .width = 80, .flags = unsortableColumn },
-    { .key = "JingLiRunLv", .fieldId = 0, .title = "净利润率", .category = financialColumn, .width = 80, .flags = unsortableColumn },
-    { .key = "JingZiChanShouYiLv", .fieldId = 0, .title = "净资产收益率（最新一周）", .category = financialColumn, .width = 180, .flags = unsortableColumn },
-    { .key = "XiaoShouMaoLiLv", .fieldId = 0, .title = "销售毛利率", .category = financialColumn, .width = 80, .flags = unsortableColumn },
-    { .key = "YingYeShouRuZengZhangLv", .fieldId = 0, .title = "营业收入增长率", .category = financialColumn, .width = 120, .flags = unsortableColumn, .minimumWidth = 50 },
-    { .key = "YingYeLiRunLv", .fieldId = 0, .title = "营业利润率", .category = financialColumn, .width = 120, .flags = unsortableColumn, .minimumWidth = 50 },
-    { .key = "YingYeLiRunZengZhangLv", .fieldId = 0, .title = "营业利润增长率", .category = financialColumn, .width = 120, .flags = unsortableColumn, .minimumWidth = 50 },
+    { .key = "JingLiRunLv", .fieldId = 600, .title = "净利润率", .category = financialColumn, .width = 80 },
+    { .key = "JingZiChanShouYiLv", .fieldId = 601, .title = "净资产收益率（最新一周）", .category = financialColumn, .width = 180 },
+    { .key = "XiaoShouMaoLiLv", .fieldId = 602, .title = "销售毛利率", .category = financialColumn, .width = 80 },
+    { .key = "YingYeShouRuZengZhangLv", .fieldId = 603, .title = "营业收入增长率", .category = financialColumn, .width = 120, .minimumWidth = 50 },
+    { .key = "YingYeLiRunLv", .fieldId = 604, .title = "营业利润率", .category = financialColumn, .width = 120, .minimumWidth = 50 },
+    { .key = "YingYeLiRunZengZhangLv", .fieldId = 605, .title = "营业利润增长率", .category = financialColumn, .width = 120, .minimumWidth = 50 },
     { .key = "net_buy_vol", .fieldId = 1010, .title = "昨日净买入量", .category = northboundColumn, .width = 120 },
     { .key = "ccass_holding", .fieldId = 1011, .title = "陆股通持股量", .category = northboundColumn, .width = 90 },
     { .key = "holding_ratio", .fieldId = 1012, .title = "占流通A股%", .category = northboundColumn, .width = 90 },
@@ -299,6 +299,8 @@ inline constexpr stTableColumnOverride TableTypeColumnOverrides[] =
 {
     { 16, { .key = "MingCheng", .fieldId = -3, .title = "名称", .category = basicColumn, .width = 110, .justification = leftCell } },
     { 1,  { .key = "MingCheng", .fieldId = -3, .title = "名称", .category = basicColumn, .width = 110, .justification = leftCell } },
+    { 13, { .key = "MingCheng", .fieldId = -3, .title = "名称", .category = basicColumn, .width = 110, .justification = leftCell } },
+    { 32, { .key = "MingCheng", .fieldId = -3, .title = "名称", .category = basicColumn, .width = 110, .justification = leftCell } },
 };
 
 // What the server calls the fields by which it ranks margin figures.

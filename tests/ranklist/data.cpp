@@ -1,6 +1,7 @@
 // The list under every table: what is subscribed, and in which order the rows stand.
 #include "Lists.h"
 
+#include "RankList/ColumnTitles.h"
 #include "constants/Blocks.h"
 
 namespace
@@ -114,4 +115,24 @@ TEST_F (QuotationData, RowsAreRemovedWhileScrolled)
     EXPECT_EQ (data->rowOfCode (next), 25);
     EXPECT_EQ (data->rowOfCode (removed), -1);
     EXPECT_EQ (countQuotes(), 10);
+}
+
+TEST_F (QuotationData, CompanyFiguresAreSortedHereForAllRows)
+{
+    v1::stBlock all;
+    ASSERT_TRUE (v1::QZdata_GetBlockInfo (AllSharesBlock.toStdString(), all));
+    const std::vector<std::string> codes (all.members.begin(), all.members.begin() + 60);
+    data->columnCategories = columnCategoryOfKey ("JingLiRunLv");
+    data->setRange (0, 5);
+    for (const bool descending : { true, false })
+    {
+        data->setStockListSorted (codes, fieldOfColumn ("JingLiRunLv"), descending);
+        std::vector<double> values;
+        for (const auto& row : data->getAllRows())
+            if (const auto record = data->getFinancial (row.code); record != nullptr && ! std::isnan (record->jlr()))
+                values.push_back (descending ? -record->jlr() : record->jlr());
+        EXPECT_GT (values.size(), 50u);
+        EXPECT_TRUE (std::ranges::is_sorted (values));
+        EXPECT_EQ (countQuotes(), 5);
+    }
 }
