@@ -6,8 +6,6 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
 
-CQuotationWithHistory::CQuotationWithHistory (const PanelContext& context) : CQuotationViewBase (context) { showsNoData = true; }
-
 void CQuotationWithHistory::setDay (int64_t time)
 {
     if (std::exchange (day, time) != time)
@@ -54,7 +52,7 @@ void CQuotationWithHistory::showDay (const juce::var& answer)
     historyShown();
 }
 
-void CQuotationWithHistory::sayThatItFailed()
+void CQuotationWithHistory::historyFailed()
 {
     if (isShowing())
         showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
@@ -66,6 +64,8 @@ void CQuotationWithHistory::announceStock (const juce::String& code)
 }
 
 //======================================================================================================================
+CBlockListComponent::CBlockListComponent (const PanelContext& context) : CQuotationWithHistory (context) { announcesAgain = true; }
+
 void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
@@ -109,12 +109,9 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() == HubCommand::stockChosen)
-    {
-        setDay (command.getInt64 ("Time"));
-        showMembers (command.getText ("Code"));
-    }
+        showMembers (command.getText ("Code"), command.getInt64 ("Time"));
     else if (command.getFunctionNo() == HubCommand::selectSector)
-        showMembers (command.getText ("BlockPath"));
+        showMembers (command.getText ("BlockPath"), day);
 }
 
 void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
@@ -123,12 +120,19 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
     hisdyna::getStockDynaWithBlockId (blockId, date, 199, std::move (answer), first, all);
 }
 
-void CStarStockComponent::showMembers (const juce::String& code)
+// Nor does the panel below keep a share of the former sector.
+void CStarStockComponent::historyFailed()
 {
-    // The sector that the page came back with is told once more; its selected stock stays.
-    const bool isBack = std::exchange (pageState, {}).isObject();
-    if (isBack && day == 0 && findBlockId (code).toStdString() == model->getBlock().blockId)
+    CQuotationWithHistory::historyFailed();
+    announceStock ({});
+}
+
+void CStarStockComponent::showMembers (const juce::String& code, int64_t time)
+{
+    // The sector on show may be told once more: the list stays as it is, unless it has to be asked for again.
+    if (code.isNotEmpty() && time == day && findBlockId (code).toStdString() == model->getBlock().blockId && ! hasFailed())
         return;
+    setDay (time);
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         setBlock (code);
 }

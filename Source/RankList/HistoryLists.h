@@ -8,14 +8,16 @@
 class CQuotationWithHistory : public CQuotationViewBase
 {
 public:
-    explicit CQuotationWithHistory (const PanelContext& context);
+    using CQuotationViewBase::CQuotationViewBase;
 
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;
     void reloadData() override;
+    bool hasFailed() const override { return day != 0 && ! question.isAnswered() && ! question.isWaiting(); }
 
 protected:
     virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;
     virtual void historyShown() {}                       // the rows of a past day are there
+    virtual void historyFailed();
 
     void setDay (int64_t time);                          // 0: live. The block is shown by setBlock
     void announceStock (const juce::String& code) override;                      // with the day
@@ -25,15 +27,14 @@ protected:
 private:
     void askForDay();
     void showDay (const juce::var& answer);
-    void sayThatItFailed();
 
-    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { sayThatItFailed(); }, LibraryQuestion::AfterFailure::rest };
+    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { historyFailed(); }, LibraryQuestion::AfterFailure::rest };
 };
 
 class CBlockListComponent final : public CQuotationWithHistory                   // "BlockList": sectors
 {
 public:
-    using CQuotationWithHistory::CQuotationWithHistory;
+    explicit CBlockListComponent (const PanelContext& context);
 
     void applyLayoutParams (const juce::var& settings) override;
     void commandArrived (const ComponentCommand& command) override;
@@ -53,7 +54,8 @@ public:
 
 protected:
     void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
+    void historyFailed() override;
 
 private:
-    void showMembers (const juce::String& code);
+    void showMembers (const juce::String& code, int64_t time);
 };

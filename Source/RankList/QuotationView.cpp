@@ -309,7 +309,9 @@ void CQuotationViewBase::rowSelected (int row)
     selectedCodes = getSelectedCodes();
     selectedRow = -1;
     const auto code = getCellCode (row, -1);
-    if (std::exchange (selectedCode, code) != code && code.isNotEmpty())
+    isSelectedAgain = code == selectedCode;
+    selectedCode = code;
+    if (! isSelectedAgain && code.isNotEmpty())
         announceStock (code);
 }
 
@@ -367,6 +369,12 @@ const ComponentParams& CQuotationViewBase::getComponentParams()
 
 //======================================================================================================================
 // Mouse and keys
+
+void CQuotationViewBase::cellClicked (int, int)
+{
+    if (std::exchange (isSelectedAgain, false) && announcesAgain && selectedCode.isNotEmpty())
+        announceStock (selectedCode);
+}
 
 void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
 {

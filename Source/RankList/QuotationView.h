@@ -62,6 +62,8 @@ public:
     std::function<void (const juce::String& code, const juce::String& blockId)> rowSelectedHook;       // replaces the command 200
     std::function<bool (const juce::String& columnKey)> columnFilter;                                  // true: a flag column, not sortable
 
+    bool announcesAgain = false;                         // a click on the marked row tells the linked panels once more
+
     CTableController& getTable() { return table; }
     ns_quote::CQuotationData& getModel() { return *model; }
 
@@ -89,6 +91,7 @@ protected:
     void rowsRemoved() override { listChanged(); }
 
     // Of the table
+    void cellClicked (int row, int columnId) override;
     void cellDoubleClicked (int row, int columnId) override;
     void cellRightClicked (int row, int columnId) override;
     void returnKeyPressed (int row) override;
@@ -128,6 +131,7 @@ private:
 
     CTableController table { this };
     juce::Range<int> shownRows;
+    bool isSelectedAgain = false;
     juce::String sortColumnKey;                                                  // clicked last
     CallbackHandle watchListChanges;
     GroupMenus groupMenus;                                                       // of the last row menu

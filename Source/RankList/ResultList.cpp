@@ -13,6 +13,8 @@ constexpr int recentlyBrowsed = 2;                       // type of linkage
 const auto panorama = "全景图"_s;
 }
 
+CQuotationViewComponent::CQuotationViewComponent (const PanelContext& context) : CQuotationViewWithResult (context) { announcesAgain = true; }
+
 void CQuotationViewComponent::addMenuItems (CBuryPopupMenu& menu, const juce::String& code)
 {
     menu.addItem (removeFromResult, "从选股结果中删除"_s);
@@ -28,18 +30,6 @@ bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& cod
     if (showQZMessageBox ("提示"_s, "确定从选股结果中删除该股票吗?"_s, true) == dialogOk && alive != nullptr)
         model->removeRow (code.toStdString());
     return true;
-}
-
-void CQuotationViewComponent::rowSelected (int row)
-{
-    isSelectedAgain = row >= 0 && getCellCode (row, -1) == selectedCode;
-    CQuotationViewWithResult::rowSelected (row);
-}
-
-void CQuotationViewComponent::cellClicked (int, int)     // the user may want the linked panels back on this one
-{
-    if (std::exchange (isSelectedAgain, false) && selectedCode.isNotEmpty())
-        announceStock (selectedCode);
 }
 
 //======================================================================================================================

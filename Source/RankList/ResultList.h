@@ -6,17 +6,12 @@
 class CQuotationViewComponent : public CQuotationViewWithResult      // "QuotationView"
 {
 public:
-    using CQuotationViewWithResult::CQuotationViewWithResult;
+    explicit CQuotationViewComponent (const PanelContext& context);
 
     bool handleMenuCommand (int id, const juce::String& code) override;
 
 protected:
     void addMenuItems (CBuryPopupMenu& menu, const juce::String& code) override;
-    void rowSelected (int row) override;
-    void cellClicked (int row, int columnId) override;
-
-private:
-    bool isSelectedAgain = false;
 };
 
 class CRecentBrowseComponent : public CQuotationViewBase             // "RecentBrowseList"

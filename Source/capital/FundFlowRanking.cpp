@@ -117,6 +117,8 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
 {
     found.clear();
+    if (hasFailed())
+        flows.retry();
     if (isRankedByPeriod() && ! flows.isAnswered())
         empty (blockId);                                 // the order is not known yet
     else
@@ -190,7 +192,7 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
     }
     for (auto* bar : { &startDateBar, &endDateBar })
     {
-        bar->onDateChanged = [this] { limitDays(); };
+        bar->onDateChanged = bar->onOpening = [this] { limitDays(); };
         addAndMakeVisible (*bar);
     }
     limitDays();
@@ -297,7 +299,7 @@ void CFundFlowListComplex::restoreDefaults()
 void CFundFlowListComplex::tabChanged (const TabEvent& tab)
 {
     const auto block = blockIdOfListKey (tab.id);
-    if (block.isEmpty())
+    if (! isChoice (block))
         return;
     const auto code = getSearchedCode();
     selectTab (block);

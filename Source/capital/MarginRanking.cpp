@@ -196,7 +196,7 @@ CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& contex
 void CMarginFinancingComponent::tabChanged (const TabEvent& tab)
 {
     const auto block = blockIdOfListKey (tab.id);
-    if (block.isEmpty())
+    if (! isChoice (block))
         return;
     searchBar.showText ({});
     showBlock (block);

@@ -26,6 +26,7 @@ public:
     void retry();                                        // unless there is an answer
     void refresh() { question.askAgain(); }              // what there is stays until the new answer
     bool isAnswered() const { return question.isAnswered(); }
+    bool isWaiting() const { return question.isWaiting(); }
     bool hasFigures() const { return ! figures.empty(); }                        // also after a refresh that failed
     const stMarginTradingType& getRequest() const { return asked; }
 
@@ -53,6 +54,7 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
+    bool hasFailed() const override { return data.getRequest().blockId.isNotEmpty() && ! data.isAnswered() && ! data.isWaiting(); }
     void resized() override;
 
 private:

@@ -59,10 +59,18 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
         list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"), .groupName = getGroupName() }, own, makeList);
         static_cast<RankingView*> (list->get())->onNothingFound = [this] { showLists (Lists::none); };
     }
+    if (tabBar != nullptr)
+        tabBar->reclick = true;
+    getSectors().announcesAgain = true;
     getSectors().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
     speakFor (*this, getStocks(), [] {});
     showLists (Lists::stocks);
     currentBlock = findBlockId (settings["defaultBlock"].toString());
+}
+
+bool RankingPage::isChoice (const juce::String& blockId) const
+{
+    return blockId.isNotEmpty() && (blockId != currentBlock || getStocks().hasFailed() || (showsSectors() && getSectors().hasFailed()));
 }
 
 void RankingPage::selectTab (const juce::String& blockId)
@@ -94,8 +102,10 @@ void RankingPage::showBlock (const juce::String& blockId)
 
 void RankingPage::sectorChosen (const juce::String& code)
 {
-    if (! searchesShare && code.isNotEmpty())
-        getStocks().showAll (findBlockId (code), currentBlock);
+    const auto blockId = findBlockId (code);
+    const bool isShown = blockId.toStdString() == getStocks().getModel().getBlock().blockId && ! getStocks().hasFailed();
+    if (! searchesShare && code.isNotEmpty() && ! isShown)
+        getStocks().showAll (blockId, currentBlock);
 }
 
 void RankingPage::search (const juce::String& code, bool mayChangeTab)

@@ -45,14 +45,16 @@ void CGongGaoData::read (int number, const juce::var& answer)
 {
     auto& page = pages[number];
     const auto content = answer["data"];
-    if (! readBool (answer, "state") || ! content["list"].isArray())
+    const int total = readInt (content, "total");
+    const auto rows = readElements (content, "list");
+    if (! readBool (answer, "state") || ! content["list"].isArray() || (rows.isEmpty() && total > (number - 1) * pageSize))
         return page.question->reject();
 
     page.records.clear();
-    for (const auto& row : readElements (content["list"]))
+    for (const auto& row : rows)
         page.records.push_back ({ .id = readText (row, "id"), .secName = readText (row, "secName"), .title = readText (row, "title"),
                                   .date = readText (row, "date"), .link = readText (row, "link"), .content = readText (row, "content") });
-    numRows = juce::jlimit (0, mostRows, readInt (content, "total"));
+    numRows = juce::jlimit (0, mostRows, total);
     if (listener != nullptr)
         listener->listArrived ((number - 1) * pageSize, number * pageSize);
 }

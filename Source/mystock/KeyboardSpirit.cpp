@@ -9,10 +9,15 @@ namespace
 {
 constexpr int titleHeight = 30, labelHeight = 25, rowHeight = 24, mostMatches = 50, margin = 10;
 
-juce::String getCategory (int kind)
+// Sectors of different kinds may have the same name.
+juce::String getCategory (const v1::ObjInfo& item)
 {
+    if (v1::stBlock sector; item.isBlock() && v1::QZdata_GetBlockInfo (item.code, sector))
+        for (const auto& [kind, caption] : { std::pair (2, "概念"_s), std::pair (3, "地域"_s), std::pair (4, "行业"_s) })
+            if (sector.kind == kind)
+                return caption;
     for (const auto& category : SearchCategories)
-        if (category.kind == kind)
+        if (category.kind == item.kind)
             return category.caption;
     return {};
 }
@@ -79,6 +84,8 @@ int keyboardspirit::getNumRows() { return options.rowLimit < 0 ? (int) rows.size
 void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, int selected)
 {
     rows = newRows;
+    categories.clear();
+    std::ranges::transform (rows, std::back_inserter (categories), getCategory);
     list.setVisible (! rows.empty());
     list.updateContent();
     if (selected >= 0 && ! rows.empty())
@@ -215,7 +222,7 @@ void keyboardspirit::paintListBoxItem (int index, juce::Graphics& g, int width, 
     if (options.showCategory)
     {
         g.setColour (text.withAlpha (0.6f));
-        g.drawText (getCategory (row.kind), area.removeFromRight (40), juce::Justification::centredRight, true);
+        g.drawText (categories[(size_t) index], area.removeFromRight (40), juce::Justification::centredRight, true);
         g.setColour (text);
     }
     const int codeWidth = options.showCategory ? juce::jmax (70, width / 4) : width / 2 - margin;

@@ -64,6 +64,7 @@ private:
 
     const SpiritOptions options;
     std::vector<v1::ObjInfo> rows;
+    std::vector<juce::String> categories;                     // of the rows
     juce::String typedText, searchedText, helpText;
     bool titleShown = true, historyShown = false;
     juce::ListBox list;

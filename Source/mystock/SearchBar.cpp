@@ -64,6 +64,13 @@ void CSearchBar::placePopup() { list.place (editor, { editor.getWidth(), listHei
 
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
+    if (key == juce::KeyPress::escapeKey)                // the field is empty already
+    {
+        list.setVisible (false);
+        if (! std::exchange (editor.clearOnFocusLost, true) && onCleared)
+            onCleared();                                 // a search stood there
+        return true;
+    }
     placePopup();
     return list.handleKey (key, text);
 }

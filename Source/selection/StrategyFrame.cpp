@@ -29,6 +29,9 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
         return;
 
     const auto kept = callback ? callback() : juce::var();
+    if (auto* others = kept["pages"].getDynamicObject())
+        for (const auto& [id, state] : others->getProperties())
+            states[id.toString()] = state;
     if (const auto state = kept["pageInfo"]; ! state.isVoid())
         states[kept["curPageId"].toString()] = state;
 
@@ -43,6 +46,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = "siderBar", .groupName = title });
     sidebar->entryHeight = entryHeight;
     sidebar->onItemSelected = [this] (const juce::String& function, const juce::String& id) { return entryChosen (function, id); };
+    sidebar->hasFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
     sidebar->applyLayoutParams (entries);                // chooses one
     if (sidebar->getSelectedIndex() < 0)
@@ -118,6 +122,10 @@ juce::var TeacherSelector::getPageState() const
     state->setProperty ("curPageId", sidebar != nullptr ? sidebar->getSelectedId() : juce::String());
     if (const auto* panel = findPanel())
         state->setProperty ("pageInfo", panel->getPageState());
+    auto* others = new juce::DynamicObject;
+    state->setProperty ("pages", others);
+    for (const auto& [id, left] : states)
+        others->setProperty (id, left);
     return owner;
 }
 

@@ -53,6 +53,7 @@ void PageView::loadString (const juce::String& html)
 void PageView::wait()
 {
     waited = 0;
+    failed = false;
     failure.setVisible (false);
     again.setVisible (false);
     startTimer (step);
@@ -73,7 +74,10 @@ void PageView::timerCallback()
 void PageView::hostMessageArrived (const HostMessage& message)
 {
     if (message.text == "OnLoadShown" || message.text == "OnLoadEnd" || message.text == "OnLoadError")
-        showPage();                                      // after an error the host shows a page that says so
+    {
+        showPage();
+        failed = message.text == "OnLoadError";          // the host shows a page that says so
+    }
     else if (message.text == "OnHostEnded")
         showFailure();
 }
@@ -93,6 +97,7 @@ void PageView::showFailure()
 {
     stopTimer();
     loaded = false;
+    failed = true;
     spinner.stopLoading();
     spinner.setVisible (false);
     if (browser != nullptr)

@@ -15,6 +15,7 @@ public:
     void load (const juce::String& url, bool force = false);
     void loadString (const juce::String& html);
     void hostMessageArrived (const HostMessage& message);
+    bool hasFailed() const { return failed; }            // it says so, itself or by the page on show
     bool isLoaded() const { return loaded; }             // a page has been there since the browser came
 
     void resized() override;
@@ -31,7 +32,7 @@ private:
     emptyData_Component failure;
     CHvButton again { "重新加载"_s };
     juce::String address;
-    bool loaded = false;
+    bool loaded = false, failed = false;
     int waited = 0;                                      // milliseconds since the page was asked for
 
     JUCE_DECLARE_NON_COPYABLE (PageView)

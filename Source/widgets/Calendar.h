@@ -92,6 +92,7 @@ public:
 
     bool clearable = false;                              // the calendar offers the placeholder as a choice
     std::function<void()> onDateChanged;                 // by the user
+    std::function<void()> onOpening;                     // of the calendar: other days may be allowed by now
     CListener* listener = nullptr;                       // set: it opens the calendar itself
 
     void paint (juce::Graphics&) override;

@@ -245,3 +245,25 @@ TEST_F (Rankings, MarginFiguresCanBeSortedAfterARefreshThatFailed)
     view.sortByColumn (view.getTable().getView().getColumnKeys().indexOf ("MarginTradingBalance") + 1, false);
     EXPECT_TRUE (waitUntil ([&] { return codeAt (view, 0) != first; }, 1000));
 }
+
+TEST_F (Rankings, AnotherClickOnTheMarkedTabAsksAgainAfterAFailure)
+{
+    const auto check = [] (BaseComponent& page)
+    {
+        ASSERT_TRUE (waitUntil ([&] { return stocks (page).hasFailed(); }));
+        EXPECT_EQ (numRows (stocks (page)), 0);
+        choose (page, page.tabBar->getCurrentTabName());
+        EXPECT_TRUE (waitUntil ([&] { return numRows (stocks (page)) > 0; }));
+    };
+    library_test::control ("next dvex::QZdata_getFundFlow fail");
+    check (*makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509")));
+    library_test::control ("next dvex::QZdata_getMTSSRank fail");
+    check (*makePage<CMarginFinancingComponent> ("HS_A", 514));
+
+    // And so does the next tab.
+    library_test::control ("next dvex::QZdata_getFundFlow fail");
+    const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509"));
+    ASSERT_TRUE (waitUntil ([&] { return stocks (*page).hasFailed(); }));
+    choose (*page, "SZ_CY");
+    EXPECT_TRUE (waitUntil ([&] { return numRows (stocks (*page)) > 0; }));
+}

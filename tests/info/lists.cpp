@@ -63,3 +63,13 @@ TEST_F (NewsLists, AddressOfAPaper)
     const auto address = addressOfPaper ({ .title = "A B", .date = "2020-06-01 15:30:00", .content = "10/yb/1.html" });
     EXPECT_TRUE (address.endsWith ("/info_detail/2?url=10%2Fyb%2F1.html&title=A+B&date=2020-06-01%2015%3A30%3A00")) << address;
 }
+
+TEST_F (NewsLists, NothingOfSomethingIsAFailure)
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
+    file.replaceWithText (R"({"state":true,"data":{"total":80,"list":[]}})");
+    control ("next dvex::QZdata_getYanBao json=" + file.getFullPathName().toStdString());
+    CGongGaoData data (CGongGaoData::Kind::papers);
+    data.request (0);
+    EXPECT_TRUE (waitUntil ([&] { return data.getRecord (0) != nullptr; })) << "it is asked for again";
+}

@@ -1,6 +1,7 @@
 // Lists on a page: rows, selection, columns and what the linked panels are told.
 #include "Lists.h"
 
+#include "RankList/Blocks.h"
 #include "RankList/HistoryLists.h"
 #include "RankList/RecentBrowse.h"
 #include "RankList/ResultList.h"
@@ -404,4 +405,29 @@ TEST_F (Views, ComesBackAsItWasLeft)
     EXPECT_EQ (back->getCurrentTabText(), juce::String (industry.name));
     runMessageLoop (20);
     EXPECT_EQ (announced().size(), before + 1) << "the linked panels follow";
+}
+
+TEST_F (Views, MembersOfAPastDayAreAskedForAgainWhenTheirSectorIsChosenAgain)
+{
+    v1::stBlock concepts;
+    ASSERT_TRUE (v1::QZdata_GetBlockInfo (findBlockId ("gainian").toStdString(), concepts));
+    auto members = makePanel<CStarStockComponent> (R"({"QuotationViewType":7})");
+    const auto choose = [&]
+    {
+        members->postToSelf (ComponentCommand (200).from ("BlockList").set ("Code", juce::String (concepts.members.at (0))).set ("Time", juce::Time (2024, 4, 8, 0, 0).toMilliseconds() / 1000));
+        runMessageLoop (20);
+    };
+    library_test::control ("next hisdyna::getStockDynaWithBlockId fail");
+    choose();
+    ASSERT_TRUE (waitUntil ([&] { return members->hasFailed(); }));
+    runMessageLoop (20);
+    EXPECT_EQ (announced()[announced().size() - 1], "") << "the panels below keep no share of another sector";
+
+    choose();
+    ASSERT_TRUE (waitUntil ([&] { return members->getModel().getNumRows() > 3; }));
+    members->getTable().getView().selectRow (3, false);
+    const auto marked = members->getStockCode();
+    choose();
+    runMessageLoop (200);
+    EXPECT_EQ (members->getStockCode(), marked) << "nothing to ask for";
 }

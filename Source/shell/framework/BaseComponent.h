@@ -51,6 +51,7 @@ public:
     virtual void saveArchive() {}
     virtual void refreshSelection() {}                                           // selects the current entry again
     virtual void onLoginChanged();                                               // user, level or rights changed
+    virtual bool hasFailed() const { return false; }                             // says that its content could not be had: choosing it again asks again
     virtual void reloadData();                                                   // connection is back, or pre-market data came
     virtual bool showFormula (const std::shared_ptr<CFormula>& formula);         // a chart shows it; true when taken
 

@@ -43,6 +43,12 @@ bool PageArea::showPage (const PageFile& page)
     return true;
 }
 
+bool PageArea::hasFailed() const
+{
+    const auto* panel = content->findActiveComponent();
+    return failure != nullptr || (panel != nullptr && panel->hasFailed());
+}
+
 void PageArea::replaceContent (std::unique_ptr<BaseContent> newContent)
 {
     // The old page's own code may have asked for this: it is out of sight at once, and deleted on the next turn.

@@ -20,7 +20,7 @@ public:
     PageArea();
 
     bool showPage (const PageFile& page);                // false: a notice stands in its place
-    bool hasFailed() const { return failure != nullptr; }
+    bool hasFailed() const;                              // the page, or what its panel shows
     BaseContent& getContent() const { return *content; } // empty at first
 
     void setVisible (bool shouldBeVisible) override;     // the panels hear of it
