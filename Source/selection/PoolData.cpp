@@ -95,6 +95,12 @@ constexpr PoolRow table[]
 
 const PoolRow& rowOf (Pool pool) { return *findRow (table, &PoolRow::pool, pool); }
 
+int64_t timeOfPaper (const juce::var& item)              // 0: it is none
+{
+    static const juce::Identifier key ("research_create_timestamp");
+    return readInt64 (item, key);
+}
+
 // The northbound pool tells day and minute in place of a stamp.
 int64_t readStamp (const juce::var& answer)
 {
@@ -140,12 +146,18 @@ void PoolData::takeList (const juce::var& answer)
     for (const auto& item : data.isArray() ? readElements (data) : readElements (data, "list"))
     {
         const auto code = item.hasProperty ("market_code") ? readText (item, "market_code") : readText (item, "marketCode");
-        if (code.isNotEmpty())
-            all.push_back (item);
-        if (code.isNotEmpty() && items.emplace (code.toStdString(), item).second)
+        if (code.isEmpty())
+            continue;
+        all.push_back (item);
+        auto& newest = items[code.toStdString()];
+        if (newest.isVoid())
             codes.push_back (code.toStdString());
+        if (newest.isVoid() || timeOfPaper (item) > timeOfPaper (newest))
+            newest = item;
     }
+    std::ranges::stable_sort (all, std::greater(), timeOfPaper);
     listStamp = stamp;
+    isListed = true;
     changed.call();
 }
 
@@ -172,7 +184,7 @@ void PoolData::takeNotice (const NodePush& push)
 
 void PoolData::setStamp (int64_t newStamp)
 {
-    if (newStamp <= 0 || std::exchange (stamp, newStamp) == newStamp || (listStamp > 0 && question.isAnswered()))
+    if (newStamp <= 0 || std::exchange (stamp, newStamp) == newStamp || (listStamp > 0 && isListed))
         return;                                          // a newer list comes, and its time with it
     listStamp = stamp;
     updateTimeChanged.call();                            // may destroy this object

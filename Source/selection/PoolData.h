@@ -47,6 +47,7 @@ public:
 
     void request (PoolRequest newRequest);                                       // answers to earlier ones are void
     void reload();                                                               // the connection is back
+    void forget() { question.forget(); }                                         // nothing is wanted any more
 
     const std::vector<std::string>& getCodes() const { return codes; }           // in the server's order
     juce::var getItem (const std::string& code) const;                           // void: not in the pool
@@ -66,6 +67,7 @@ private:
     std::vector<std::string> codes;
     std::vector<juce::var> all;
     std::unordered_map<std::string, juce::var> items;
+    bool isListed = false;                                                       // since the first answer
     int64_t stamp = 0, listStamp = 0;                                            // milliseconds; of the newest version known, and of this list
 
     LibraryQuestion question, stampQuestion;

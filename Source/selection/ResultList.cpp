@@ -1,5 +1,7 @@
 #include "selection/ResultList.h"
 
+#include <dvex/lookups.h>
+
 #include "QZ_Common/Files.h"
 #include "QZ_Common/UserManager.h"
 #include "RankList/GroupedLists.h"
@@ -267,7 +269,7 @@ void CSelectStockResult::writeLastResult()
 {
     if (! std::exchange (isUnsaved, false))
         return;
-    const auto today = juce::Time::getCurrentTime().formatted ("%Y/%m/%d");
+    const auto today = juce::Time (dvex::marketTime() * 1000).formatted ("%Y/%m/%d");
     juce::String text;
     for (const auto& row : view->getModel().getAllRows())
         text << juce::String (row.name) << "," << juce::String (row.code) << "," << today << "\r\r\n";
@@ -292,9 +294,11 @@ void CExtendSelectStockResult::setListType (int type)
 {
     struct ListType { int type, kind; };
     static constexpr ListType listTypes[] = { { 0, 2 }, { 1, 2 }, { 2, 2 }, { 3, 6 }, { 4, 5 }, { 5, 7 }, { 6, 4 }, { 7, 8 }, { 8, 10 }, { 9, 9 }, { 11, 3 } };
-    static constexpr int fundsTables[] = { 19, 17, 18 };
+    struct FundsList { int table, sortField; };
+    static constexpr FundsList fundsLists[] = { { 19, 502 }, { 17, 500 }, { 18, 501 } };        // the largest amounts first
 
-    listType = type;
+    if (std::exchange (listType, type) == type)
+        return;
     showHistoryButton();
     const auto* row = std::ranges::find (listTypes, type, &ListType::type);
     if (row == std::end (listTypes))
@@ -302,8 +306,13 @@ void CExtendSelectStockResult::setListType (int type)
     const bool isFunds = type >= 0 && type <= 2;
     setKind (row->kind, isFunds);
     if (isFunds)
-        getView().setTableType (fundsTables[type]);
+    {
+        getView().setTableType (fundsLists[type].table);
+        getView().setSortField (fundsLists[type].sortField);
+    }
 }
+
+void CExtendSelectStockResult::setServerOrder (bool keep) { getView().setSortField (keep ? unsorted : changePercent); }
 
 void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource()> getSource)
 {
@@ -324,7 +333,7 @@ void openPastResults (const PastResultsSource& source, const juce::String& title
                                     "2、进入历史表现的股票均为当前股池收盘的股票，盘中更新股票不展示在历史表现。"_s);
 }
 
-void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, const std::vector<std::string>& codes, bool keepOrder)
+void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, const std::vector<std::string>& codes)
 {
     table = newTable;
     const auto find = [this] (const juce::String& code) -> const FundsRecord*
@@ -349,9 +358,5 @@ void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, cons
         if (const auto* record = find (code); record != nullptr && record->isMarked)
             colour = juce::Colour (0xffff802b);
     };
-    if (keepOrder)
-        list.setSortField (unsorted);
-    else
-        list.setSortField (listType == 0 ? 502 : listType == 1 ? 500 : listType == 2 ? 501 : changePercent);
     showStocks (codes);
 }

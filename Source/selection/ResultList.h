@@ -83,20 +83,21 @@ class CExtendSelectStockResult : public CSelectStockResult
 public:
     CExtendSelectStockResult (const PanelContext& context, int kind);
 
-    // The type of a strategy pool as the library numbers them, 11 for the contested shares: other columns, other order.
+    // The type of a strategy pool as the library numbers them, 11 for the contested shares: other columns, other order. The same
+    // type again changes nothing.
     void setListType (int type);
+    void setServerOrder (bool keep);                     // of the contested shares: as they are sent, else those that rise most first
 
     // 历史表现: the button at the right end of the head.
     void offerPastResults (std::function<PastResultsSource()> getSource);
 
-    // keepOrder: as the server sent them, else the largest amounts first.
-    void showFundsStocks (const FundsTable& table, const std::vector<std::string>& codes, bool keepOrder);
+    void showFundsStocks (const FundsTable& table, const std::vector<std::string>& codes);
 
 private:
     void showHistoryButton();
 
     std::function<PastResultsSource()> getPastSource;
-    int listType = 11;
+    int listType = -1;
     FundsTable table;
 };
 

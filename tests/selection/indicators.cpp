@@ -97,3 +97,31 @@ TEST_F (Indicators, PagesMayCloseWhileTheyWait)
     EXPECT_FALSE (waitUntil ([] { return false; }, 400));
     library_test::control ("next '*' delay=0 times=1");
 }
+
+TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
+{
+    const juce::String settings (R"({"ShowFundsTop":true,"siderBar":{"current":0,"FUNCLIST":[{"id":"qzp_lh","title":"a","function":"longhu"}]}})");
+    auto page = makePanel<CFundsRevealed> (settings);
+    const auto viewOf = [] (CFundsRevealed& funds) -> CQuotationViewWithResult& { return findChild<CExtendSelectStockResult> (funds)->getView(); };
+    auto& view = viewOf (*page);
+    ASSERT_TRUE (waitUntil ([&] { return view.getModel().getNumRows() > 5; }));
+    static_cast<CTableView::Listener&> (view).sortOrderChanged (view.getTable().getView().findColumn ({ "量比"_s }), false);
+    const int field = view.getModel().getBlock().sortField;
+    view.getTable().getView().selectRow (3, false);
+    const auto marked = view.getStockCode();
+
+    newCalls ({});
+    library_test::control ("stamp ZiJinQiangChouUpdateFlag");
+    ASSERT_TRUE (waitUntil ([] { return newCalls ("qzxg::QZdata_get").size() > 0; }));
+    runMessageLoop (300);
+    EXPECT_EQ (view.getModel().getBlock().sortField, field);
+    EXPECT_EQ (view.getStockCode(), marked);
+
+    const auto state = page->getPageState();
+    auto again = std::make_unique<CFundsRevealed> (PanelContext { .componentName = "Again", .pageParams = [state] { return state; } });
+    again->setVisible (true);
+    again->setSize (1280, 768);
+    again->applyLayoutParams (juce::JSON::parse (settings));
+    EXPECT_TRUE (waitUntil ([&] { return viewOf (*again).getStockCode() == marked; }));
+    EXPECT_EQ (viewOf (*again).getModel().getBlock().sortField, field);
+}

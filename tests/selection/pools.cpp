@@ -6,9 +6,12 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "selection/BlockChooser.h"
+#include "selection/conditions/ChooserData.h"
 #include "selection/pools/OneKeyPage.h"
 #include "selection/pools/PoolPage.h"
 #include "selection/pools/TargetPage.h"
+#include "widgets/Dialogs.h"
 
 using library_test::control;
 
@@ -294,4 +297,97 @@ TEST_F (Pools, WhatIsDoneElsewhereLeavesTheUserWhereHeIs)
     CYIJianSanDiao again (PanelContext { .componentName = "Again", .pageParams = [state] { return state; } });
     again.applyLayoutParams (juce::JSON::parse ("{}"));
     EXPECT_EQ (juce::JSON::toString (again.getPageState()), juce::JSON::toString (state));
+}
+
+TEST_F (Pools, TheNewestPaperCountsAndAListKeepsItsTime)
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
+    const auto answer = [&] (const char* papers)
+    {
+        file.replaceWithText (juce::String::fromUTF8 (papers));
+        control ("next qzxg::QZdata_getCeLueXuanGu json=" + file.getFullPathName().toStdString());
+    };
+    answer (R"({"code":200,"data":{"list":[{"market_code":"SH600000","research_title":"old","research_create_timestamp":1},{"market_code":"SZ000001"},
+               {"market_code":"SH600000","research_title":"new","research_create_timestamp":2}]}})");
+    PoolData data (Pool::research);
+    data.request ({});
+    ASSERT_TRUE (waitUntil ([&] { return ! data.getCodes().empty() && data.getUpdateTime().isNotEmpty(); }));
+    EXPECT_EQ (data.getItem ("SH600000")["research_title"].toString(), "new");
+    EXPECT_EQ (data.getCodes(), (std::vector<std::string> { "SH600000", "SZ000001" }));
+    EXPECT_EQ (data.getItems().front()["research_title"].toString(), "new");
+
+    int failures = 0;
+    const auto callback = data.failed.keep ([&] { ++failures; });
+    const auto time = data.getUpdateTime();
+    for (const int wanted : { 1, 2 })                    // the second notice comes when the first renewal has failed already
+    {
+        control ("next qzxg::QZdata_getCeLueXuanGu fail times=5");
+        control ("clock 2024-05-10 1" + std::to_string (wanted) + ":45:00");
+        control ("stamp MuBiao_YB");
+        ASSERT_TRUE (waitUntil ([&] { return failures >= wanted; }));
+        EXPECT_EQ (data.getUpdateTime(), time);
+    }
+    control ("next qzxg::QZdata_getCeLueXuanGu delay=0");
+}
+
+// Answers the dialog that is open next.
+static void answerDialog (const juce::String& text)
+{
+    juce::MessageManager::callAsync ([text]
+    {
+        auto* dialog = dynamic_cast<juce::DocumentWindow*> (juce::ModalComponentManager::getInstance()->getModalComponent (0));
+        ASSERT_NE (dialog, nullptr);
+        dynamic_cast<CInputComponent&> (*dialog->getContentComponent()).setText (text);
+        dialog->exitModalState (dialogOk);
+    });
+}
+
+TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
+{
+    changeUser ({ .userName = "fourth", .userId = "4714" });
+    const auto groups = SelectStockGroupMgr::getShared();
+    ASSERT_TRUE (waitUntil ([&] { return groups->isLoaded(); }));
+    for (const auto& group : groups->getGroups())
+        if (! group.isBuiltIn())                         // of an earlier run
+            groups->remove (group.key, [] (const auto&, const auto&) {});
+    groups->add ("First", { .ranges = { "SHind365" }, .signals = { "x" } }, [] (const auto&, const auto&) {});
+    ASSERT_TRUE (waitUntil ([&] { return groups->checkName ("First") == GroupNameFault::taken; }));
+
+    CYIJianSanDiao page (PanelContext { .componentName = "OneKey" });
+    page.setVisible (true);
+    page.setSize (1280, 768);
+    page.applyLayoutParams (juce::JSON::parse ("{}"));
+    auto& sidebar = *findChild<SidebarComponent> (page);
+    auto& conditions = *findChild<CSelectStockCondition> (page);
+    const auto save = [&] (const char* name, const char* range, bool goesOn)
+    {
+        conditions.setChoices ({ .ranges = { range }, .signals = { "y" } }, false);
+        conditions.onConfirm();
+        control ("next yjsd::add delay=300");
+        answerDialog (name);
+        conditions.onSaveCombination();
+        if (goesOn)
+        {
+            sidebar.selectItemByTitle ("First");
+            conditions.onRestoreDefault();
+        }
+        EXPECT_TRUE (waitUntil ([&] { return groups->checkName (name) == GroupNameFault::taken; }));
+        runMessageLoop (50);
+        return sidebar.getSelectedTitle();
+    };
+    sidebar.selectItemByTitle ("First");
+    EXPECT_EQ (save ("Second", "SZI00131", true), "First");
+    EXPECT_EQ (conditions.getChoices().ranges[0], "SHind365");
+    EXPECT_EQ (save ("Third", "SZI00051", false), "Third");
+}
+
+TEST_F (Pools, WhatShowsAUsersThingsClosesWhenAnotherSignsIn)
+{
+    changeUser ({ .userName = "fifth", .userId = "4715" });
+    const auto block = findRange ("SHind365", "A");
+    juce::MessageManager::callAsync ([] { changeUser ({ .userName = "sixth", .userId = "4716" }); });
+    EXPECT_EQ (chooseBlocks ({ block }).size(), 1u);
+    juce::MessageManager::callAsync ([] { changeUser ({ .userName = "fifth", .userId = "4715" }); });
+    showPastResults ({ .kind = 15 });
+    EXPECT_EQ (juce::ModalComponentManager::getInstance()->getNumModalComponents(), 0);
 }

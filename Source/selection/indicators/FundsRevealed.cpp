@@ -40,7 +40,11 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (co
     lists = { makeList (upperPanel, "Funds", pageTitle, 2), makeList (lowerPanel, "Contested", contestedTitle, 3) };
     lists[lower]->setListType (contestedType);
     lists[lower]->getHead().setCaption (contestedTitle);
-    lists[lower]->onFundsTopChanged = [this] (bool) { request (true); };
+    lists[lower]->onFundsTopChanged = [this] (bool on)
+    {
+        lists[lower]->setServerOrder (on);
+        request (true);
+    };
     for (size_t i = 0; i < lists.size(); ++i)
         speakFor (*this, lists[i]->getView(), [this, i] { speaking = i; });
     lists[upper]->offerPastResults ([this]
@@ -88,6 +92,7 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
         if (const int kind = readInt (set, "fundsType"); kind >= 0 && kind < kinds)
             choice.conditions[static_cast<size_t> (kind)] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"), readBool (set, "complex") };
     head.setFundsTop (readBool (state, "FundsTop"));
+    lists[lower]->setServerOrder (! head.isFundsTopShown() || head.isFundsTopOn());
     choice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", choice.kind));
 
     // The entry of the kind on show is marked; choosing it is no choice of the user's.
@@ -102,6 +107,8 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     }
     sidebar.onItemSelected = choose;
     showChoice();
+    for (int i = 0; auto* list : lists)
+        list->getView().restoreResultState (readElements (state, "Lists")[i++]);
     request();
 }
 
@@ -123,6 +130,7 @@ juce::var CFundsRevealed::getPageState() const
         sets.add (set);
     }
     state->setProperty ("conditions", sets);
+    state->setProperty ("Lists", juce::Array<juce::var> { lists[upper]->getView().getResultState(), lists[lower]->getView().getResultState() });
     state->setProperty ("FundsTop", lists[lower]->getHead().isFundsTopOn());
     state->setProperty ("curFundsType", choice.kind);
     return result;
@@ -230,14 +238,13 @@ void CFundsRevealed::showFunds (int kind)
         return;
     shownKind = kind;
     const auto& pool = funds[static_cast<size_t> (kind)];
-    lists[upper]->showFundsStocks (readTable (pool, fundsKinds[kind].amount), pool.getCodes(), false);
+    lists[upper]->showFundsStocks (readTable (pool, fundsKinds[kind].amount), pool.getCodes());
     showTime();
 }
 
 void CFundsRevealed::showContested()
 {
-    const auto& head = lists[lower]->getHead();
-    lists[lower]->showFundsStocks (readTable (contested, "amount"), contested.getCodes(), ! head.isFundsTopShown() || head.isFundsTopOn());
+    lists[lower]->showFundsStocks (readTable (contested, "amount"), contested.getCodes());
     showTime();
 }
 

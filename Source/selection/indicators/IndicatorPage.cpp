@@ -161,6 +161,8 @@ void CFormulaSelectStock::rightsChanged()
         choose (wanted);
     else if (chosen.isEmpty() ? firstUsable.isNotEmpty() : ! isUsable (chosen) && firstUsable.isNotEmpty())
         choose (firstUsable);
+    else if (chosen.isNotEmpty() && ! isUsable (chosen))
+        chooseNothing();
     indicators.mark (chosen);
 }
 
@@ -184,6 +186,17 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
     static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen) + "&pid=" + (isTrial ? "1" : "0"));
     request();
+}
+
+// The right to the last one was withdrawn.
+void CFormulaSelectStock::chooseNothing()
+{
+    kept = getPageState();
+    leaveUsagePage();
+    chosen.clear();
+    data.forget();
+    list->clearResults();
+    historyButton.setEnabled (false);
 }
 
 void CFormulaSelectStock::request()

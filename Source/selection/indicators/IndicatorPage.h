@@ -29,6 +29,7 @@ private:
     void rightsChanged();
     bool isUsable (const juce::String& indicator) const;
     void choose (const juce::String& indicator);
+    void chooseNothing();
     void request();
     void restoreDefault();
     void showActivityButton (int state);

@@ -73,7 +73,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     conditions.setSaveButtonVisible (false);
     conditions.onConfirm = [this] { confirm(); };
     conditions.onRestoreDefault = [this] { restoreDefault(); };
-    conditions.onSaveCombination = [this] { saveCombination(); };
+    conditions.onSaveCombination = [this] { saveCombination (used); };
     addAndMakeVisible (conditions);
 
     listPanel.show ({ .componentName = getComponentName() + "List", .groupName = "一箭三雕"_s }, {}, [] (const PanelContext& inner)
@@ -264,11 +264,10 @@ juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::Str
     return {};
 }
 
-void CYIJianSanDiao::saveCombination (const juce::String& typed)
+void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const juce::String& typed)
 {
     if (groups->isFull())
         return say ("最多可保存5个自定义组合"_s, "确定"_s);
-    const auto wanted = used;
     for (const auto& group : groups->getGroups())
         if (group.hasConditions (wanted))
             return say ("该筛选条件您已保存，请变更筛选条件后再保存"_s, "知道了"_s);
@@ -280,19 +279,22 @@ void CYIJianSanDiao::saveCombination (const juce::String& typed)
     const auto name = askForName (input, "提示"_s, typed);
     if (name.isEmpty() || self == nullptr)
         return;
-    groups->add (name, wanted, [self, name] (const juce::String& refusal, const juce::String& entry)
+    groups->add (name, wanted, [self, name, wanted] (const juce::String& refusal, const juce::String& entry)
     {
         if (refusal.isNotEmpty())
         {
             say (refusal, "知道了"_s);
             if (self != nullptr)
-                self->saveCombination (name);
+                self->saveCombination (wanted, name);
         }
         else if (self != nullptr)
         {
-            self->awaitedEntry = entry;                  // its shares are on show already
-            self->sidebar.selectItem (self->sidebar.findItem (entry));
-            self->conditions.setSaveButtonVisible (false);
+            if (self->used == wanted)                    // else the user has gone on to others
+            {
+                self->awaitedEntry = entry;              // its shares are on show already
+                self->sidebar.selectItem (self->sidebar.findItem (entry));
+                self->conditions.setSaveButtonVisible (false);
+            }
             showBubbleOver (*self, "已添加组合"_s, BubbleIcon::success);
         }
     });

@@ -39,7 +39,7 @@ private:
     void restoreDefault();
 
     // What the user does with his own combinations
-    void saveCombination (const juce::String& name = {});                        // name: typed already, but refused
+    void saveCombination (const SelectStockChoices& wanted, const juce::String& name = {});      // name: typed already, but refused
     void showGroupMenu (const juce::String& id);
     void renameCombination (const juce::String& key, const juce::String& name = {});
     void removeCombination (const Selector_Group& group);
