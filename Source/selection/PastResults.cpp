@@ -287,9 +287,11 @@ void CFormulaHistoryRecord::sortOrderChanged (int, bool) { request(); }
 //======================================================================================================================
 void CFormulaHistoryRecord::limitDays()
 {
-    const auto today = toDay (dvex::marketTime()), start = startBar.getDay();
+    constexpr int closingHour = 15;                      // from then on the day has results, too
+    const auto now = dvex::marketTime();
+    const auto today = toDay (now), start = startBar.getDay(), lastDay = juce::Time (now * 1000).getHours() >= closingHour ? today : today - days (1);
     startBar.setDayLimits ({ today - days (1) - months (12), today });
-    endBar.setDayLimits ({ start.is_special() ? today - months (12) : start + days (1), today - days (1) });
+    endBar.setDayLimits ({ start.is_special() ? today - months (12) : start + days (1), lastDay });
 }
 
 void CFormulaHistoryRecord::calculate()

@@ -185,8 +185,12 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
     // A click on the target only closes the box, else it would open it again. Any other click also does its own work.
+    // The second half of a double click belongs to the first, which opened the box.
     if (options.target.contains (juce::Desktop::getMousePosition()))
-        dismiss();
+    {
+        if (juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() < 2)
+            dismiss();
+    }
     else
         close();
 }

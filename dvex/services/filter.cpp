@@ -198,12 +198,13 @@ void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, 
     const auto finished = [callback, id] (const std::string& text, dvex::getter_indicator status)
     {
         std::vector<std::string> codes;
-        if (const auto answer = json::parse (text); answer.IsArray())
+        const auto answer = json::parse (text);
+        if (answer.IsArray())
             for (const auto& code : answer.GetArray())
                 if (code.IsString())
                     codes.emplace_back (code.GetString(), code.GetStringLength());
         if (callback)
-            callback (id, codes, status);
+            callback (id, codes, text.empty() || answer.IsArray() ? status : dvex::getter_indicator::failed);
     };
     service::answer ("filter::QZdata_f10Filter", arguments, service::TextCallback (finished), [=] (Library& library)
     {

@@ -134,7 +134,11 @@ void CConditionStock::showEntryMenu (const juce::String& key)
         if (self == nullptr || id != 1)
             return;
         if (self->store.remove (key))
+        {
+            const auto place = self->tree.getViewport()->getViewPosition();
             self->showStored ({});
+            self->tree.getViewport()->setViewPosition (place);
+        }
         else
             showInfoTip ("删除失败"_s);
     });
@@ -165,6 +169,8 @@ void CConditionStock::mouseMove (const juce::MouseEvent& event)
 {
     constexpr int restTime = 1000;
     const auto position = event.getEventRelativeTo (&tree).getPosition();
+    if (position == restingAt)                           // the toolkit reports the mouse, too, when something else has moved
+        return;
     if (tip != nullptr && tree.getItemAt (position.y) == tree.getItemAt (restingAt.y))
         return;
     tip = nullptr;
@@ -176,6 +182,7 @@ void CConditionStock::mouseExit (const juce::MouseEvent&)
 {
     stopTimer();
     tip = nullptr;
+    restingAt = { -1, -1 };
 }
 
 void CConditionStock::timerCallback()

@@ -149,6 +149,8 @@ CParameterSetBox::CParameterSetBox (const st_condition& edited) : ConditionForm 
     }
     firstField = &firstEditor;
     firstEditor.setExplicitFocusOrder (1);
+    secondEditor.setExplicitFocusOrder (2);
+    secondEditor.setSelectAllWhenFocused (true);
     firstEditor.setSelectAllWhenFocused (true);
     comparisonChanged();
     resized();
