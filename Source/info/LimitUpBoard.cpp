@@ -11,7 +11,7 @@ namespace
 enum Column { number = 1, block, limitUps, naturalLimitUps, bursts, leader };
 
 constexpr int headerHeight = 26, rowHeight = 30, scrollBar = 13, textMargin = 5;
-constexpr double columnParts[] { 0.08, 0.13, 0.13, 0.22, 0.22, 0.22 };           // of the panel's width
+constexpr double columnParts[] { 0.08, 0.2, 0.13, 0.2, 0.17, 0.22 };           // of the panel's width
 
 juce::Rectangle<int> textArea (int column, int width, int height)
 {
@@ -87,6 +87,11 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
     table.setSelectedRows (rows, juce::dontSendNotification);
     if (chosen == blocks.end() && ! blocks.empty())
         table.selectRow (0, true);
+    else if (blocks.empty())
+    {
+        chosenBlock.clear();
+        postOpenStockCommand ({ .sender = getComponentName() });                 // the linked panels have nothing to show, either
+    }
     table.repaint();
 }
 
@@ -129,5 +134,5 @@ void LimitUp_BlockAnalysis::paintCell (juce::Graphics& g, int row, int column, i
     const bool isLink = column == leader && hoveredColumn == leader && row == hover.getRow();
     g.setColour (isLink ? getSkinColour (skin::list::textOver) : description.textColour == 0xffffffff ? getSkinColour (skin::list::text) : juce::Colour (description.textColour));
     g.setFont (makeYaHeiFont (20.0f));
-    g.drawText (texts[column - 1], textArea (column, width, height), description.justification, false);
+    g.drawText (texts[column - 1], textArea (column, width, height), description.justification, true);
 }

@@ -79,6 +79,8 @@ void LimitUp_InfoData::follow (JsonFeed& feed, LibraryQuestion::Call call)
 {
     pushes = feed.keepCallback ([this] (const std::string& json, const std::string&)
     {
+        if (json.find ("\"command\":8") != std::string::npos)                    // nothing for the lists
+            return;
         if (const auto data = readNested (parseJson (json), "data"); readBool (data, "success"))
             read (readNested (data, "nodeContent"), false);
     });

@@ -21,6 +21,7 @@ public:
     void setStockCode (const juce::String& code) override;
     juce::String getStockCode() const override { return params.code; }
     juce::String getStockName() const override;
+    bool hasFailed() const override { return view.hasFailed(); }
     bool wantsMinimizeButton() const override { return minimizeMode > 0; }
     void tabChanged (const TabEvent& tab) override;
 

@@ -20,7 +20,7 @@ static json::Object articleRecord (const market::Article& article)
              { "source", article.source }, { "author", article.author }, { "link", article.link } };
 }
 
-// The lists of articles by their names. Each has pieces of its own; the flash list has the newest of all.
+// The lists of articles by their names. The flash list tells of the market, not of companies, which have a list of their own.
 struct ArticleList
 {
     const char* kind;
@@ -32,7 +32,7 @@ static const ArticleList& findList (const std::string& kind)
 {
     using market::Subject;
     static const ArticleList lists[] { { "news", { Subject::news } }, { "notice", { Subject::announcement } }, { "report", { Subject::research } }, { "focus", { Subject::focus } },
-                                       { "markets", { Subject::markets } }, { "flash", { Subject::news, Subject::focus, Subject::markets } },
+                                       { "markets", { Subject::markets } }, { "flash", { Subject::focus, Subject::markets } },
                                        { "industries", { Subject::focus }, v1::eBlockType::industry }, { "concepts", { Subject::focus }, v1::eBlockType::conceptBlock } };
     const auto found = std::find_if (std::begin (lists), std::end (lists), [&] (const ArticleList& list) { return kind == list.kind; });
     return found != std::end (lists) ? *found : lists[0];

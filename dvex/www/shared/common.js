@@ -140,8 +140,8 @@ async function showArticle (id)
                                                               : make ('a', { onclick: () => client.toTimePage (article.code) }, '查看 ' + article.name))))
 }
 
-// The price of one security, live.
-function livePrice (code)
+// The price of one security, live. traded: today's trading has begun.
+function livePrice (code, traded)
 {
     const last = make ('span', { class: 'big' }, '--'), change = make ('span', {}, '')
     window.getHQdata = text =>
@@ -151,7 +151,7 @@ function livePrice (code)
             return
         last.className = 'big ' + toneOf (quote.ZhangDie)
         change.className = toneOf (quote.ZhangDie)
-        last.textContent = quote.ZuiXinJia ? quote.ZuiXinJia.toFixed (2) : '停牌'
+        last.textContent = quote.ZuiXinJia ? quote.ZuiXinJia.toFixed (2) : traded ? '停牌' : '--'
         change.textContent = quote.ZuiXinJia ? (quote.ZhangDie > 0 ? '+' : '') + quote.ZhangDie.toFixed (2) + '　' + percent (quote.ZhangFu) : ''
     }
     client.registerQuotation && client.registerQuotation (code)
