@@ -46,6 +46,7 @@ void Min_Data::startAgain()
     if (std::exchange (noticeShown, false) && listener != nullptr)
         listener->minDataEmpty (true);
 
+    info = {};
     v1::QZdata_GetGoodsinfo (info, choice.code.toStdString(), 0);
     if (info.code.empty())
         return;
