@@ -3,6 +3,7 @@
 #include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
+#include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
 #include "shell/Dialogs.h"
@@ -127,6 +128,7 @@ struct ServiceWindow final : juce::Component
 {
     ServiceComponent panel { getContactRows() };
     CQZCommonDialog dialog { "服务"_s, &panel };
+    const CallbackHandle userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { dialog.setVisible (false); });     // numbers and room are his
 };
 }
 
