@@ -14,6 +14,7 @@
 #include "formula/FormulaStore.h"
 #include "shell/MenuProperty.h"
 #include "shell/NavigationData.h"
+#include "shell/Panels.h"
 
 namespace
 {
@@ -33,6 +34,8 @@ public:
     juce::String getStockCode() const override { return params.code; }
 };
 
+std::unique_ptr<BaseComponent> makeFollowing (const PanelContext& context) { return std::make_unique<Following> (context); }
+
 class RunFolder final : public testing::Environment
 {
 public:
@@ -45,8 +48,11 @@ public:
         dvx_init ("");
 
         auto& factory = *PanelFactory::getInstance();
-        registerShellPanels (factory);
-        factory.add ("Probe", [] (const PanelContext& context) { return std::make_unique<Following> (context); });
+        registerPanels (factory);
+        for (const auto& [kind, entry] : std::map (factory.getKinds()))
+            factory.add (kind, makeFollowing, entry.wholeNameOnly);
+        factory.add ("Probe", makeFollowing);
+        registerShellPanels (factory);                   // frames stay what they are
     }
 
     void TearDown() override

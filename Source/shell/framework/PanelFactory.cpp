@@ -1,7 +1,7 @@
 #include "shell/framework/PanelFactory.h"
 
 #include "QZ_Common/Log.h"
-#include "shell/framework/PlaceholderPanel.h"
+#include "shell/framework/BaseComponent.h"
 
 JUCE_IMPLEMENT_SINGLETON (PanelFactory)
 
@@ -19,20 +19,19 @@ std::unique_ptr<BaseComponent> PanelFactory::create (const PanelContext& context
 
 std::unique_ptr<BaseComponent> PanelFactory::create (const juce::String& kind, const PanelContext& context) const
 {
-    const auto& name = context.componentName;
+    if (const auto* found = find (kind, context.componentName))
+        return found->make (context);
 
-    if (const auto entry = kinds.find (kind); entry != kinds.end() && (! entry->second.wholeNameOnly || name == kind))
-        return entry->second.make (context);
-
-    if (const auto* known = findPanelKind (kind); known != nullptr && (! known->wholeNameOnly || name == kind))
-    {
-        if (missing.insert (kind).second)
-            getLogger().info ("Panel {} is not part of this build, its name is shown", kind.toStdString());
-        return std::make_unique<PlaceholderPanel> (context, known->title);
-    }
-
-    getLogger().error ("Unknown panel {}", name.toStdString());
+    getLogger().error ("Unknown panel {}", context.componentName.toStdString());
     return nullptr;
+}
+
+bool PanelFactory::knows (const juce::String& componentName) const { return find (kindOf (componentName), componentName) != nullptr; }
+
+const PanelFactory::Kind* PanelFactory::find (const juce::String& kind, const juce::String& componentName) const
+{
+    const auto entry = kinds.find (kind);
+    return entry != kinds.end() && (! entry->second.wholeNameOnly || componentName == kind) ? &entry->second : nullptr;
 }
 
 juce::String PanelFactory::kindOf (const juce::String& componentName)

@@ -4,7 +4,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <set>
 
 #include "shell/framework/ComponentParams.h"
 
@@ -36,27 +35,31 @@ public:
         add (kind, [] (const PanelContext& context) { return std::make_unique<Panel> (context); }, wholeNameOnly);
     }
 
-    // Null and a log line for an unknown kind. A kind of the program whose feature is not there shows its name.
+    // Null and a log line for a panel that nobody has added.
     std::unique_ptr<BaseComponent> create (const PanelContext& context) const;
 
     // The same when the kind does not follow from the name.
     std::unique_ptr<BaseComponent> create (const juce::String& kind, const PanelContext& context) const;
 
+    bool knows (const juce::String& componentName) const;
+
     // The text before the first "_", unless the name begins with one.
     static juce::String kindOf (const juce::String& componentName);
-
-    JUCE_DECLARE_SINGLETON (PanelFactory, true)
-
-private:
-    PanelFactory() = default;
 
     struct Kind
     {
         Maker make;
         bool wholeNameOnly = false;
     };
+    const std::map<juce::String, Kind>& getKinds() const { return kinds; }
+
+    JUCE_DECLARE_SINGLETON (PanelFactory, true)
+
+private:
+    PanelFactory() = default;
+    const Kind* find (const juce::String& kind, const juce::String& componentName) const;
+
     std::map<juce::String, Kind> kinds;
-    mutable std::set<juce::String> missing;              // kinds asked for whose feature is not there: logged once
 
     JUCE_DECLARE_NON_COPYABLE (PanelFactory)
 };

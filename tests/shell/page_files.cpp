@@ -1,12 +1,11 @@
 // Every page as it is shipped.
-#include "Probe.h"
+#include "Shell.h"
 
 #include <map>
 #include <set>
 
 #include "QZ_Common/Json.h"
 #include "shell/framework/PageTitles.h"
-#include "shell/framework/PlaceholderPanel.h"
 
 namespace
 {
@@ -17,12 +16,12 @@ struct Leaf
     juce::StringArray names;                             // its own and those of the panels inside: all may send commands
 };
 
-// The run folder's pages: some are written by the build.
+// The pages as users get them: some are written by the build, and other tests change those of the run folder.
 std::map<juce::String, juce::var> readPages()
 {
     static const auto pages = []
     {
-        const auto folder = juce::File::getCurrentWorkingDirectory();
+        const auto folder = fileInTestFolder ("shipped");
         juce::ChildProcess build;
         build.start (juce::StringArray { "cmake", "-DFROM=" DATA_FOLDER, "-DTO=" + folder.getFullPathName(), "-P", DATA_FOLDER "/lay_out.cmake" });
         build.readAllProcessOutput();
@@ -92,8 +91,6 @@ juce::StringArray getAll (const juce::var& list, const juce::Identifier& key)
 }
 }
 
-using Pages = PageTest;
-
 TEST (PageFiles, AreCompleteAndConsistent)
 {
     ASSERT_GT (readPages().size(), 80u);
@@ -112,10 +109,9 @@ TEST (PageFiles, AreCompleteAndConsistent)
 
             for (const auto& name : leaf.names)
             {
-                const auto* kind = findPanelKind (PanelFactory::kindOf (name.upToFirstOccurrenceOf ("-", false, false)));
-                const bool isFrame = name.startsWith ("CombineComponent");
-                EXPECT_TRUE (isFrame || kind != nullptr) << page << ": unknown panel " << name;
-                EXPECT_TRUE (kind == nullptr || ! kind->wholeNameOnly || kind->name == name) << page << ": " << name << " takes no suffix";
+                // An analysis panel tells its lists apart by what follows a "-".
+                const auto panel = name.startsWith ("LiteQuotationComponent-") ? "LiteQuotationComponent"_s : name;
+                EXPECT_TRUE (PanelFactory::getInstance()->knows (panel)) << page << ": unknown panel " << name;
             }
         }
         expectUnique (names, page);
@@ -175,12 +171,11 @@ TEST (PageFiles, SidebarEntriesOpenPagesBesideTheirFrame)
             }
 }
 
-TEST_F (Pages, OpenAndKeepTheirSecurity)
+TEST (PageFiles, OpenAndKeepTheirSecurity)
 {
     for (const auto& [file, layout] : readPages())
     {
-        page = nullptr;
-        page = std::make_unique<BaseContent>();
+        const auto page = std::make_unique<BaseContent>();
         page->setPageName (file + ".json");
         page->buildFromLayout (layout, { .code = "SH600000" }, {});
         page->setVisible (true);
