@@ -1,5 +1,6 @@
 // What the main content does with the commands that reach it through the hub.
 #include "MainComponent.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/ComponentMgr.h"
 #include "widgets/Dialogs.h"
@@ -41,11 +42,7 @@ void MainContentComponent::onStockChosen()
         pages.setShownCode (code);
 
     // The panels get the command on the next turn, and the tab shows the name that they know then.
-    juce::MessageManager::callAsync ([self = SafePointer (this)]
-    {
-        if (self != nullptr)
-            self->pageTabs.refreshCurrentTab();
-    });
+    callLater (*this, [this] { pageTabs.refreshCurrentTab(); });
 }
 
 void MainContentComponent::openPageOfCommand()

@@ -8,6 +8,7 @@
 #include "QZ_Common/Files.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Network.h"
 #include "QZ_Common/Renewal.h"
 #include "QZ_Common/Text.h"
@@ -292,11 +293,7 @@ void MainContentComponent::followSignIns()
     signInFeed->addCallback ([this] (const std::string& json, const std::string&)
     {
         if (parseJson (json)["data"]["nodeContent"].toString().isNotEmpty())
-            juce::MessageManager::callAsync ([self = SafePointer (this)]         // not from inside the feed, which a login replaces
-            {
-                if (self != nullptr)
-                    self->onSignedInElsewhere();
-            });
+            callLater (*this, [this] { onSignedInElsewhere(); });                // not from inside the feed, which a login replaces
     });
 }
 
@@ -379,10 +376,8 @@ void MainContentComponent::accountWindowClosed()
 {
     if (! CUserMgr::getInstance()->isVisitor())
         return;
-    juce::MessageManager::callAsync ([self = SafePointer (this)]
+    callLater (*this, [self = SafePointer (this)]
     {
-        if (self == nullptr)
-            return;
         if (auto* window = dynamic_cast<juce::ResizableWindow*> (self->getTopLevelComponent()); window != nullptr && window->isMinimised())
             window->setMinimised (false);
         if (showRegisterBoot (self->mainMenu.getLoginButtonScreenBounds()) == dialogOk && self != nullptr)

@@ -126,23 +126,3 @@ int Function_Mgr::addCallback (std::function<void()> onRightsRead) { return call
 void Function_Mgr::removeCallback (int id) { callbacks.remove (id); }
 
 CallbackHandle Function_Mgr::keepCallback (std::function<void()> onRightsRead) { return callbacks.keep (std::move (onRightsRead)); }
-
-const std::vector<FunctionName>& getFunctionNames()
-{
-    static const auto names = []
-    {
-        std::vector<FunctionName> result;
-        const auto file = juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (SystemFolder) + "functions.json");
-        for (auto& entry : readElements (parseJson (file.loadFileAsString())))
-        {
-            FunctionName name { readText (entry, "code"), readText (entry, "name") };
-            for (auto& alias : readElements (entry, "alias"))
-                name.alias.add (alias.toString());
-            result.push_back (std::move (name));
-        }
-        if (result.empty())
-            getLogger().error ("no function names in {}", file.getFullPathName().toStdString());
-        return result;
-    }();
-    return names;
-}

@@ -57,7 +57,3 @@ private:
 
     JUCE_DECLARE_NON_COPYABLE (Function_Mgr)
 };
-
-// Names of function codes where the rights are not at hand, and other names of the same function (system/functions.json).
-struct FunctionName { juce::String code {}, name {}; juce::StringArray alias {}; };
-const std::vector<FunctionName>& getFunctionNames();

@@ -38,6 +38,17 @@ template <typename Receiver, typename Function> auto toMessageThread (Receiver& 
     };
 }
 
+// On the next turn of the message loop, if the owner still lives then: for what may not happen inside the present call.
+template <typename Owner, typename Function> void callLater (Owner& owner, Function function)
+{
+    using Base = message_thread::WeakBase<Owner>;
+    juce::MessageManager::callAsync ([alive = juce::WeakReference<Base> (&owner), function = std::move (function)]() mutable
+    {
+        if (alive != nullptr)
+            function();
+    });
+}
+
 // Destroys it on the next turn of the message loop: its own code may still be running.
 template <typename Owned> void destroyLater (Owned owned)
 {

@@ -132,11 +132,3 @@ inline constexpr stIndicatorGroup SpecialIndicatorGroups[] =
     { "技术决策", indicator_groups::technique },
     { "融资透视", indicator_groups::margin },
 };
-
-// Two functions are known to charts by another name.
-struct stFormulaAlias
-{
-    ConstantText title, formula;
-};
-
-inline constexpr stFormulaAlias FormulaAliases[] = { { "分时冲关", "STZF" }, { "资金流入", "FIFLOW" } };

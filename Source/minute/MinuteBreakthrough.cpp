@@ -36,12 +36,6 @@ FormulaOutput makeMark (const std::string& name, uint32_t colour, Series conditi
 }
 }
 
-const std::vector<int>& STZF::getInfo() const
-{
-    static const std::vector<int> list { 5, 10, 20, 60, 120, 250 };
-    return list;
-}
-
 const std::vector<FormulaOutput>& STZF::compute()
 {
     const double capital = valueGetter ? valueGetter ("CirculateEquityA") / 100.0 : 0.0;     // in hands, like the volume

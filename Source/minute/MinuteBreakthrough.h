@@ -8,5 +8,4 @@ class STZF final : public QZFormula
 {
 public:
     const std::vector<FormulaOutput>& compute() override;            // nothing before the third minute
-    const std::vector<int>& getInfo() const override;
 };

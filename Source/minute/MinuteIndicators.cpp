@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "constants/Formulas.h"
 #include "minute/MinuteBreakthrough.h"
 #include "minute/SeriesOperations.h"
 
@@ -50,37 +51,27 @@ protected:
     }
 };
 
-template <int... Defaults> class WithDefaults : public LineIndicator
-{
-public:
-    const std::vector<int>& getInfo() const override
-    {
-        static const std::vector<int> list { Defaults... };
-        return list;
-    }
-};
-
-class AVERAGE final : public WithDefaults<>
+class AVERAGE final : public LineIndicator
 {
     void addLines() override { add ("AVERAGE", noColour, readBars (bars, &v1::HisQuote::averagePrice)); }
 };
 
-class LINGXIAN final : public WithDefaults<>
+class LINGXIAN final : public LineIndicator
 {
     void addLines() override { add ("LINGXIAN", noColour, readBars (bars, &v1::HisQuote::leadingLine)); }
 };
 
-class DKX final : public WithDefaults<>
+class DKX final : public LineIndicator
 {
     void addLines() override { add ("DKX", noColour, readBars (bars, &v1::HisQuote::dkx), QZFormulaLine::sticks); }
 };
 
-class CJE final : public WithDefaults<5, 10, 20>
+class CJE final : public LineIndicator
 {
     void addLines() override { add ({}, noColour, readBars (bars, &v1::HisQuote::amount), QZFormulaLine::volumeBars, prices()); }
 };
 
-class VOL final : public WithDefaults<5, 10, 20>
+class VOL final : public LineIndicator
 {
     void addLines() override
     {
@@ -91,7 +82,7 @@ class VOL final : public WithDefaults<5, 10, 20>
     }
 };
 
-class QZ_FundsFlow final : public WithDefaults<>
+class QZ_FundsFlow final : public LineIndicator
 {
     void addLines() override
     {
@@ -105,7 +96,7 @@ class QZ_FundsFlow final : public WithDefaults<>
     }
 };
 
-class MA final : public WithDefaults<5, 10, 20, 60, 120, 250>
+class MA final : public LineIndicator
 {
     void addLines() override
     {
@@ -117,7 +108,7 @@ class MA final : public WithDefaults<5, 10, 20, 60, 120, 250>
 
 constexpr std::array<uint32_t, 3> threeColours { noColour, yellow, magenta };
 
-class BIAS final : public WithDefaults<6, 12, 24>
+class BIAS final : public LineIndicator
 {
     void addLines() override
     {
@@ -129,7 +120,7 @@ class BIAS final : public WithDefaults<6, 12, 24>
     }
 };
 
-class RSI final : public WithDefaults<6, 12, 24>
+class RSI final : public LineIndicator
 {
     void addLines() override
     {
@@ -141,7 +132,7 @@ class RSI final : public WithDefaults<6, 12, 24>
 };
 
 // Its bands keep the same distance all day: the deviation is that of the day's prices.
-class BOLL final : public WithDefaults<20, 2>
+class BOLL final : public LineIndicator
 {
     void addLines() override
     {
@@ -153,7 +144,7 @@ class BOLL final : public WithDefaults<20, 2>
     }
 };
 
-class DMA final : public WithDefaults<10, 50, 10>
+class DMA final : public LineIndicator
 {
     void addLines() override
     {
@@ -163,7 +154,7 @@ class DMA final : public WithDefaults<10, 50, 10>
     }
 };
 
-class MACD final : public WithDefaults<12, 26, 9>
+class MACD final : public LineIndicator
 {
     void addLines() override
     {
@@ -194,6 +185,9 @@ std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
         if (name == entry.name)
         {
             auto indicator = entry.make();
+            for (const auto& [id, values] : IndicatorDefaultParameters)
+                if (id == entry.name)
+                    indicator->usualParams.assign (values.begin(), values.end());
             if (entry.hasParams)
                 indicator->params = indicator->getInfo();
             return indicator;

@@ -58,8 +58,9 @@ public:
     virtual ~QZFormula() = default;
 
     virtual const std::vector<FormulaOutput>& compute() = 0;         // valid until the next run
-    virtual const std::vector<int>& getInfo() const = 0;             // usual parameters
+    const std::vector<int>& getInfo() const { return usualParams; }
 
+    std::vector<int> usualParams;
     std::vector<FormulaOutput> results;
     std::vector<int64_t> times;                                      // of every minute
 };

@@ -1,5 +1,6 @@
 #include "mystock/GroupTabs.h"
 
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/UserChange.h"
 #include "mystock/MyStockManager.h"
@@ -244,11 +245,8 @@ void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& even
     for (int i = 0; i < owner.getNumTabs(); ++i)
         if (owner.isGroupTab (i) && owner.getTabBounds (i).contains (place))
         {
-            juce::MessageManager::callAsync ([bar = SafePointer<CMyStockTabBarComponent> (&owner), id = owner.getTab (i).id]
-            {
-                if (bar != nullptr)                      // after the click has chosen the tab
-                    bar->showGroupTabMenu (bar->findTab (id));
-            });
+            // After the click has chosen the tab.
+            callLater (owner, [&bar = owner, id = owner.getTab (i).id] { bar.showGroupTabMenu (bar.findTab (id)); });
             return;
         }
 }

@@ -1,5 +1,6 @@
 #include "mystock/KeyboardSpirit.h"
 
+#include "QZ_Common/MessageThread.h"
 #include "constants/Labels.h"
 #include "mystock/SearchHistory.h"
 #include "widgets/Fonts.h"
@@ -180,21 +181,23 @@ void keyboardspirit::pick (const juce::String& text)
 void keyboardspirit::listBoxItemClicked (int row, const juce::MouseEvent&)
 {
     if (historyShown && options.clickableHistory && juce::isPositiveAndBelow (row, getNumRows()))
-        juce::MessageManager::callAsync ([alive = SafePointer<keyboardspirit> (this)]
-        {
-            if (alive != nullptr && alive->isVisible())
-                alive->pick ({});
-        });
+        pickLater();
 }
 
 void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 {
     if (event.eventComponent == this || list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y) < 0)
         return;
-    juce::MessageManager::callAsync ([alive = SafePointer<keyboardspirit> (this)]        // the list is still in its own handler
+    pickLater();
+}
+
+// The list is still in its own handler.
+void keyboardspirit::pickLater()
+{
+    callLater (*this, [this]
     {
-        if (alive != nullptr && alive->isVisible())
-            alive->pick ({});
+        if (isVisible())
+            pick ({});
     });
 }
 

@@ -56,6 +56,7 @@ protected:
 private:
     void setRows (const std::vector<v1::ObjInfo>& newRows, int selected);
     void pick (const juce::String& text);
+    void pickLater();
     juce::Colour getGround() const;
     juce::Colour getTextColour() const;
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;

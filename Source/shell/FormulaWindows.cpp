@@ -1,5 +1,6 @@
 #include "shell/FormulaWindows.h"
 
+#include "QZ_Common/MessageThread.h"
 #include "constants/Pages.h"
 #include "shell/framework/ComponentMgr.h"
 
@@ -14,11 +15,7 @@ void postToChart (HubCommand::Number command)
 // Once the key or the menu that asked for it is done.
 void FormulaWindows::openFormulaManager()
 {
-    juce::MessageManager::callAsync ([alive = juce::WeakReference<FormulaWindows> (this)]
-    {
-        if (alive != nullptr)
-            showFormulaManager (*alive, ManagerMode::manage);
-    });
+    callLater (*this, [this] { showFormulaManager (*this, ManagerMode::manage); });
 }
 
 void FormulaWindows::managerClosed() { postToChart (HubCommand::checkFormulas); }

@@ -199,11 +199,12 @@ void MainMenuComponent::dataArrived()
 void MainMenuComponent::rebuildMenuButtons()
 {
     // One of the old buttons may have brought us here.
-    auto old = std::make_shared<std::pair<std::vector<EntryButton>, std::vector<EntryButton>>> (std::exchange (leftEntries, {}), std::exchange (rightEntries, {}));
-    for (auto* list : { &old->first, &old->second })
+    for (auto* list : { &leftEntries, &rightEntries })
+    {
         for (auto& entry : *list)
             removeChildComponent (entry.button.get());
-    juce::MessageManager::callAsync ([old]() mutable { old = nullptr; });
+        destroyLater (std::exchange (*list, {}));
+    }
 
     for (const auto& entry : MenuPropery::getInstance()->buildVisibleMenu())
     {

@@ -1,6 +1,7 @@
 #include "shell/PageTabs.h"
 
 #include "QZ_Common/Images.h"
+#include "QZ_Common/MessageThread.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -232,9 +233,9 @@ void LabelPageComponent::tabClicked (ButtonWithCloseComponent& tab)
 void LabelPageComponent::tabClosed (ButtonWithCloseComponent& closedTab)
 {
     // The close mark's own code is still running: the tab goes on the next turn.
-    juce::MessageManager::callAsync ([this, self = SafePointer<Component> (this), safeTab = SafePointer (&closedTab)]
+    callLater (*this, [this, safeTab = SafePointer (&closedTab)]
     {
-        if (self == nullptr || safeTab == nullptr)
+        if (safeTab == nullptr)
             return;
 
         const auto file = safeTab->getPage().pageFile;

@@ -3,6 +3,7 @@
 #include <dvex/assistance.h>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 
@@ -54,11 +55,7 @@ void RemoteRequests::followUser()
         return [this, handle, phone = getPhone()] (const std::string& json, const std::string&)
         {
             if (const auto request = readRequest (json); request.isObject())
-                juce::MessageManager::callAsync ([self = juce::WeakReference (this), handle, phone, request]
-                {
-                    if (self != nullptr)
-                        (self->*handle) (phone, request);
-                });
+                callLater (*this, [this, handle, phone, request] { (this->*handle) (phone, request); });
         };
     };
 
@@ -106,11 +103,7 @@ void RemoteRequests::answerNext()
     if (self == nullptr)
         return;
     asking = false;
-    juce::MessageManager::callAsync ([self]              // not at once: the program may be ending
-    {
-        if (self != nullptr)
-            self->answerNext();
-    });
+    callLater (*this, [this] { answerNext(); });         // not at once: the program may be ending
 }
 
 // The room that the user wants to enter: the latest that came for him.

@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/MessageThread.h"
 #include "constants/Product.h"
 #include "shell/framework/MainContent.h"
 #include "shell/framework/PageCommands.h"
@@ -112,9 +113,9 @@ void Web_Component::leave()
     if (auto* main = findMainContentComponent (*this); main != nullptr && (std::exchange (escaping, false) || isMainModule))
     {
         leaving = true;
-        juce::MessageManager::callAsync ([self = SafePointer (this)]
+        callLater (*this, [self = SafePointer (this)]
         {
-            if (auto* page = self != nullptr ? findMainContentComponent (*self) : nullptr)
+            if (auto* page = findMainContentComponent (*self))
                 page->goBack();
             if (self != nullptr)
                 self->leaving = false;                   // there was nowhere to go back to

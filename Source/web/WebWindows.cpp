@@ -1,6 +1,7 @@
 #include "web/WebWindows.h"
 
 #include "QZ_Common/Images.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Text.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
@@ -93,14 +94,14 @@ void WebWindow::closeWindow()
     closeBuried();
     setVisible (false);
     // A page may have asked for this: its browser still runs.
-    juce::MessageManager::callAsync ([self = SafePointer (this)]
+    callLater (*this, [this]
     {
-        if (self != nullptr && ! self->isVisible())
+        if (! isVisible())
         {
-            self->market.forget();
-            self->market.browser = nullptr;
-            self->view.setBrowser (nullptr);
-            self->browser = nullptr;
+            market.forget();
+            market.browser = nullptr;
+            view.setBrowser (nullptr);
+            browser = nullptr;
         }
     });
     closed();

@@ -78,7 +78,6 @@ public:
     static double usualTurnover (const Share& share);            // part of the circulating shares that changes hands in a day
     std::vector<ExRights> exRights (const Share& share, int firstDay, int lastDay) const;
 
-    double marketLevel (int day) const { return marketLog[static_cast<size_t> (day)]; }
     uint64_t seedOf (const Share& share) const { return mixed (share.key); }
     uint64_t mixed (uint64_t key) const;
     int    anchor() const { return anchorDay; }

@@ -5,6 +5,7 @@
 #include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/Images.h"
 #include "QZ_Common/LookAndFeelManager.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserChange.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/SkinColours.h"
@@ -321,11 +322,7 @@ void CLine_Manager::fixDraftPoint (juce::Point<float> place)
     CDrawLineTools::getInstance()->releaseTool (line->id);
     lines->add (line);
     if (line->id == textNote)
-        juce::MessageManager::callAsync ([self = juce::WeakReference (this)]
-        {
-            if (self != nullptr)
-                self->showSettings();                    // where its text is typed
-        });
+        callLater (*this, [this] { showSettings(); });   // where its text is typed
 }
 
 //======================================================================================================================

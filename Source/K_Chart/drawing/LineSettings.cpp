@@ -3,6 +3,7 @@
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/StyleControls.h"
 #include "K_Chart/drawing/ToolTable.h"
+#include "QZ_Common/MessageThread.h"
 #include "constants/Labels.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -180,10 +181,10 @@ public:
         showStyle();
         faces.setTextWhenNothingSelected (FontNames[0]);
         sizes.setTextWhenNothingSelected (FontSizeNames[1]);
-        juce::MessageManager::callAsync ([editor = SafePointer (&text)]          // once the window is there
+        callLater (text, [this]                          // once the window is there
         {
-            if (editor != nullptr && editor->isShowing())
-                editor->grabKeyboardFocus();
+            if (text.isShowing())
+                text.grabKeyboardFocus();
         });
     }
 

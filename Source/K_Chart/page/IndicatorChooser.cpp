@@ -1,5 +1,6 @@
 #include "K_Chart/page/IndicatorChooser.h"
 
+#include "QZ_Common/MessageThread.h"
 #include "formula/FormulaStore.h"
 
 namespace
@@ -66,20 +67,12 @@ void IndicatorChooser::show (const juce::String& name)
 
 void IndicatorChooser::chooseIndicator()
 {
-    juce::MessageManager::callAsync ([alive = juce::WeakReference<IndicatorChooser> (this)]
-    {
-        if (alive != nullptr)
-            showFormulaManager (*alive, ManagerMode::chooseAndMarkCommon);
-    });
+    callLater (*this, [this] { showFormulaManager (*this, ManagerMode::chooseAndMarkCommon); });
 }
 
 void IndicatorChooser::editFormula (const std::shared_ptr<CFormula>& formula)
 {
-    juce::MessageManager::callAsync ([alive = juce::WeakReference<IndicatorChooser> (this), formula]
-    {
-        if (alive != nullptr)
-            showFormulaEditorDialog ({ .formula = formula }, *alive);
-    });
+    callLater (*this, [this, formula] { showFormulaEditorDialog ({ .formula = formula }, *this); });
 }
 
 void IndicatorChooser::previewFormula (const std::shared_ptr<CFormula>& formula)

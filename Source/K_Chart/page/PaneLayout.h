@@ -21,7 +21,6 @@ public:
 
     // One of two or more panes below takes nearly all of their height; again: back. 1 ...
     void toggleEnlarged (int pane);
-    int getEnlarged() const { return enlarged; }         // 0 none
 
 private:
     std::vector<double> shares { 1.0 };                  // of the height, the price pane's first

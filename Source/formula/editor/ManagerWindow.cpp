@@ -1,6 +1,7 @@
 #include "formula/editor/ManagerWindow.h"
 
 #include "QZ_Common/Images.h"
+#include "QZ_Common/MessageThread.h"
 #include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Fonts.h"
@@ -159,11 +160,7 @@ void CFormulaMainComponent::itemSelected()
 
 void CFormulaMainComponent::later (void (CFormulaMainComponent::*action)())
 {
-    juce::MessageManager::callAsync ([alive = SafePointer<CFormulaMainComponent> (this), action]
-    {
-        if (alive != nullptr)
-            (alive.getComponent()->*action)();
-    });
+    callLater (*this, [this, action] { (this->*action)(); });
 }
 
 void CFormulaMainComponent::itemActivated()

@@ -1,5 +1,8 @@
 #include "selection/conditions/BlockChips.h"
 
+#include "QZ_Common/MessageThread.h"
+#include "widgets/Callback.h"
+
 BlockChips::BlockChips (const Layout& itsLayout) : layout (itsLayout)
 {
     viewport.setViewedComponent (&layer, false);
@@ -17,11 +20,7 @@ void BlockChips::setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour
         chip->onOff = [this, id = block.id] (const juce::String&)
         {
             // The cross is still handling its click.
-            juce::MessageManager::callAsync ([self = SafePointer (this), id]
-            {
-                if (self != nullptr && self->onRemove)
-                    self->onRemove (id);
-            });
+            callLater (*this, [this, id] { runCallback (onRemove, id); });
         };
         layer.addAndMakeVisible (*chip);
     }

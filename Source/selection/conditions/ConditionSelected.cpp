@@ -1,5 +1,6 @@
 #include "selection/conditions/ConditionSelected.h"
 
+#include "QZ_Common/MessageThread.h"
 #include "selection/conditions/ParameterBox.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
@@ -8,16 +9,6 @@
 namespace
 {
 constexpr int rowHeight = 60, optionsHeight = 80;
-
-// On the next turn of the message loop: what was clicked is still handling it.
-template <typename Owner, typename Function> void callLater (Owner& owner, Function function)
-{
-    juce::MessageManager::callAsync ([alive = juce::Component::SafePointer<Owner> (&owner), function]
-    {
-        if (alive != nullptr)
-            function (*alive);
-    });
-}
 }
 
 CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colour textColour)
@@ -125,7 +116,7 @@ void CConditionSelected::showConditions()
     for (auto condition = conditions.rbegin(); condition != conditions.rend(); ++condition)
     {
         auto& row = rows.emplace_back (std::make_unique<CSelectedListItem> (*condition, findColour (skin::selection::text)));
-        row->onDelete = [this, name = condition->name] { callLater (*this, [name] (CConditionSelected& self) { self.remove (name); }); };
+        row->onDelete = [this, name = condition->name] { callLater (*this, [this, name] { remove (name); }); };
         row->onClick = [this, shown = *condition] (juce::Rectangle<int> area) { edit (shown, area); };
         layer.addAndMakeVisible (*row);
     }

@@ -1,5 +1,6 @@
 #include "selection/conditions/ParameterBox.h"
 
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Text.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
@@ -72,10 +73,10 @@ bool ConditionForm::keyPressed (const juce::KeyPress& key)
 
 void ConditionForm::parentHierarchyChanged()
 {
-    juce::MessageManager::callAsync ([self = SafePointer (this)]                 // once the call-out is on screen
+    callLater (*this, [this]                             // once the call-out is on screen
     {
-        if (self != nullptr && self->isShowing() && self->firstField != nullptr)
-            self->firstField->grabKeyboardFocus();
+        if (isShowing() && firstField != nullptr)
+            firstField->grabKeyboardFocus();
     });
 }
 

@@ -3,6 +3,7 @@
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
@@ -35,13 +36,11 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context) : BaseCom
 {
     indicators.onSelect = [this] (const juce::String& indicator)
     {
-        juce::MessageManager::callAsync ([self = SafePointer (this), indicator]
+        callLater (*this, [this, indicator]
         {
-            if (self == nullptr)
-                return;
-            if (self->isUsable (indicator))
-                self->choose (indicator);
-            self->indicators.mark (self->chosen);        // one that can't be used isn't marked either
+            if (isUsable (indicator))
+                choose (indicator);
+            indicators.mark (chosen);                    // one that can't be used isn't marked either
         });
     };
     addChildComponent (indicators);

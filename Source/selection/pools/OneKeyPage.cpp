@@ -2,6 +2,7 @@
 
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserDialog.h"
@@ -62,7 +63,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     sidebar.onItemMouse = [this] (const juce::MouseEvent& event)
     {
         if (const auto id = event.eventComponent->getComponentID(); event.mods.isPopupMenu() && id.startsWith ("qzp_"))
-            juce::MessageManager::callAsync ([self = SafePointer (this), id] { if (self != nullptr) self->showGroupMenu (id); });
+            callLater (*this, [this, id] { showGroupMenu (id); });
     };
     addAndMakeVisible (sidebar);
 
