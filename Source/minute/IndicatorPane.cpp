@@ -1,11 +1,11 @@
 #include "minute/IndicatorPane.h"
 
-#include "K_Chart/indicators/IndicatorServices.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Images.h"
 #include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
+#include "shell/framework/FeatureWindows.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -201,7 +201,7 @@ SecondBlock::SecondBlock (const Min_Data& data, const XCoordinate& axis, const j
     addChildComponent (*notice);
     addAndMakeVisible (*title);
     addChildComponent (learnButton);
-    learnButton.onClick = [] { getIndicatorServices().showUsageFilms ({ "资金流入"_s }, {}); };
+    learnButton.onClick = [] { getFeatureWindows().showUsageFilms ({ "资金流入"_s }, {}); };
     setFormula (formula);
 }
 
@@ -211,7 +211,7 @@ void SecondBlock::setFormula (const juce::String& name)
 {
     if (formulaData.setFormula (name))
         dataChanged();
-    learnButton.setVisible (withLessons && getFormulaName() == "FIFLOW" && getIndicatorServices().showUsageFilms != nullptr);
+    learnButton.setVisible (withLessons && getFormulaName() == "FIFLOW" && getFeatureWindows().showUsageFilms != nullptr);
     refreshRight();
 }
 

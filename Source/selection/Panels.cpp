@@ -11,7 +11,7 @@
 #include "selection/pools/OneKeyPage.h"
 #include "selection/pools/PoolPage.h"
 #include "selection/pools/TargetPage.h"
-#include "web/WebRequests.h"
+#include "shell/framework/FeatureWindows.h"
 
 void registerSelectionPanels (PanelFactory& factory)
 {
@@ -21,7 +21,7 @@ void registerSelectionPanels (PanelFactory& factory)
     for (const auto& [kind, title] : frames)
         factory.add (kind, [caption = title] (const PanelContext& context) { return std::make_unique<TeacherSelector> (context, caption); });
 
-    blockChooserOpener() = [] { chooseBlocks ({}); };
+    getFeatureWindows().chooseBlocks = [] { chooseBlocks ({}); };
     factory.add ("BasicSelectStock", [] (const PanelContext& context) { return std::make_unique<CBasicSelectStock> (context); });
     registerPoolPages (factory);
     factory.add ("TeacherTarget", [] (const PanelContext& context) { return std::make_unique<TeacherTarget> (context); });

@@ -10,12 +10,14 @@
 #include "browser_host/Addresses.h"
 #include "constants/Servers.h"
 #include "shell/framework/ComponentMgr.h"
+#include "shell/framework/FeatureWindows.h"
 #include "shell/framework/MainContent.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 #include "web/BrowserPool.h"
 #include "web/UserData.h"
 #include "web/WebWindows.h"
+#include "widgets/Callback.h"
 
 namespace
 {
@@ -132,7 +134,7 @@ constexpr Action actions[] =
     { "toHistoryIncome",        1, [] (auto&, const auto& r) { if (const auto& show = getWatchLists().showHistoryRiseFallDialog) show (r[0]); } },
     { "toGraphWithStocks",      1, [] (auto& page, const auto& r) { openMultiMinutePage ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } }); } },
     { "toGraphWithPeriods",     1, [] (auto& page, const auto& r) { openStockDetailType5 ({ .sender = page.getSender(), .params = { .code = r[0], .stockList = r.list (1) } }); } },
-    { "toBlockSelector",        0, [] (auto&, const auto&) { if (const auto open = blockChooserOpener()) open(); } },
+    { "toBlockSelector",        0, [] (auto&, const auto&) { runCallback (getFeatureWindows().chooseBlocks); } },
     { "toMarketingPage",        0, [] (auto&, const auto&) { showPermissionPage (16); } },
     { "toLiveRoom",             1, [] (auto& page, const auto&) { openSelectorZbjPage (page.getSender()); } },
     { "toUserCenter",           1, [] (auto& page, const auto& r) { page.toUserCenter (r[0]); } },
@@ -166,12 +168,6 @@ constexpr Action actions[] =
     { "updateBuried",           2, [] (auto&, const auto& r) { QZBuriedMgr::getInstance()->updatePage (r[0], r[1]); } },
 };
 // clang-format on
-}
-
-std::function<void()>& blockChooserOpener()
-{
-    static std::function<void()> opener;
-    return opener;
 }
 
 //======================================================================================================================

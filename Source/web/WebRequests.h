@@ -58,8 +58,6 @@ private:
     juce::String recordedPage;                           // of the usage records
 };
 
-std::function<void()>& blockChooserOpener();             // for "toBlockSelector"; set at start by the folder that has the chooser
-
 MainContent* findMainContent();                          // of the main window; null: there is none
 
 void openInBrowserOrDialog (const juce::String& address);        // the user's own browser, for hosts that it can reach

@@ -2,6 +2,7 @@
 #include "Web.h"
 
 #include "QZ_Common/UserManager.h"
+#include "shell/framework/FeatureWindows.h"
 #include "web/Notices.h"
 #include "web/WebRequests.h"
 
@@ -51,10 +52,10 @@ TEST_F (Requests, BecomeCommands)
 
 TEST_F (Requests, PagesOpenTheChooserOfBlocks)
 {
-    const juce::ScopedValueSetter<std::function<void()>> kept (blockChooserOpener(), {});
+    const juce::ScopedValueSetter<std::function<void()>> kept (getFeatureWindows().chooseBlocks, {});
     EXPECT_TRUE (page.handlePageRequest ("messageId=toBlockSelector@;")) << "without a chooser nothing happens";
     int opened = 0;
-    blockChooserOpener() = [&] { ++opened; };
+    getFeatureWindows().chooseBlocks = [&] { ++opened; };
     EXPECT_TRUE (page.handlePageRequest ("messageId=toBlockSelector@;"));
     EXPECT_EQ (opened, 1);
 }

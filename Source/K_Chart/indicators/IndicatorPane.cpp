@@ -2,12 +2,12 @@
 
 #include "K_Chart/indicators/IndicatorLegend.h"
 #include "K_Chart/indicators/IndicatorNotices.h"
-#include "K_Chart/indicators/IndicatorServices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/FlagBadges.h"
 #include "QZ_Common/Images.h"
 #include "formula/FormulaStore.h"
+#include "shell/framework/FeatureWindows.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -97,7 +97,7 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
     axis->titleBand = false;
     legend = std::make_unique<CLegend> (*data);
     learnButton = std::make_unique<LearnFormulaButton> (0);
-    learnButton->onClick = [this] { getIndicatorServices().showUsageFilms ({ getIndicatorName() }, {}); };
+    learnButton->onClick = [this] { getFeatureWindows().showUsageFilms ({ getIndicatorName() }, {}); };
     changeButton = std::make_unique<LearnFormulaButton> (1);
     changeButton->onClick = [this]
     {
@@ -169,7 +169,7 @@ void CFormulaBlock::formulaChanged()
         axis->wholeNumbers = isSpecialDataIndicator (*data->getFormula()) > 0;
         axis->roundsRange = view->roundsRange = axis->wholeNumbers;
         axis->hand = isSpecialDataIndicator (*data->getFormula()) == volumeIndicator ? 100 : 1;      // as in the title
-        learnButton->setVisible (data->getFormula()->isHouseIndicator() && getIndicatorServices().showUsageFilms != nullptr);
+        learnButton->setVisible (data->getFormula()->isHouseIndicator() && getFeatureWindows().showUsageFilms != nullptr);
         changeButton->setVisible (! lite);
         setUpRangeButton();
     }

@@ -1,9 +1,9 @@
 #include "K_Chart/indicators/IndicatorTabs.h"
 
-#include "K_Chart/indicators/IndicatorServices.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Images.h"
 #include "formula/FormulaStore.h"
+#include "shell/framework/FeatureWindows.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -212,8 +212,8 @@ void CK_FormulaTools::fill()
     for (const auto& name : listEntries (tab->kind))
         items.push_back ({ .id = name, .text = name, .badge = getBadge (name) });
 
-    const auto& services = getIndicatorServices();
-    if (tab->kind == Kind::groups && services.showUsageFilms != nullptr)
+    const auto& windows = getFeatureWindows();
+    if (tab->kind == Kind::groups && windows.showUsageFilms != nullptr)
         content.setContent (items, "指标视频"_s, getEmbeddedImage (filmIcon), getEmbeddedImage (filmIconOver));
     else if (tab->kind == Kind::usual)
         content.setContent (items, "更多指标"_s);
@@ -260,7 +260,7 @@ void CK_FormulaTools::btnContentClicked (const juce::String& id)
         for (const auto& text : content.getToggledTexts())
             if (groups.contains (text))
                 group = text;
-        getIndicatorServices().showUsageFilms (getNamesOfGroup (group), group);
+        getFeatureWindows().showUsageFilms (getNamesOfGroup (group), group);
     }
     else if (listener != nullptr)
     {

@@ -1,9 +1,9 @@
 #include "K_Chart/indicators/TitleLegend.h"
 
 #include "K_Chart/indicators/IndicatorNotices.h"
-#include "K_Chart/indicators/IndicatorServices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "formula/FormulaStore.h"
+#include "shell/framework/FeatureWindows.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -102,7 +102,7 @@ void Title_Legend::setValuesVisible (bool visible)
 
 void Title_Legend::setButtonVisible (bool visible)
 {
-    learnButton.setVisible (visible && getIndicatorServices().showUsageFilms != nullptr);
+    learnButton.setVisible (visible && getFeatureWindows().showUsageFilms != nullptr);
 }
 
 void Title_Legend::iconClicked (QZLabel& label)

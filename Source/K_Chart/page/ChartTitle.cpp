@@ -1,9 +1,9 @@
 #include "K_Chart/page/ChartTitle.h"
 
-#include "K_Chart/indicators/IndicatorServices.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "constants/Labels.h"
 #include "formula/FormulaStore.h"
+#include "shell/framework/FeatureWindows.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 
@@ -104,7 +104,7 @@ void ChartTitle::learnButtonClicked()
 {
     for (const auto& name : indicators.getMainNames())
         if (const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString()); formula != nullptr && formula->isHouseIndicator())
-            return getIndicatorServices().showUsageFilms ({ name }, {});
+            return getFeatureWindows().showUsageFilms ({ name }, {});
 }
 
 void ChartTitle::refreshParamsButton()

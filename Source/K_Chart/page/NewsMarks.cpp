@@ -4,6 +4,8 @@
 
 #include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/Images.h"
+#include "shell/framework/FeatureWindows.h"
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -76,12 +78,6 @@ private:
 //======================================================================================================================
 InfoLandMine::InfoLandMine (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
 InfoLandMine::~InfoLandMine() = default;
-
-std::function<void (const NewsItem&)>& InfoLandMine::openArticle()
-{
-    static std::function<void (const NewsItem&)> open;
-    return open;
-}
 
 void InfoLandMine::reload()
 {
@@ -187,8 +183,7 @@ void InfoLandMine::showList (const Mark& mark)
         {
             if (alive != nullptr)
                 alive->closeList();
-            if (openArticle() != nullptr)
-                openArticle() (item);
+            runCallback (getFeatureWindows().showArticle, item.link, item.isAnnouncement());
         });
     };
 

@@ -27,9 +27,6 @@ public:
     void refresh();                                      // after the security, the period or the bars on show changed
     void reload();                                       // the connection is back
 
-    // Filled in by the folder that shows articles; without it a click does nothing.
-    static std::function<void (const NewsItem& item)>& openArticle();
-
     int getNumMarks() const { return (int) marks.size(); }
     std::vector<int64_t> getMarkedTimes() const;
 

@@ -1,7 +1,0 @@
-#include "K_Chart/indicators/IndicatorServices.h"
-
-IndicatorServices& getIndicatorServices()
-{
-    static IndicatorServices services;
-    return services;
-}

@@ -1,0 +1,20 @@
+// Windows of one feature that others open. Their folders fill this in at start; what is missing here is not offered.
+#pragma once
+
+#include <functional>
+
+#include <juce_core/juce_core.h>
+
+struct FeatureWindows
+{
+    // 学指标, 指标视频. Title: of a combination, else empty
+    std::function<void (const juce::StringArray& indicators, const juce::String& title)> showUsageFilms;
+    std::function<void (const juce::String& link, bool isAnnouncement)> showArticle;
+    std::function<void()> chooseBlocks;
+};
+
+inline FeatureWindows& getFeatureWindows()
+{
+    static FeatureWindows windows;
+    return windows;
+}
