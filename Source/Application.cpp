@@ -2,9 +2,9 @@
 
 #include <dvex/dvex.h>
 
-#include "K_Chart/series/HistoryBars.h"
 #include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/drawing/LineStore.h"
+#include "K_Chart/series/HistoryBars.h"
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/AppConfig.h"
@@ -12,10 +12,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Files.h"
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Log.h"
-#include "QZ_Common/LookAndFeelManager.h"
-#include "QZ_Common/Network.h"
 #include "QZ_Common/PinYinTable.h"
 #include "QZ_Common/Platform.h"
 #include "QZ_Common/TradeCalendar.h"
@@ -36,15 +33,18 @@
 #include "shell/AudioPlay.h"
 #include "shell/MenuProperty.h"
 #include "shell/NavigationData.h"
+#include "shell/NetworkDialogs.h"
 #include "shell/PageManager.h"
 #include "shell/Panels.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PanelFactory.h"
-#include "widgets/Bubble.h"
-#include "widgets/Dialogs.h"
-#include "widgets/demo/WidgetsDemo.h"
 #include "web/BrowserPool.h"
 #include "web/Notices.h"
+#include "widgets/Bubble.h"
+#include "widgets/Dialogs.h"
+#include "widgets/Images.h"
+#include "widgets/LookAndFeelManager.h"
+#include "widgets/demo/WidgetsDemo.h"
 
 namespace
 {

@@ -3,12 +3,12 @@
 
 #include "Login/LoginDialog.h"
 #include "MainWindow.h"
-#include "QZ_Common/Upgrade.h"
 #include "platform/desktop_windows/DesktopWindows.h"
 #include "platform/input_method/InputMethod.h"
 #include "platform/quit/Quit.h"
 #include "platform/single_instance/SingleInstance.h"
 #include "platform/sleep/Sleep.h"
+#include "shell/Upgrade.h"
 
 class TarnwickApplication final : public juce::JUCEApplication, public login::Listener
 {

@@ -2,11 +2,11 @@
 
 #include <dvex/lookups.h>
 
-#include "QZ_Common/Images.h"
 #include "constants/FunctionKeys.h"
 #include "constants/Product.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Dialogs.h"
+#include "widgets/Images.h"
 
 namespace
 {

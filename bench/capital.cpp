@@ -5,10 +5,10 @@
 // period: all A shares by the main force's amount over two weeks. today: by today's, sorted by the library.
 #include <dvex/lifecycle.h>
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "bench/Screen.h"
 #include "capital/FundFlowRanking.h"
 #include "capital/MarginRanking.h"
+#include "widgets/LookAndFeelManager.h"
 
 int main (int argc, char** argv)
 {

@@ -3,12 +3,12 @@
 //   bench_hotspots [rounds]
 #include <dvex/lifecycle.h>
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "bench/Screen.h"
 #include "constants/Blocks.h"
 #include "info/Panels.h"
 #include "shell/framework/BaseComponent.h"
 #include "shell/framework/ComponentMgr.h"
+#include "widgets/LookAndFeelManager.h"
 
 int main (int argc, char** argv)
 {

@@ -7,8 +7,8 @@
 #include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HistoryBars.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "formula/FormulaStore.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 

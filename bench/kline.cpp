@@ -11,7 +11,7 @@
 #include "K_Chart/page/MainPane.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HistoryBars.h"
-#include "QZ_Common/LookAndFeelManager.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -4,9 +4,9 @@
 //   bench_minute [seconds]
 #include <dvex/lifecycle.h>
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "bench/Screen.h"
 #include "minute/MinuteView.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {

@@ -7,11 +7,11 @@
 #include <dvex/lifecycle.h>
 #include <dvex/lookups.h>
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "RankList/Rankings.h"
 #include "RankList/StockLists.h"
 #include "RankList/TopLists.h"
 #include "bench/Screen.h"
+#include "widgets/LookAndFeelManager.h"
 
 class Panels : public juce::Component
 {

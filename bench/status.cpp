@@ -3,9 +3,9 @@
 //   bench_status [seconds]          on a desktop with a window manager
 #include <dvex/lifecycle.h>
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "bench/Screen.h"
 #include "info/StatusBar.h"
+#include "widgets/LookAndFeelManager.h"
 
 int main (int argc, char** argv)
 {

@@ -3,9 +3,9 @@
 #include <benchmark/benchmark.h>
 #include <dvex/lifecycle.h>
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "stock/DayPanels.h"
 #include "stock/StockInfoPanels.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 // The table under load: 5,000 rows of which some 30 are on screen, as a live list paints them.
 #include <benchmark/benchmark.h>
 
-#include "QZ_Common/LookAndFeelManager.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/demo/SampleTable.h"
 
 namespace

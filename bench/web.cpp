@@ -7,10 +7,10 @@
 
 #include <dvex/lifecycle.h>
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "platform/display/Display.h"
 #include "web/Browser.h"
 #include "web/BrowserPool.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {

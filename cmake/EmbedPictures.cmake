@@ -14,7 +14,7 @@ foreach (folder dark light)
     endforeach()
     math (EXPR skin "${skin} + 1")
 endforeach()
-file (WRITE ${TO} "#include \"QZ_Common/EmbeddedPictures.h\"
+file (WRITE ${TO} "#include \"widgets/EmbeddedPictures.h\"
 
 namespace
 {

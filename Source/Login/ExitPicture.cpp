@@ -1,9 +1,9 @@
 #include "Login/ExitPicture.h"
 
 #include "QZ_Common/CustomArchive.h"
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
+#include "widgets/Images.h"
 
 namespace
 {

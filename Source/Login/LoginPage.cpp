@@ -1,11 +1,11 @@
 #include "Login/LoginPage.h"
 
 #include "Login/LoginDialog.h"
-#include "QZ_Common/Images.h"
 #include "constants/Product.h"
 #include "web/WebWindows.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/Toggles.h"
 

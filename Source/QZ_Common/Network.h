@@ -1,17 +1,11 @@
-// The connection to the market data, and what a user can do when it is bad.
+// The connection to the market data.
 #pragma once
 
 #include <functional>
 
-#include <juce_gui_basics/juce_gui_basics.h>
+#include <juce_core/juce_core.h>
 
 // Connects for the current user, on the network he chose. Answers once, on the message thread.
 void waitForMarketConnection (std::function<void (bool connected)> onAnswer);
 
-void showNetCheck();                                     // asks, then checks name look-up, servers and market data in a window
-
-// Asks, then changes between default and backup network. With restart the program ends afterwards.
-void switchNetwork (juce::Component& owner, bool restart);
-
-// How the program ends after a switch. The login code sets it to sign the user out first.
-void setQuitFunction (std::function<void()> quit);
+void changeNetwork();                                    // between default and backup network; stored

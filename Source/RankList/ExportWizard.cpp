@@ -2,13 +2,13 @@
 
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Text.h"
-#include "QZ_Common/UserDialog.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/QuotationView.h"
 #include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/UserDialog.h"
 
 bool exportsAllRows (const juce::StringArray& columnKeys)
 {

@@ -1,10 +1,10 @@
 #include "info/Carousel.h"
 
 #include "QZ_Common/CustomArchive.h"
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
+#include "widgets/Images.h"
 
 namespace
 {

@@ -1,12 +1,12 @@
 #include "info/LiveStudio.h"
 
-#include "QZ_Common/Images.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
 #include "shell/framework/PageCommands.h"
 #include "web/WebWindows.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"

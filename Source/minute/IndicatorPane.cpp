@@ -1,13 +1,13 @@
 #include "minute/IndicatorPane.h"
 
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/Images.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/FeatureWindows.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -1,8 +1,8 @@
 #include "minute/PricePane.h"
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -2,12 +2,12 @@
 
 #include <dvex/lookups.h>
 
-#include "QZ_Common/UserDialog.h"
 #include "mystock/ChooseGroup.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/UserDialog.h"
 
 JUCE_IMPLEMENT_SINGLETON (BatchOperationPanel)
 

@@ -1,12 +1,12 @@
 #include "mystock/ChooseGroup.h"
 
-#include "QZ_Common/UserDialog.h"
 #include "mystock/GroupNames.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/UserDialog.h"
 
 JUCE_IMPLEMENT_SINGLETON (ChooseBlockPanel)
 

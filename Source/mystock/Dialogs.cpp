@@ -1,10 +1,10 @@
 #include "mystock/Dialogs.h"
 
-#include "QZ_Common/UserDialog.h"
 #include "mystock/AddStock.h"
 #include "mystock/HistoryIncome.h"
 #include "mystock/StockSelect.h"
 #include "widgets/Dialogs.h"
+#include "widgets/UserDialog.h"
 
 void showAddStockDialog (const GroupName& group)
 {

@@ -1,9 +1,9 @@
 #include "mystock/GroupNames.h"
 
-#include "QZ_Common/UserDialog.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/UserDialog.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 #include "mystock/SearchEditor.h"
 
-#include "QZ_Common/Images.h"
 #include "mystock/KeyboardSpirit.h"
+#include "widgets/Images.h"
 
 MyEditor* MyEditor::statusSearchEditor = nullptr;
 

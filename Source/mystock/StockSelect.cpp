@@ -1,11 +1,11 @@
 #include "mystock/StockSelect.h"
 
-#include "QZ_Common/Images.h"
 #include "constants/ConstantText.h"
 #include "mystock/GroupNames.h"
 #include "mystock/MyStockManager.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 
 namespace
 {

@@ -1,12 +1,12 @@
 #include "selection/BlockChooser.h"
 
-#include "QZ_Common/Images.h"
-#include "QZ_Common/UserDialog.h"
 #include "selection/conditions/BlockLookup.h"
 #include "selection/conditions/ChooserPages.h"
 #include "selection/conditions/ChosenBlocks.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
+#include "widgets/UserDialog.h"
 
 namespace block_chooser
 {

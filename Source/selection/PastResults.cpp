@@ -8,7 +8,6 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
-#include "QZ_Common/UserDialog.h"
 #include "constants/ConstantText.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
@@ -17,6 +16,7 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/UserDialog.h"
 
 namespace
 {

@@ -1,12 +1,12 @@
 #include "shell/MainMenu.h"
 
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/ConstantText.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -1,13 +1,13 @@
 #include "shell/NavigationManager.h"
 
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/UserDialog.h"
 #include "shell/NavigationData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/UserDialog.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 #include "shell/PageManager.h"
 
-#include "QZ_Common/Images.h"
+#include "widgets/Images.h"
 
 namespace
 {

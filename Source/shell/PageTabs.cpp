@@ -1,9 +1,9 @@
 #include "shell/PageTabs.h"
 
-#include "QZ_Common/Images.h"
 #include "QZ_Common/MessageThread.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

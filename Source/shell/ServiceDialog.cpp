@@ -1,6 +1,5 @@
 #include <dvex/assistance.h>
 
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserChange.h"
@@ -11,6 +10,7 @@
 #include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -1,11 +1,11 @@
 #include "shell/Dialogs.h"
 
-#include "QZ_Common/Images.h"
 #include "constants/Product.h"
 #include "shell/AudioPlay.h"
 #include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -2,10 +2,10 @@
 
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Literals.h"
+#include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 

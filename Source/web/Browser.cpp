@@ -5,7 +5,6 @@
 #include <juce_gui_extra/juce_gui_extra.h>
 
 #include "QZ_Common/Log.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/MessageThread.h"
 #include "browser_host/Addresses.h"
 #include "constants/Product.h"
@@ -15,6 +14,7 @@
 #include "platform/paths/Paths.h"
 #include "platform/readable_watch/ReadableWatch.h"
 #include "web/BrowserPool.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -1,12 +1,12 @@
 #include "web/UrlTemplates.h"
 
 #include "QZ_Common/Channel.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/UserManager.h"
 #include "browser_host/Addresses.h"
 #include "constants/Servers.h"
 #include "platform/paths/Paths.h"
 #include "web/UserData.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {

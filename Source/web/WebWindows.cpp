@@ -1,6 +1,5 @@
 #include "web/WebWindows.h"
 
-#include "QZ_Common/Images.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Text.h"
 #include "constants/Product.h"
@@ -8,6 +7,7 @@
 #include "shell/framework/ComponentMgr.h"
 #include "web/UrlTemplates.h"
 #include "web/UserData.h"
+#include "widgets/Images.h"
 
 namespace
 {

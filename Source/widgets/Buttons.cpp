@@ -3,7 +3,7 @@
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 
-#include "QZ_Common/Images.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

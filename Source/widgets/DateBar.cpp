@@ -1,9 +1,9 @@
 #include <boost/date_time/gregorian/formatters.hpp>
 
-#include "QZ_Common/Images.h"
 #include "widgets/Calendar.h"
 #include "widgets/CallOutBox.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 
 namespace
 {

@@ -4,7 +4,7 @@
 #include "widgets/SkinColours.h"
 #include "widgets/TitleBarButton.h"
 
-#include "QZ_Common/Images.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

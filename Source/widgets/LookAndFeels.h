@@ -3,7 +3,7 @@
 // set no colour themselves. Colours are asked for by id, while painting: findColour (skin::window::background).
 #pragma once
 
-#include "QZ_Common/LookAndFeelManager.h"
+#include "widgets/LookAndFeelManager.h"
 
 // The colour of the current skin, for drawing outside of any component.
 juce::Colour getSkinColour (int colourId);

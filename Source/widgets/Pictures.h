@@ -1,7 +1,7 @@
 // Pictures of the registry for widgets, which may be drawn and laid out while the program ends.
 #pragma once
 
-#include "QZ_Common/Images.h"
+#include "widgets/Images.h"
 
 inline std::vector<juce::Image> findPictures (int id)    // normal, over, down; or none
 {

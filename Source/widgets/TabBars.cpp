@@ -1,9 +1,9 @@
 #include "widgets/TabBars.h"
 
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/Images.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -3,8 +3,8 @@
 #include "widgets/MenuDrawing.h"
 #include "widgets/TitleBarButton.h"
 
-#include "QZ_Common/Images.h"
 #include "platform/paths/Paths.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 //======================================================================================================================

@@ -1,10 +1,10 @@
 // Pictures: what the tool lists is there in both skins and in its size, and the registry gives it out.
 #include <gtest/gtest.h>
 
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Log.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "tools/pictures/PictureList.h"
+#include "widgets/Images.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {

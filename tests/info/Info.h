@@ -2,11 +2,11 @@
 #pragma once
 
 #include "QZ_Common/CustomArchive.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/UserManager.h"
 #include "info/Panels.h"
 #include "tests/dvex/library_support.h"
 #include "tests/framework/Probe.h"
+#include "widgets/LookAndFeelManager.h"
 
 class InfoTest : public testing::Test
 {

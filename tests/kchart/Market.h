@@ -1,9 +1,9 @@
 // The library with a market of its own.
 #pragma once
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "tests/dvex/library_support.h"
 #include "tests/support/MessageLoop.h"
+#include "widgets/LookAndFeelManager.h"
 
 class ChartTest : public testing::Test
 {

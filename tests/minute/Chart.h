@@ -1,10 +1,10 @@
 // The simulated market in the middle of a trading day, for everything that draws minutes.
 #pragma once
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "minute/MinuteData.h"
 #include "tests/dvex/library_support.h"
 #include "tests/support/MessageLoop.h"
+#include "widgets/LookAndFeelManager.h"
 
 class ChartTest : public testing::Test
 {

@@ -1,10 +1,10 @@
 // The library with a market of its own, and lists whose commands to the main content are recorded.
 #pragma once
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "RankList/QuotationView.h"
 #include "tests/dvex/library_support.h"
 #include "tests/framework/Probe.h"
+#include "widgets/LookAndFeelManager.h"
 
 class ListTest : public testing::Test
 {

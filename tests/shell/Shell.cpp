@@ -6,8 +6,6 @@
 #include "QZ_Common/AppConfig.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/Images.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
@@ -15,6 +13,8 @@
 #include "shell/MenuProperty.h"
 #include "shell/NavigationData.h"
 #include "shell/Panels.h"
+#include "widgets/Images.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {

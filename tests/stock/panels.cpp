@@ -1,7 +1,6 @@
 // The panels of one security over a live market, alone and together on the stock page.
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/WatchLists.h"
 #include "stock/DayPanels.h"
@@ -10,6 +9,7 @@
 #include "stock/StockDetail.h"
 #include "tests/dvex/library_support.h"
 #include "tests/framework/Probe.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/TabBars.h"
 
 namespace

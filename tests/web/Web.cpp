@@ -5,12 +5,12 @@
 #include "K_Chart/series/HistoryBars.h"
 #include "QZ_Common/AppConfig.h"
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/Images.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
 #include "web/BrowserPool.h"
 #include "web/Notices.h"
+#include "widgets/Images.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {

@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include "QZ_Common/Images.h"
-#include "QZ_Common/LookAndFeelManager.h"
+#include "widgets/Images.h"
+#include "widgets/LookAndFeelManager.h"
 
 // The manager of the skins lives once in a process; each test starts with the dark skin.
 class LookTest : public testing::Test

@@ -1,5 +1,5 @@
-#include "QZ_Common/Images.h"
-#include "QZ_Common/LookAndFeelManager.h"
+#include "widgets/Images.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/demo/WidgetsDemo.h"
 
 namespace

@@ -2,7 +2,7 @@
 
 #include "K_Chart/drawing/LineStore.h"
 #include "K_Chart/drawing/ToolTable.h"
-#include "QZ_Common/Images.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

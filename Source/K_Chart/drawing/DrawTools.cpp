@@ -4,8 +4,8 @@
 #include "K_Chart/drawing/BrushSettings.h"
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/LineSettings.h"
-#include "QZ_Common/Images.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -5,8 +5,8 @@
 #include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "K_Chart/series/HistoryBars.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "formula/FormulaStore.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 

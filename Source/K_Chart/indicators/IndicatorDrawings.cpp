@@ -1,8 +1,8 @@
 // What the drawing functions of the formula language ask for.
 #include "K_Chart/indicators/IndicatorCanvas.h"
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -5,11 +5,11 @@
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/FlagBadges.h"
-#include "QZ_Common/Images.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

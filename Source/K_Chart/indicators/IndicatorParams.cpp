@@ -1,9 +1,9 @@
 #include "K_Chart/indicators/IndicatorParams.h"
 
-#include "QZ_Common/Images.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

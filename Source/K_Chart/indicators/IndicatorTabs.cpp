@@ -1,10 +1,10 @@
 #include "K_Chart/indicators/IndicatorTabs.h"
 
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/Images.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

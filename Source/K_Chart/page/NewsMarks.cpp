@@ -3,10 +3,10 @@
 #include <dvex/news.h>
 
 #include "K_Chart/series/BarPeriods.h"
-#include "QZ_Common/Images.h"
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

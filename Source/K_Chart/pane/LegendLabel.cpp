@@ -1,6 +1,6 @@
 #include "K_Chart/pane/LegendLabel.h"
 
-#include "QZ_Common/Images.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -1,9 +1,9 @@
 #include "formula/editor/FormulaTree.h"
 
-#include "QZ_Common/Images.h"
 #include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 
 namespace
 {

@@ -2,9 +2,9 @@
 
 #include <numeric>
 
-#include "QZ_Common/Images.h"
 #include "constants/Formulas.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

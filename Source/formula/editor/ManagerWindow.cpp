@@ -1,10 +1,10 @@
 #include "formula/editor/ManagerWindow.h"
 
-#include "QZ_Common/Images.h"
 #include "QZ_Common/MessageThread.h"
 #include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 
 namespace
 {

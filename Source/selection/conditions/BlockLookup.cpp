@@ -2,9 +2,9 @@
 
 #include <dvex/lookups.h>
 
-#include "QZ_Common/Images.h"
 #include "selection/conditions/ChooserData.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 
 namespace block_chooser
 {

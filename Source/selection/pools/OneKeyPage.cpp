@@ -5,11 +5,11 @@
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/UsageRecords.h"
-#include "QZ_Common/UserDialog.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/UserDialog.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 #include "selection/pools/TargetPage.h"
 
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

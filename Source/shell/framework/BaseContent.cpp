@@ -1,8 +1,8 @@
 #include "shell/framework/BaseContent.h"
 
 #include "QZ_Common/CustomArchive.h"
-#include "QZ_Common/Images.h"
 #include "shell/framework/PageTitles.h"
+#include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 

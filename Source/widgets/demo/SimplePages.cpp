@@ -1,9 +1,9 @@
 #include "widgets/demo/WidgetsDemo.h"
 
-#include "QZ_Common/Images.h"
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/MessagePanels.h"
 #include "widgets/Placeholders.h"

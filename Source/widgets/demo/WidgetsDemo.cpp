@@ -1,8 +1,8 @@
 #include "widgets/demo/WidgetsDemo.h"
 
-#include "QZ_Common/LookAndFeelManager.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -1,9 +1,9 @@
-#include "QZ_Common/Images.h"
+#include "widgets/Images.h"
 
-#include "QZ_Common/EmbeddedPictures.h"
 #include "QZ_Common/Log.h"
-#include "QZ_Common/LookAndFeelManager.h"
 #include "platform/paths/Paths.h"
+#include "widgets/EmbeddedPictures.h"
+#include "widgets/LookAndFeelManager.h"
 
 JUCE_IMPLEMENT_SINGLETON (Image_Mgr)
 

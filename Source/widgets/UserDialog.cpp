@@ -1,4 +1,4 @@
-#include "QZ_Common/UserDialog.h"
+#include "widgets/UserDialog.h"
 
 #include "QZ_Common/UserChange.h"
 #include "widgets/Dialogs.h"

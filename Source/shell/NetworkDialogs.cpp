@@ -1,4 +1,5 @@
-// The network check: a few lines that tell a user, or the support he calls, which part of the way is broken.
+#include "shell/NetworkDialogs.h"
+
 #include <thread>
 
 #include <netdb.h>
@@ -8,6 +9,8 @@
 #include "QZ_Common/Network.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
+#include "platform/quit/Quit.h"
+#include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 
@@ -57,6 +60,7 @@ juce::String getLocalAddresses()
     return addresses.isEmpty() ? "没有网络连接"_s : addresses.joinIntoString (", ");
 }
 
+// A few lines that tell a user, or the support he calls, which part of the way is broken.
 class CNetCheckComponent final : public CBaseMessageComponent
 {
 public:
@@ -124,6 +128,12 @@ private:
     std::vector<Row> rows;
     std::shared_ptr<std::atomic<bool>> closed = std::make_shared<std::atomic<bool>> (false);
 };
+
+std::function<void()>& getQuitFunction()
+{
+    static std::function<void()> quit = platform::quitProgram;
+    return quit;
+}
 }
 
 void showNetCheck()
@@ -140,4 +150,21 @@ void showNetCheck()
         showOkTip ("已保存到 "_s + file.getFullPathName());
     else
         showWarningTip ("保存失败"_s);
+}
+
+void setQuitFunction (std::function<void()> quit) { getQuitFunction() = std::move (quit); }
+
+void switchNetwork (juce::Component& owner, bool restart)
+{
+    const juce::Component::SafePointer<juce::Component> over (&owner);
+    if (showMessageComponentDialog ({ .title = "网络切换"_s, .message = "切换网络需要关闭程序，确定现在切换吗？"_s, .cancelText = "取消"_s }) != dialogOk)
+        return;
+
+    changeNetwork();
+    if (restart)
+        return getQuitFunction()();
+
+    if (over != nullptr)
+        showBubbleOver (*over, "切换网络成功！"_s, BubbleIcon::success);
+    waitForMarketConnection ({});
 }

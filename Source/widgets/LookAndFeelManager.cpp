@@ -1,10 +1,10 @@
-#include "QZ_Common/LookAndFeelManager.h"
+#include "widgets/LookAndFeelManager.h"
 
 #include "QZ_Common/Files.h"
-#include "QZ_Common/Images.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 #include "platform/paths/Paths.h"
+#include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/ToolkitWords.h"
 

@@ -1,4 +1,4 @@
-#include "QZ_Common/Upgrade.h"
+#include "shell/Upgrade.h"
 
 #include <dvex/pzgx.h>
 
