@@ -1,9 +1,9 @@
 #include "Shell.h"
 
 #include "QZ_Common/UserChange.h"
-#include "QZ_Common/UserDialog.h"
 #include "QZ_Common/UserManager.h"
 #include "widgets/Dialogs.h"
+#include "widgets/UserDialog.h"
 
 TEST_F (ShellTest, DialogsOfAUserEndWithHim)
 {
