@@ -59,13 +59,4 @@ void setAside (const std::string& path)
 {
     log (path + " can't be read" + (safe_file::setAside (path) ? "; it is kept as .bad" : ""));
 }
-
-std::string fileNameFor (const std::string& text)
-{
-    auto name = text;
-    for (auto& c : name)
-        if (! std::isalnum (static_cast<unsigned char> (c)) || static_cast<unsigned char> (c) > 127)
-            c = '_';
-    return name;
-}
 }

@@ -11,5 +11,4 @@ std::optional<std::string> readFile (const std::string& path, size_t limit = 64'
 bool writeFile (const std::string& path, const std::string& content, int mode = 0644);   // false, and logged: the old content is still there
 bool appendLine (const std::string& path, const std::string& line, size_t limit);        // the file starts anew at the limit
 void setAside (const std::string& path);                                   // <path>.bad, .bad2 and so on
-std::string fileNameFor (const std::string& text);                         // letters, digits and _ only
 }
