@@ -185,8 +185,8 @@ void CMyStockTabBarComponent::createGroup()
 
 bool CMyStockTabBarComponent::isNameTaken (const juce::String& name, const juce::String& except) const
 {
-    for (int i = 0; i < getNumTabs(); ++i)
-        if (const auto& text = getTab (i).text; text.equalsIgnoreCase (name) && ! text.equalsIgnoreCase (except))
+    for (int i = 0; name != except && i < getNumTabs(); ++i)
+        if (getTab (i).text.equalsIgnoreCase (name))
             return true;
     return false;
 }

@@ -109,21 +109,26 @@ function articleList (articles, open)
         make ('span', { class: 'faint' }, article.source))))
 }
 
-// Lists grow as they are read.
+// Lists grow as they are read: each time their end comes into sight. That also brings back the place of a reader who returns.
 async function endlessArticles (fields, open)
 {
     const size = 50
     let first = 0
-    const more = make ('div', { class: 'empty' }, make ('a', { onclick: next }, '更多'))
+    const end = make ('div', { class: 'empty' }, '加载中')
+    const watcher = new IntersectionObserver (([seen]) => seen.isIntersecting && next())
     async function next()
     {
+        watcher.disconnect()
         const part = await figures ('articles', { ...fields, first, count: size })
         first += size
         if (part.list.length || first == size)
-            more.before (articleList (part.list, open))
-        more.style.display = first < part.total ? '' : 'none'
+            end.before (articleList (part.list, open))
+        if (first < part.total)
+            watcher.observe (end)                        // tells at once when it is in sight already
+        else
+            end.remove()
     }
-    show (more)
+    show (end)
     await next()
 }
 
