@@ -213,12 +213,10 @@ void AccountForm::addRow (juce::Component& row, int height)
 
 void AccountForm::focusFirstEmpty()
 {
-    cursorPlaced = isShowing();
-    for (auto* field : fields)
-        if (field->getText().isEmpty())
-            return field->focus();
+    const auto empty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
     if (! fields.empty())
-        fields.back()->focus();
+        (empty != fields.end() ? *empty : fields.back())->focus();
+    cursorPlaced = hasKeyboardFocus (true);              // not before its window has the keyboard
 }
 
 void AccountForm::visibilityChanged()
@@ -228,11 +226,15 @@ void AccountForm::visibilityChanged()
         focusFirstEmpty();
 }
 
-// A window that opens takes the focus itself, or hands it on to its first field, which may be filled in.
-void AccountForm::globalFocusChanged (juce::Component* focused)
+// A window that gets the keyboard hands it to its first field, which may be filled in. The next key may be there already.
+void AccountForm::focusOfChildComponentChanged (FocusChangeType cause)
 {
-    if (focused != nullptr && isShowing() && (focused == getTopLevelComponent() || (! cursorPlaced && isParentOf (focused))))
+    if (! cursorPlaced && cause != focusChangedByMouseClick && hasKeyboardFocus (true))
         focusFirstEmpty();
+}
+
+void AccountForm::globalFocusChanged (juce::Component*)
+{
     if (auto* page = getParentComponent())
         page->repaint();
 }

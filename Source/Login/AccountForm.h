@@ -85,6 +85,7 @@ public:
     void resized() override;
     void paint (juce::Graphics& g) override;
     void visibilityChanged() override;
+    void focusOfChildComponentChanged (FocusChangeType cause) override;
 
 protected:
     void addField (FormField& field);

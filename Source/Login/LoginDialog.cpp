@@ -17,6 +17,7 @@ class LoginDialog final : public CQZCommonDialog
 public:
     LoginDialog (juce::Component* page, bool offersHelp) : CQZCommonDialog (ProductDisplayName, page)
     {
+        setWantsKeyboardFocus (false);                   // the page's
         if (! offersHelp)
             return;
         help.setFont (makeYaHeiFont (14.0f));
