@@ -127,8 +127,6 @@ bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& t
         const int row = list.getSelectedRow();
         if (code == Key::returnKey)
         {
-            if (text.isNotEmpty() && (historyShown || text != searchedText))     // typed faster than it was told
-                search (text);
             pick (text);
             return true;
         }

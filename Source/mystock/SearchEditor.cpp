@@ -76,7 +76,10 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
         return CCustomTextEditor::keyPressed (key);      // new text is told by textEditorTextChanged
 
     const SafePointer<MyEditor> alive (this);
-    const auto text = getText();
+    textEditorTextChanged (*this);                       // typed faster than it was told
+    if (alive == nullptr)
+        return true;
+    const auto text = toldText;
     if (ends)
         showText ({});
     const bool used = listener != nullptr && listener->editorKeyPressed (key, text);

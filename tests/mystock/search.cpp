@@ -85,8 +85,8 @@ TEST_F (Search, ListFollowsTheTypedTextAndItsKeys)
         list.handleKey (Key ('h'), text);
         EXPECT_EQ (juce::String (list.getRow (0).code), "SH600000") << text;
     }
-    list.handleKey (Key ('0'), "60");
-    list.handleKey (enter, "000002");                    // Return came before the list knew of the text
+    list.handleKey (Key ('2'), "000002");
+    list.handleKey (enter, "000002");
     list.handleKey (Key ('q'), "qqqq");
     EXPECT_EQ (list.getNumRows(), 0);
     list.handleKey (enter, "qqqq");
@@ -121,7 +121,9 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
     EXPECT_EQ (enter ("pfyh"), "浦发银行"_s);
     EXPECT_EQ (enter ("qqqq"), "qqqq");
     EXPECT_EQ (enter (""), "");
-    EXPECT_EQ (events.joinIntoString (" "), "SH600000 SH600000 cleared");
+    editor->setText ("000002");
+    editor->keyPressed (Key (Key::returnKey));           // both at once, when the program was busy
+    EXPECT_EQ (events.joinIntoString (" "), "SH600000 SH600000 cleared SZ000002");
 }
 
 TEST_F (Search, ListsInFiles)
