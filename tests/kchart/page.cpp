@@ -193,6 +193,17 @@ TEST_F (KChartTest, aLostConnectionChangesNothingOnShow)
     EXPECT_EQ (data.getBarTime (data.getFirstIndex()), shown);
 }
 
+TEST_F (KChartTest, aClickMarksNothing)
+{
+    const auto chart = open (pageSettings);
+    auto& pane = chart->getPricePane();
+    AreaOperator range (*chart, pane);
+    const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
+    range.beginAt (xOf (3));
+    EXPECT_FALSE (range.endAt (xOf (3)));
+    EXPECT_FALSE (range.endAt (xOf (30)));               // of a press beside the chart
+}
+
 TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)
 {
     const auto chart = open (pageSettings);

@@ -64,7 +64,7 @@ bool AreaOperator::endAt (juce::Point<float> position)
 {
     dragTo (position);
     if (state != State::dragging)
-        return false;
+        return cancel(), false;                          // a click: the next release may belong to a press elsewhere
     if (startTime > endTime)
     {
         std::swap (startTime, endTime);
