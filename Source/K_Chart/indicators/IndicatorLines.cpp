@@ -128,7 +128,7 @@ void paintPlainLine (juce::Graphics& g, const IndicatorCanvas& canvas, const For
 
 void paintSelection (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    constexpr int every = 4;
+    const int every = canvas.slots.getMarkDistance (4);
     juce::RectangleList<float> marks;
     for (int bar = canvas.first; bar <= canvas.last; bar += every)
         if (const auto point = canvas.getPoint (bar, *line.data))

@@ -4,6 +4,7 @@ namespace
 {
 constexpr int freeSlots = 2, titleHeight = 20;
 constexpr float gapShare = 0.4f;                         // of a body
+constexpr float leastMarkDistance = 24;                  // pixels
 constexpr double smallest = 0.000001;
 
 double logOf (double value) { return value > smallest ? std::log (value) : 0; }
@@ -19,6 +20,8 @@ BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : lef
 }
 
 int BarSlots::getSlot (float x) const { return body > 0 ? static_cast<int> (std::floor ((x - left) / getStep())) : -1; }
+
+int BarSlots::getMarkDistance (int usual) const { return body > 0 ? std::max (usual, static_cast<int> (leastMarkDistance / getStep())) : usual; }
 
 juce::Range<int> BarSlots::getPixels (int slot) const
 {

@@ -13,6 +13,8 @@ struct BarSlots                                          // one slot a bar on sh
     float getCentre (int slot) const { return left + body / 2 + static_cast<float> (slot) * getStep(); }
     int getSlot (float x) const;                         // also below 0 and beyond the last
 
+    int getMarkDistance (int usual) const;               // slots between the marks of a chosen line: more when zoomed out, so that it stays in sight
+
     juce::Range<int> getPixels (int slot) const;         // that the body covers: an odd number, so that a wick fits its middle
 
     float left = 0, body = 0, gap = 0;                   // gap: between two bodies

@@ -152,7 +152,7 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
 template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
 {
     g.setColour (this->colour (skin::kline::selectionMarks));
-    for (size_t i = 0; i < bars.size(); i += markEvery)
+    for (size_t i = 0; i < bars.size(); i += (size_t) this->slots.getMarkDistance (markEvery))
         if (bars[i].time != 0)
             g.fillRect (pixel (bars[i].highPoint.x) - markSize / 2, pixel (bars[i].openPoint.y) - markSize / 2, markSize, markSize);
 }
