@@ -219,8 +219,8 @@ TEST (Values, dependOnTheirOwnWindowAlone)
             const int first = last + 1 - length;
             if (std::find (cents.begin() + first, cents.begin() + last + 1, 0) != cents.begin() + last + 1)
             {
-                for (const size_t line : { 5u, 6u, 7u, 8u, 9u, 11u, 12u })
-                    ASSERT_FALSE (std::abs (market.line (line).getValue (last)) < 1e300) << market.line (line).getValue (last) << " line " << line << " bar " << last << " length " << length;
+                for (const size_t line : { 3u, 4u, 5u, 6u, 7u, 8u, 9u, 10u, 11u, 12u })
+                    ASSERT_TRUE (std::isnan (market.line (line).getValue (last))) << market.line (line).getValue (last) << " line " << line << " bar " << last << " length " << length;
                 continue;
             }
             long double sum = 0, weighted = 0, sumH = 0, largest = 0;
@@ -256,6 +256,15 @@ TEST (Values, dependOnTheirOwnWindowAlone)
             ASSERT_TRUE (largest > 1e12L || (found > 0) - (found < 0) == (rise > 0) - (rise < 0)) << found << " bar " << last << " length " << length;
         }
     }
+
+    // Nor does a window whose length is a series: what isn't a number is on no side of a limit.
+    for (const char* name : { "STD", "STDP", "VAR", "VARP", "DEVSQ", "AVEDEV", "SLOPE", "FORCAST" })
+        for (const char* length : { "2", "5", "2+0*C", "5+0*C" })
+        {
+            const auto result = std::string (name) + "(X," + length + ")";
+            ASSERT_EQ (market.evaluate ("X:=IF(BARPOS=DATACOUNT-1,DRAWNULL,H);" + result + ">0;" + result + "<=0;"), 0);
+            EXPECT_EQ (market.line (0).getLast() + market.line (1).getLast(), 0) << result;
+        }
 
     Market nothing (std::vector<v1::HisQuote> (20, makeBar (firstDay, DBL_MAX, DBL_MAX, DBL_MAX, DBL_MAX, 100)));
     ASSERT_EQ (nothing.evaluate ("STD(C,5)<0.1;RELATE(C,C,5)>0.9;BETA2(C,C,5)=0;STD(C,1)<0.1;"), 0);

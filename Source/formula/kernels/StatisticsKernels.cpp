@@ -7,6 +7,11 @@
 
 namespace {
 
+// A value that doesn't exist is stored as a huge one. What is made of it here is no number: that is neither above nor below
+// anything, so no condition picks it. This gives 0, or no number for squares that have no end; without a branch, for speed.
+double checkSquares (double squares) { return squares * 0; }
+double dropMissing (double value) { return value + checkSquares (value * value); }
+
 enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
 
 template <Deviation kind> double getScale (double length)
@@ -42,8 +47,8 @@ struct SquareSums
     double sum = 0, squares = 0;
 };
 
-// What isn't a number stays none: only rounding can make squares negative.
-double dropRounding (double squares) { return squares < 0 ? 0 : squares; }
+// Only rounding can make squares negative.
+double cleanSquares (double squares) { return (squares < 0 ? 0 : squares) + checkSquares (squares); }
 
 void sumSquares (const double* x, double* out, int start, int end, int length)
 {
@@ -59,7 +64,7 @@ void sumSquares (const double* x, double* out, int start, int end, int length)
     };
     slideSums<SquareSums> (start, end, length, from, [out, scale] (int i, const SquareSums& window, int)
     {
-        out[i] = dropRounding (window.squares - window.sum * window.sum * scale);
+        out[i] = cleanSquares (window.squares - window.sum * window.sum * scale);
     });
 }
 
@@ -110,7 +115,7 @@ double getMean (const double* values, int length)
 {
     double sum = 0;
     for (int i = 0; i < length; ++i)
-        sum += values[i];
+        sum += dropMissing (values[i]);
     return sum / length;
 }
 
@@ -140,7 +145,7 @@ struct Line { double slope, end; };
 Line makeLine (double slope, double mean, double length, double newest)
 {
     constexpr double rounding = 32 * DBL_EPSILON;
-    slope = std::abs (slope) <= rounding * std::abs (newest) ? 0 : slope;
+    slope = (std::abs (slope) <= rounding * std::abs (newest) ? 0 : slope) + checkSquares (mean * mean + slope * slope);
     return { slope, mean + slope * (length - 1) / 2 };
 }
 
@@ -164,11 +169,11 @@ template <bool wantsSlope> int regression (const KernelCall& call)
     if (length < 0)
         return -1;
     const double* x = call.x.values;
-    const double size = length, centre = (size - 1) / 2, variance = size * (size * size - 1) / 12;
+    const double size = length, centre = (size - 1) / 2, variance = size * (size * size - 1) / 12, scale = 1 / size;
     slideLine (x, start, call.count, length, [&] (int i, const LineSums& window, int pivot)
     {
         const double slope = (window.weighted - (i - pivot - centre) * window.sum) / variance;
-        const auto line = makeLine (slope, toPivot (x[pivot]) + window.sum / size, size, x[i]);
+        const auto line = makeLine (slope, toPivot (x[pivot]) + window.sum * scale, size, x[i]);
         call.out[i] = wantsSlope ? line.slope : line.end;
     });
     return start;
@@ -214,7 +219,7 @@ double getCorrelation (const Moments& window)
     return window.varianceA <= smallest && result == 0 ? 1 : result;
 }
 
-double getBeta (const Moments& window) { return std::isnan (window.covariance) || window.varianceB > smallest ? window.covariance / window.varianceB : 0; }
+double getBeta (const Moments& window) { return window.varianceB > smallest ? window.covariance / window.varianceB : 0; }
 
 struct PairSums
 {
@@ -251,7 +256,8 @@ template <auto function, bool mustFit> int overTwo (const KernelCall& call)
     slideSums<PairSums> (start, call.count, length, from, [&] (int i, const PairSums& window, int)
     {
         const double meanA = window.a * scale, meanB = window.b * scale;
-        call.out[i] = function ({ window.ab * scale - meanA * meanB, dropRounding (window.aa * scale - meanA * meanA), dropRounding (window.bb * scale - meanB * meanB) });
+        const Moments moments { window.ab * scale - meanA * meanB, cleanSquares (window.aa * scale - meanA * meanA), cleanSquares (window.bb * scale - meanB * meanB) };
+        call.out[i] = function (moments) + checkSquares (moments.varianceA + moments.varianceB);
     });
     return start;
 }
@@ -264,7 +270,7 @@ int volatility (const KernelCall& call)
         return -1;
     std::vector<double> returns (static_cast<size_t> (call.count));
     for (int i = first + 1; i < call.count; ++i)
-        returns[static_cast<size_t> (i)] = std::log (call.x.values[i] / call.x.values[i - 1]);
+        returns[static_cast<size_t> (i)] = std::log (dropMissing (call.x.values[i]) / dropMissing (call.x.values[i - 1]));
     for (int i = first + *length; i < call.count; ++i)
         call.out[i] = getDeviation<Deviation::sample> (returns.data() + i - *length + 1, *length) * std::sqrt (*periods) * 100;
     return first + *length;
