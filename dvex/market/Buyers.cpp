@@ -60,7 +60,10 @@ template <typename Found, typename Search> std::vector<Found> Buyers::search (co
 
 double Buyers::northboundPart (const Share& share, int day) const
 {
-    return 0.01 + 0.07 * wander (model.seedOf (share), holding, model.latestTradingDay (share, day));
+    // What they buy in a day is a part of its trade, which is small for large companies.
+    const auto key = model.seedOf (share);
+    const double range = std::min (0.07, 1.5 * DailyModel::usualTurnover (share));
+    return 0.01 + (0.07 - range) * unitOf (mix (key, holding)) + range * wander (key, holding, model.latestTradingDay (share, day));
 }
 
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
@@ -192,6 +195,13 @@ std::vector<ListedShare> Buyers::listed (int64_t day) const
 //======================================================================================================================
 // Executives
 
+// The last day that has seen a trade.
+static int newestTradedDay (int64_t time)
+{
+    const int day = dayNumber (time);
+    return std::max (0, day >= 0 && progressAt (midnightOf (day), time).minute > 0 ? day : day - 1);
+}
+
 // Some companies' executives buy within a stretch of days: one several days in a row, several on one day, or one once. Others sell.
 std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& bar) const
 {
@@ -221,12 +231,12 @@ std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& 
     return trades;
 }
 
-std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t last) const
+std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t time) const
 {
     auto list = search<ExecutiveTrade> ([&] (const Share& share, std::vector<ExecutiveTrade>& found)
     {
         // Most shares have no plan at all.
-        for (int day = std::max (0, dayNumber (first)), end = dayNumber (last); day <= end; day = (day / planDays + 1) * planDays)
+        for (int day = std::max (0, dayNumber (first)), end = newestTradedDay (time); day <= end; day = (day / planDays + 1) * planDays)
             if (share.story == Story::limitBroken || mix (model.seedOf (share), plans, bitsOf (day / planDays)) % 200 < 12)
                 for (const auto& bar : model.days (share, day, std::min (end, (day / planDays + 1) * planDays - 1)))
                     for (auto& trade : tradesOf (share, bar))
@@ -267,6 +277,8 @@ bool Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int6
             }
         return true;
     }
+    if (bar.day > newestTradedDay (time))
+        return false;
     std::vector<std::string> names;
     for (const auto& trade : tradesOf (share, bar))
         if (trade.shares > 0)
@@ -317,9 +329,7 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last
 
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
-    const int last = dayNumber (time);
-    const bool opened = last >= 0 && progressAt (midnightOf (last), time).minute > 0;
-    const auto newest = kind == Buyer::seats ? newestListedDay (time) : midnightOf (std::max (0, opened ? last : last - 1));
+    const auto newest = kind == Buyer::seats ? newestListedDay (time) : midnightOf (newestTradedDay (time));
     const auto first = kind == Buyer::mainForce ? newest : midnightOf (std::max (0, dayNumber (newest) - poolDays + 1));
     std::vector<Purchase> pool;
     for (auto& purchase : purchases (kind, first, newest, time))

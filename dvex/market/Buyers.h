@@ -57,7 +57,7 @@ public:
     // The day whose seats were published last, and its shares, largest amount first.
     int64_t newestListedDay (int64_t time) const;
     std::vector<ListedShare> listed (int64_t day) const;
-    std::vector<ExecutiveTrade> executiveTrades (int64_t first, int64_t last) const;   // newest first
+    std::vector<ExecutiveTrade> executiveTrades (int64_t first, int64_t time) const;   // from that day up to now, newest first
 
     // Of one share on one day: 32 northbound, 64 seats, 128 main force, 256 executives. What isn't published at `time` isn't there.
     int    flagsOf (const Share& share, const DayBar& bar, int64_t time) const;

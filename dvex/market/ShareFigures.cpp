@@ -117,7 +117,7 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
 double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
 {
     // Some days' trade, so that what changes from day to day is a small part of it, however little of a large share is traded.
-    const double part = DailyModel::usualTurnover (share) * (2.7 + 1.1 * wander (model.seedOf (share), marginPart, bar.day));
+    const double part = DailyModel::usualTurnover (share) * (1.3 + 1.1 * wander (model.seedOf (share), marginPart, bar.day));
     return std::floor (part * model.circulating (share, bar.day) * share.priceLevel);
 }
 

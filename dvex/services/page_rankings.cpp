@@ -148,7 +148,7 @@ std::vector<Event> eventsOf (Library& library, uint64_t kind, int days, uint64_t
 {
     const auto& exchange = library.exchange;
     const auto all = exchange.tradingDays();
-    auto day = std::upper_bound (all.begin(), all.end(), exchange.currentDay());
+    auto day = std::upper_bound (all.begin(), all.end(), exchange.now() - market::clock_times::close);   // told in the evening
     std::vector<Event> events;
     for (int i = 0; i < days && day != all.begin(); ++i)
     {
@@ -166,7 +166,7 @@ void executiveTrades (const Exchange& exchange, const std::string& kind, FigureT
     table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "变动", Kind::text }, { "均价", Kind::price }, { "金额", Kind::money } };
     const auto all = exchange.tradingDays();
     const auto today = std::upper_bound (all.begin(), all.end(), exchange.currentDay()) - all.begin() - 1;
-    auto trades = exchange.buyers().executiveTrades (all[static_cast<size_t> (std::max<std::ptrdiff_t> (0, today - (kind == "gg_new" ? 4 : 29)))], exchange.currentDay());
+    auto trades = exchange.buyers().executiveTrades (all[static_cast<size_t> (std::max<std::ptrdiff_t> (0, today - (kind == "gg_new" ? 4 : 29)))], exchange.now());
     if (kind != "gg_new")
     {
         const double sign = kind == "gg_buy" ? 1 : -1;
@@ -234,9 +234,15 @@ void forecasts (Library& library, const std::string& kind, FigureTable& table)
 void valuePool (Library& library, Today& today, FigureTable& table)
 {
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::number }, { "净资产收益率", Kind::share }, { "负债率", Kind::share } };
-    const auto cheap = today.choose (amount, [&] (size_t i) { return today[pe][i] > 0 && today[pe][i] < 25; });
-    for (const auto i : cheap)
-        if (const auto figures = library.exchange.financial (today.codes[i]); figures != nullptr && figures->roe > 3)
+    const auto fits = [&] (size_t i)
+    {
+        if (! (today[pe][i] > 0 && today[pe][i] < 25))
+            return false;
+        const auto figures = library.exchange.financial (today.codes[i]);
+        return figures != nullptr && figures->roe > 3;
+    };
+    for (const auto i : today.choose (amount, fits))
+        if (const auto figures = library.exchange.financial (today.codes[i]))
             table.rows.push_back (rowOf (today.exchange, today.codes[i], { today[last][i], today[changePercent][i], today[pe][i], figures->roe, figures->debtRatio }));
     table.note = "市盈率低于25，净资产收益率高于3%（本年累计）";
 }

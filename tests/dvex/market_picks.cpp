@@ -174,4 +174,22 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
         EXPECT_GT (employers.size(), 500u);
     }
 }
+
+// What is told of a day fits its trade, and is told when it has happened.
+TEST (MarketPicks, BuyersTakePartInTheTrade)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 09:20:00"));
+    for (const auto& code : allShares (exchange))
+    {
+        const auto bar = exchange.bars (code, 5, 1, exchange.currentDay(), Adjustment::none);
+        const auto holding = exchange.figures().newestHolding (code);
+        if (holding && ! bar.empty() && bar[0].time == parseTime ("2024-05-09"))
+        {
+            EXPECT_LT (std::abs (holding->bought), 0.4 * static_cast<double> (bar[0].volume)) << code;
+        }
+    }
+    const auto trades = exchange.buyers().executiveTrades (parseTime ("2024-05-08"), exchange.now());
+    ASSERT_FALSE (trades.empty());
+    EXPECT_EQ (trades.front().day, parseTime ("2024-05-09"));
+}
 }
