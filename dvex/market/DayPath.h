@@ -123,7 +123,7 @@ private:
 class FlowCursor
 {
 public:
-    explicit FlowCursor (const Flows& day = {});
+    explicit FlowCursor (const Flows& day = {}, int upperLimit = 0, int lowerLimit = 0);
     void  add (const Minute& minute, int firstPrice, uint64_t random);   // the next minute
     const Flows& soFar() const { return done; }
     const Flows& latest() const { return last; }                         // of the minute added last
@@ -133,6 +133,7 @@ public:
 private:
     Flows rest {}, done {}, last {};
     int64_t restSum = 0, bought = 0, lastBought = 0;
+    int up = 0, down = 0;                                // 0: none
 };
 
 } // namespace market

@@ -237,7 +237,7 @@ void PathView::trades (int minute, SlotTrades& out) const
     }
 }
 
-FlowCursor::FlowCursor (const Flows& day) : rest (day)
+FlowCursor::FlowCursor (const Flows& day, int upperLimit, int lowerLimit) : rest (day), up (upperLimit), down (lowerLimit)
 {
     for (const auto part : day)
         restSum += part;
@@ -280,6 +280,11 @@ void FlowCursor::add (const Minute& minute, int firstPrice, uint64_t random)
         lastBought = std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots
             * (static_cast<double> (in) / static_cast<double> (amount)) + 0.5));
     }
+    // Nobody sells at the upper limit, nobody buys at the lower one: each trade takes an order of the queue.
+    if (minute.low == up)
+        lastBought = 0;
+    else if (minute.high == down)
+        lastBought = minute.lots;
     bought += lastBought;
 }
 

@@ -235,7 +235,7 @@ void ShareDays::begin (State& state, const Share& share, int day) const
             facts.net9Days = net;
     }
     facts.lotsPerMinute = counted > 0 ? lots / counted / (minutesPerDay - 1) : 0;
-    state.flows = FlowCursor (model.flowsOf (share, facts.bar));
+    state.flows = flowCursor (share, facts.bar);
     state.flowMinute = 0;
 }
 
@@ -278,7 +278,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     const bool withFlows = (parts & flows) != 0;
     if (withFlows && state.flowMinute > progress.minute)
     {
-        state.flows = FlowCursor (model.flowsOf (share, state.facts.bar));
+        state.flows = flowCursor (share, state.facts.bar);
         state.flowMinute = 0;
     }
     DayPath scratch;
@@ -418,7 +418,7 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
     facts.bar = traded.bar;
     state.settled = traded.path;
     state.rewind();
-    state.flows = FlowCursor (traded.flows);
+    state.flows = FlowCursor (traded.flows, facts.bar.up, facts.bar.down);
     state.flowMinute = 0;
     model.settle (share, std::move (traded));
     ++outsideTrades;

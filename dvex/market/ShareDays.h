@@ -61,7 +61,7 @@ public:
     const IntradayShape& shape (int day) const;
 
     // The flows of any day, minute by minute: add each minute with its key.
-    FlowCursor flowCursor (const Share& share, const DayBar& bar) const { return FlowCursor (model.flowsOf (share, bar)); }
+    FlowCursor flowCursor (const Share& share, const DayBar& bar) const { return FlowCursor (model.flowsOf (share, bar), bar.up, bar.down); }
     uint64_t   flowKey (const Share& share, int day, int minute) const;
 
     // A trade from outside. False when the share doesn't trade at that price today.

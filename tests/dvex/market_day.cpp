@@ -108,8 +108,12 @@ TEST (MarketDay, LimitsHold)
                     continue;
                 ++held;
                 ++(exchange.now() % 86400 < 4 * 3600 ? early : late);   // noon in Beijing
-                const auto orders = exchange.moment (codes[i]).orders;
+                const auto [quote, flows, orders, clears] = exchange.moment (codes[i]);
                 EXPECT_EQ (orders.ask[0], 0) << codes[i];
+                if (quote.low == quote.high)
+                {
+                    EXPECT_EQ (quote.outer, 0) << codes[i] << ": nobody sold there";
+                }
                 EXPECT_GT (orders.bidVolume[0], orders.bidVolume[1]) << codes[i];
             }
         }
