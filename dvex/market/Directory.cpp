@@ -193,7 +193,7 @@ void Directory::makeShares()
             while (! isSpecial && ! isListedOn (range.board, industries[static_cast<size_t> (industry)]))
                 industry = pickByWeight (industries, random);
             const auto& business = industries[static_cast<size_t> (industry)];
-            share.st = range.board == Board::main && (code == "SH600950" || (! isSpecial && random.below (100) < 4));
+            share.st = range.board == Board::main && (code == "SH600950" || (! isSpecial && random.below (100) < 4 && business.business != finance));
             share.limitPercent = range.board == Board::star || range.board == Board::chiNext ? 20 : share.st ? 5 : 10;
             share.priceLevel = 13 * (0.5 + business.earnings / 50) * exponential (0.6 * random.bell());
             // Among its like; the leaders stand far above, most of all where the state runs the business.

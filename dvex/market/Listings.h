@@ -10,8 +10,10 @@ namespace market
 // The broad kinds of business that industries and concepts belong to, one bit each.
 enum Business : unsigned
 {
-    finance = 1, technology = 2, medicine = 4, energy = 8, consumer = 16, material = 32, machinery = 64, building = 128, transport = 256,
-    farming = 512, everyBusiness = 1023
+    finance = 1, technology = 2, medicine = 4, material = 8, machinery = 16, building = 32, transport = 64, farming = 128,
+    fuel = 0x100, power = 0x200, newEnergy = 0x400, energy = fuel | power | newEnergy,
+    food = 0x800, household = 0x1000, media = 0x2000, retail = 0x4000,                   // retail: hotels, too
+    everyBusiness = 0x7fff
 };
 
 struct Industry
