@@ -68,8 +68,8 @@ bool StatusComponent::offerKey (const juce::KeyPress& key)
     if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || character >= 128 || ! juce::CharacterFunctions::isLetterOrDigit (character))
         return false;
     editor.grabKeyboardFocus();
-    editor.setText (juce::String::charToString (character));
-    editor.moveCaretToEnd();
+    editor.selectAll();
+    editor.insertTextAtCaret (juce::String::charToString (character));   // setText would come again later, over what is typed next
     return true;
 }
 
