@@ -13,6 +13,7 @@
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -51,7 +52,7 @@ void showLastResult()
     if (rows.empty())
         return void (showInfoTip ("没有上次选股结果"_s));
     CLastSelectStockResult table (rows);
-    runComponentInDialog (table, "基本面选股结果"_s, { 360, 400 });
+    runUserDialog (table, "基本面选股结果"_s, { 360, 400 });
 }
 
 const ResultKind& findKind (int kind)

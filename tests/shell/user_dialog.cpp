@@ -20,4 +20,7 @@ TEST_F (ShellTest, DialogsOfAUserEndWithHim)
     });
     EXPECT_EQ (runUserDialog (content, "a"), dialogCancel);
     EXPECT_TRUE (waited) << "his own new login leaves it open";
+
+    juce::MessageManager::callAsync ([&] { signIn ("third"); });
+    EXPECT_EQ (showQZMessageBox ("a", "b", true), dialogCancel) << "nor does the next user answer a question";
 }

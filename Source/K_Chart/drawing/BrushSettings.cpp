@@ -5,6 +5,7 @@
 #include "constants/Labels.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -97,5 +98,5 @@ private:
 void showBrushSettings (Brush& brush)
 {
     Set_Brush settings (brush);
-    runComponentInDialog (settings, "画线设置"_s, { 300, 200 });
+    runUserDialog (settings, "画线设置"_s, { 300, 200 });
 }
