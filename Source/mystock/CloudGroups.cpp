@@ -197,10 +197,15 @@ void CloudGroups::pushArrived (const std::string& json)
     juce::StringArray path;
     path.addTokens (push.path, "/\\ ", {});
     path.removeEmptyStrings();
-    if (push.kind == NodePush::none || ! listRead || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
-        return;                                          // before the list: it is in there
+    if (push.kind == NodePush::none || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
+        return;
 
     const auto serverName = path[path.size() - 1];
+    if (const auto* entry = findOnServer (serverName); ! listRead || (wasAnsweredLately() && (entry == nullptr || entry->id != sending)))
+        listDoubtful = true;                             // nobody knows which came later at the server
+    if (! listRead)
+        return;
+
     if (push.kind == NodePush::deleted)
         removeHere (serverName);
     else
@@ -208,6 +213,12 @@ void CloudGroups::pushArrived (const std::string& json)
     onChanged (groups);
     sendNext();
     storeUnsent();
+}
+
+bool CloudGroups::wasAnsweredLately() const
+{
+    constexpr juce::uint32 slowestPush = 10'000;         // milliseconds
+    return juce::Time::getMillisecondCounter() - answeredAt < slowestPush;
 }
 
 // The server has these codes in a group: they come together with what was changed here.
@@ -390,13 +401,14 @@ void CloudGroups::answered (bool accepted)
     const auto entry = std::find_if (known.begin(), known.end(), [this] (const Known& k) { return k.id == sending; });
     const auto sent = std::exchange (entry->sent, {});
     sending = 0;
+    answeredAt = juce::Time::getMillisecondCounter();
     entry->refused = ! accepted;
     if (accepted && ! entry->overtaken)
         entry->there = sent;
     else if (accepted)
     {
         entry->there.name = sent.name;
-        listDoubtful = sent.name.isEmpty();              // deleted here, changed there
+        listDoubtful = listDoubtful || sent.name.isEmpty();                      // deleted here, changed there
     }
     forgetDeleted();
     sendNext();

@@ -44,6 +44,7 @@ private:
     void listArrived (const std::string& json);
     void findLostAnswers (const juce::NamedValueSet& list);
     void pushArrived (const std::string& json);
+    bool wasAnsweredLately() const;                      // a push may have been sent before that answer
     juce::String join (const juce::String& serverName, const juce::StringArray& codes);      // how it is called here; empty: deleted
     void removeHere (const juce::String& serverName);
 
@@ -68,6 +69,7 @@ private:
     std::vector<Known> known;
     int lastId = 0;
     int  sending = 0;                                    // the id of the group whose request is on its way
+    juce::uint32 answeredAt = 0;                         // the last request, on the toolkit's clock
     bool listRead = false;
     bool listDoubtful = false;                           // read again before the next request
     bool answerLost = false;                             // its request may have been carried out after the list was read: once all is sent, it is read again

@@ -186,6 +186,20 @@ TEST_F (WatchLists_, AnyOrderOfChangesReachesTheServer)
     }
 }
 
+// Another device deleted a group just before it was written anew from here, and its message comes last.
+TEST_F (WatchLists_, AMessageOvertakenByALaterChangeLosesNothing)
+{
+    manager().createGroup (GroupName ("甲"_s));
+    manager().addStock ("SH600000", GroupName ("甲"_s));
+    const auto wanted = "自选股=;甲=SH600000"_s;
+    ASSERT_TRUE (waitUntil ([&] { return onServer ("10004") == wanted; }));
+    runMessageLoop (100);                                // the answer has come, too
+    control (R"(push zxg 10004 '{"code":1102,"data":{"success":true,"nodePath":"/10004/OptionalStock/甲","nodeContent":""}}')");
+    ASSERT_TRUE (waitUntil ([&] { return here() != wanted; }));
+    EXPECT_TRUE (waitUntil ([&] { return here() == wanted; })) << here();
+    EXPECT_EQ (onServer ("10004"), wanted);
+}
+
 TEST_F (WatchLists_, BothSidesOfALostConnectionAreJoined)
 {
     manager().addStocks ({ "SH600000", "SZ000001" }, own);
