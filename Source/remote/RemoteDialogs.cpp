@@ -87,16 +87,19 @@ public:
 //======================================================================================================================
 void ConsentButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    if (! firstSeen && platform::DesktopWindows::isOpen (*this))
-        firstSeen = juce::Time::getMillisecondCounter();
+    if (! quietSince && platform::DesktopWindows::isOpen (*this))
+        quietSince = juce::Time::getMillisecondCounter();
     GradientHvButton::paintButton (g, over, down);
 }
 
 void ConsentButton::mouseDown (const juce::MouseEvent& event)
 {
-    pressCounts = firstSeen && juce::Time::getMillisecondCounter() - *firstSeen >= strayClickTime;
+    const auto now = juce::Time::getMillisecondCounter();
+    pressCounts = quietSince && now - *quietSince >= strayClickTime;
     if (pressCounts)
         GradientHvButton::mouseDown (event);
+    else if (quietSince)
+        quietSince = now;                                // the rest of a double click, or of clicks through a list, is no yes either
 }
 
 void ConsentButton::mouseDrag (const juce::MouseEvent& event)

@@ -19,7 +19,7 @@ public:
     void mouseUp (const juce::MouseEvent& event) override;
 
 private:
-    std::optional<juce::uint32> firstSeen;
+    std::optional<juce::uint32> quietSince;              // seen, and not clicked too early
     bool pressCounts = false;
 };
 
