@@ -197,15 +197,12 @@ void CloudGroups::pushArrived (const std::string& json)
     juce::StringArray path;
     path.addTokens (push.path, "/\\ ", {});
     path.removeEmptyStrings();
-    if (push.kind == NodePush::none || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
-        return;
+    if (push.kind == NodePush::none || ! listRead || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
+        return;                                          // before the list: it is in there
 
     const auto serverName = path[path.size() - 1];
-    if (const auto* entry = findOnServer (serverName); ! listRead || (wasAnsweredLately() && (entry == nullptr || entry->id != sending)))
-        listDoubtful = true;                             // nobody knows which came later at the server
-    if (! listRead)
-        return;
-
+    if (const auto* entry = findOnServer (serverName); wasAnsweredLately() && (entry == nullptr || entry->id != sending))
+        startTimer (2000);                               // nobody knows which came later at the server: it is asked once no more come
     if (push.kind == NodePush::deleted)
         removeHere (serverName);
     else
@@ -213,6 +210,12 @@ void CloudGroups::pushArrived (const std::string& json)
     onChanged (groups);
     sendNext();
     storeUnsent();
+}
+
+void CloudGroups::timerCallback()
+{
+    stopTimer();
+    readAgain();
 }
 
 bool CloudGroups::wasAnsweredLately() const

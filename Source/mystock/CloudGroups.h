@@ -9,7 +9,7 @@
 #include "QZ_Common/Renewal.h"
 #include "mystock/MyStockGroup.h"
 
-class CloudGroups
+class CloudGroups final : private juce::Timer
 {
 public:
     using Groups = std::vector<MyStockGroup>;
@@ -17,7 +17,7 @@ public:
     // `groups` is the local copy; changes that the server hasn't confirmed are put back into it. `onChanged` gets the groups
     // whenever the server or another device changed them.
     CloudGroups (const juce::String& userId, Groups& groups, std::function<void (const Groups&)> onChanged);
-    ~CloudGroups();
+    ~CloudGroups() override;
 
     void renamed (const GroupName& oldName, const GroupName& newName);           // before the change is told
     void changed (const Groups& groups);                                         // by the user of this program
@@ -44,10 +44,12 @@ private:
     void listArrived (const std::string& json);
     void findLostAnswers (const juce::NamedValueSet& list);
     void pushArrived (const std::string& json);
+    void timerCallback() override;
     bool wasAnsweredLately() const;                      // a push may have been sent before that answer
     juce::String join (const juce::String& serverName, const juce::StringArray& codes);      // how it is called here; empty: deleted
     void removeHere (const juce::String& serverName);
 
+    void readAgain() { listDoubtful = true; sendNext(); }
     void sendNext();
     bool sendDeletion();
     bool sendName();
@@ -75,7 +77,7 @@ private:
     bool answerLost = false;                             // its request may have been carried out after the list was read: once all is sent, it is read again
     int  connection = 0;                                 // answers to earlier ones are void
     Renewal renewal { [this] { start(); } };
-    Renewal refusedAgain { [this] { listDoubtful = true; sendNext(); } };
+    Renewal refusedAgain { [this] { readAgain(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CloudGroups)
     JUCE_DECLARE_NON_COPYABLE (CloudGroups)
