@@ -299,6 +299,7 @@ void MainContentComponent::followSignIns()
 
 void MainContentComponent::onSignedInElsewhere()
 {
+    signInFeed = nullptr;                                // said once; whoever is in afterwards is followed anew
     const SafePointer self (this);
     const bool again = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
     if (self == nullptr)
