@@ -199,6 +199,7 @@ void Directory::makeShares()
             // Among its like; the leaders stand far above, most of all where the state runs the business.
             const double place = std::min (random.bell(), 2.3);
             double value = 1e8 * business.value * range.size * exponential (place < 0 ? 0.65 * place : place * ((business.value > 120 ? 1.1 : 0.85) + 0.15 * place));
+            value = std::min (value, 2e12);                  // no company is worth more
             if (range.board == Board::star)
                 share.priceLevel *= 1.7;
             if (share.st)
