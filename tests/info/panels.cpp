@@ -1,5 +1,6 @@
 // What every panel has to cope with.
 #include "info/Carousel.h"
+#include "info/StatusBar.h"
 #include "tests/info/Info.h"
 
 class InfoPanels : public InfoTest {};
@@ -18,4 +19,17 @@ TEST_F (InfoPanels, CloseWhileAnswersAreOnTheirWay)
         }
     runMessageLoop (200);                                // what comes too late reaches nobody
     EXPECT_EQ (countSubscriptions ("zbjkc"), 0);
+}
+
+TEST_F (InfoPanels, TheSearchFieldKeepsWhatIsTypedRightAfterTheFirstKey)
+{
+    StatusComponent bar;
+    bar.setBounds (0, 0, 1280, 46);
+    bar.addToDesktop (0);
+    bar.setVisible (true);
+    runMessageLoop (50);
+    EXPECT_TRUE (bar.offerKey (juce::KeyPress ('6', {}, '6')));
+    MyEditor::statusSearchEditor->insertTextAtCaret ("0");
+    runMessageLoop (50);
+    EXPECT_EQ (MyEditor::statusSearchEditor->getText(), "60");
 }
