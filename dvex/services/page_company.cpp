@@ -28,9 +28,6 @@ double averageOf (const std::vector<v1::HisQuote>& bars, size_t count, double v1
     return used > 0 ? sum / static_cast<double> (used) : 0;
 }
 
-// Before the day's first trade no share has a price; afterwards those without one are suspended.
-bool hasTraded (const Exchange& exchange) { return ! exchange.moment ("SH000001").timeToClear; }
-
 json::Value stockCard (const Exchange& exchange, const std::string& code)
 {
     const auto quote = exchange.moment (code).quote;
@@ -59,7 +56,7 @@ json::Value makeCompany (Library& library, const std::string& code)
     json::Object company { { "code", info->code }, { "name", info->name }, { "index", info->isIndex() }, { "board", info->isSciTechInno() ? "科创板" : info->code.starts_with ("SZ3") ? "创业板" : info->type == 10 ? "B股" : "主板" },
                            { "blocks", blocks }, { "years", years }, { "dividends", dividends }, { "members", members } };
     const auto quote = exchange.moment (info->code).quote;
-    company.add ("traded", hasTraded (exchange)).add ("totalShares", quote.totalShares).add ("circulatingShares", quote.circulatingShares).add ("totalValue", quote.totalValue)
+    company.add ("totalShares", quote.totalShares).add ("circulatingShares", quote.circulatingShares).add ("totalValue", quote.totalValue)
            .add ("rising", quote.rising).add ("falling", quote.falling);
     if (const auto f = exchange.financial (info->code))
     {
@@ -78,7 +75,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     const auto bars = info == nullptr ? std::vector<v1::HisQuote>() : exchange.bars (info->code, 5, 60, exchange.now() + market::secondsPerDay, market::Adjustment::forward);
     if (info == nullptr)
         return json::Object();
-    json::Object result { { "code", info->code }, { "name", info->name }, { "traded", hasTraded (exchange) } };
+    json::Object result { { "code", info->code }, { "name", info->name } };
     if (bars.size() < 20)
         return result.add ("short", true);
 

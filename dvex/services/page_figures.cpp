@@ -100,11 +100,17 @@ static json::Value makeWeChatUsers (Library& library)
     return library.codes.listWeChat();
 }
 
+// traded: before the day's first trade no share has a price; afterwards those without one are suspended.
+static json::Value makeClock (const market::Exchange& exchange)
+{
+    return json::Object { { "now", market::timeText (exchange.now()) }, { "traded", ! exchange.moment ("SH000001").timeToClear } };
+}
+
 std::string answerFigures (Library& library, const std::string& name, const Fields& fields)
 {
     if (name == "articles")   return makeArticles (library, fields).text;
     if (name == "article")    return makeArticle (library, fields).text;
-    if (name == "clock")      return json::Object { { "now", market::timeText (library.exchange.now()) } }.text();
+    if (name == "clock")      return makeClock (library.exchange).text;
     if (name == "calendar")   return makeCalendar (library, fields).text;
     if (name == "rank")       return makeRanking (library, fieldOf (fields, "kind")).toJson().text;
     if (name == "signal")     return makeSignal (library, fieldOf (fields, "name")).text;

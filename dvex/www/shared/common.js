@@ -145,19 +145,30 @@ async function showArticle (id)
                                                               : make ('a', { onclick: () => client.toTimePage (article.code) }, '查看 ' + article.name))))
 }
 
-// The price of one security, live. traded: today's trading has begun.
-function livePrice (code, traded)
+// The price of one security, live. Without one it is suspended, or the day's trading has yet to begin.
+function livePrice (code)
 {
     const last = make ('span', { class: 'big' }, '--'), change = make ('span', {}, '')
+    let price = 0, later
+    async function explain()
+    {
+        const { traded } = await figures ('clock')
+        if (price)
+            return
+        last.textContent = traded ? '停牌' : '--'
+        clearTimeout (later)
+        later = setTimeout (explain, 20000)
+    }
     window.getHQdata = text =>
     {
         const quote = JSON.parse (text)
         if (quote.StockCode != code)
             return
+        price = quote.ZuiXinJia
         last.className = 'big ' + toneOf (quote.ZhangDie)
         change.className = toneOf (quote.ZhangDie)
-        last.textContent = quote.ZuiXinJia ? quote.ZuiXinJia.toFixed (2) : traded ? '停牌' : '--'
-        change.textContent = quote.ZuiXinJia ? (quote.ZhangDie > 0 ? '+' : '') + quote.ZhangDie.toFixed (2) + '　' + percent (quote.ZhangFu) : ''
+        change.textContent = price ? (quote.ZhangDie > 0 ? '+' : '') + quote.ZhangDie.toFixed (2) + '　' + percent (quote.ZhangFu) : ''
+        price ? last.textContent = price.toFixed (2) : explain()
     }
     client.registerQuotation && client.registerQuotation (code)
     return make ('div', { class: 'row' }, last, change)
