@@ -34,6 +34,11 @@ constexpr const char* words = R"words(
 "There's already a file called: FLNM" = "已有同名文件：FLNM"
 "Are you sure you want to overwrite it?" = "确定要替换它吗？"
 "Overwrite" = "替换"
+
+"red" = "红"
+"green" = "绿"
+"blue" = "蓝"
+"alpha" = "不透明"
 )words";
 
 void translateToolkit() { juce::LocalisedStrings::setCurrentMappings (new juce::LocalisedStrings (juce::String::fromUTF8 (words), false)); }

@@ -35,6 +35,7 @@ void ColorButton::clicked()
 {
     auto selector = std::make_unique<juce::ColourSelector>();
     selector->setColour (juce::ColourSelector::backgroundColourId, juce::Colours::transparentBlack);
+    selector->setColour (juce::ColourSelector::labelTextColourId, juce::Colours::white);               // on the call-out's dark ground
     selector->setSize (200, 250);
     selector->setCurrentColour (colour.isTransparent() ? colour.withAlpha (1.0f) : colour, juce::dontSendNotification);       // what is chosen from here can be seen
     selector->addChangeListener (this);
