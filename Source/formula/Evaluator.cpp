@@ -258,6 +258,13 @@ int Evaluator::toIndex (double number)
     return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) - 1 : -1;
 }
 
+size_t Evaluator::checkElement (const Variable& array, int index)
+{
+    if (index < 0 || static_cast<size_t> (index) >= (array.value.isText() ? array.texts.size() : array.numbers.size()))
+        throw Failure { outOfRange };
+    return static_cast<size_t> (index);
+}
+
 void Evaluator::loadVariable (const Instruction& instruction)
 {
     auto& variable = getVariable (instruction.index(), false);
@@ -268,12 +275,10 @@ void Evaluator::loadVariable (const Instruction& instruction)
     const int index = toIndex (popNumber());
     if (variable.isArray)
     {
-        const bool isText = variable.value.isText();
-        if (index < 0 || static_cast<size_t> (index) >= (isText ? variable.texts.size() : variable.numbers.size()))
-            throw Failure { outOfRange };
-        if (isText)
-            return push (variable.texts[static_cast<size_t> (index)]);
-        return push (variable.numbers[static_cast<size_t> (index)]);
+        const auto element = checkElement (variable, index);
+        if (variable.value.isText())
+            return push (variable.texts[element]);
+        return push (variable.numbers[element]);
     }
     if (! variable.value.isSeries())
         return push (0.0);
@@ -308,13 +313,11 @@ void Evaluator::storeElement (Variable& variable)
     const int index = toIndex (popNumber());
     if (variable.isArray)
     {
-        const bool isText = variable.value.isText();
-        if (index < 0 || static_cast<size_t> (index) >= (isText ? variable.texts.size() : variable.numbers.size()))
-            throw Failure { outOfRange };
-        if (isText)
-            variable.texts[static_cast<size_t> (index)] = value.text;
+        const auto element = checkElement (variable, index);
+        if (variable.value.isText())
+            variable.texts[element] = value.text;
         else
-            variable.numbers[static_cast<size_t> (index)] = value.number;
+            variable.numbers[element] = value.number;
         return;
     }
 

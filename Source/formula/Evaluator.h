@@ -87,6 +87,7 @@ private:
     void declareArray (const Instruction& instruction);
     void fillArray (const Instruction& instruction);
     static int toIndex (double number);
+    static size_t checkElement (const Variable& array, int index);
 
     // Series
     Series makeSeries();                              // of the bar count, not valid yet
