@@ -315,7 +315,10 @@ private:
         const auto edited = rows[(size_t) row];
         panel = nullptr;
         if (edited->id == textNote)
+        {
             panel = std::make_unique<Set_TextDialog> (*edited);
+            panel->setExplicitFocusOrder (1);            // its text gets the window's keyboard, not the list
+        }
         else
             panel = std::make_unique<LineStylePanel> (*edited);
         panel->onChange = [this, edited]
