@@ -1,5 +1,4 @@
 """The K-line chart as its user leaves it and finds it again."""
-import time
 import unittest
 
 from program_case import ProgramCase
@@ -11,9 +10,7 @@ class Chart(ProgramCase):
     def open_chart(self, **options):
         self.open_program(**options)
         self.enter_as_visitor()
-        time.sleep(2)                                    # the first search finds nothing while the pages still load
         self.desktop.type("600000")
-        time.sleep(0.5)
         self.desktop.key("Return")
         self.expect_equal(lambda: self.registered("IMinStock"), ["SH600000"])
         self.desktop.key("F5")                           # from the minutes to the bars
