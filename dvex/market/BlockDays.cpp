@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "Calendar.h"
 #include "Parts.h"
@@ -97,6 +98,7 @@ void BlockDays::begin (State& state, int block, int day) const
     std::array<DayFacts::Past, 3> past;
     const double size = sizeOf (block);
     state.minutes.clear();
+    state.runningMinute = -1;
     state.flows.clear();
     state.latest = nullptr;
     state.latestAt = { -1, 0 };
@@ -126,33 +128,10 @@ void BlockDays::begin (State& state, int block, int day) const
     state.close5Days = levelOf (past[2]);
 }
 
-namespace
-{
-// What members add to some minutes of their block. Whole numbers, so that the order of adding doesn't matter.
-struct MinuteSums
-{
-    explicit MinuteSums (size_t count) : values (count), even (count), volume (count), amount (count) {}
-
-    void operator+= (const MinuteSums& other)
-    {
-        for (size_t m = 0; m < values.size(); ++m)
-        {
-            for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-                values[m][slot] += other.values[m][slot];
-            even[m] += other.even[m];
-            volume[m] += other.volume[m];
-            amount[m] += other.amount[m];
-        }
-    }
-
-    std::vector<std::array<int64_t, slotsPerMinute>> values;
-    std::vector<int64_t> even, volume, amount;
-};
 constexpr int64_t evenScale = 100000000;
-} // namespace
 
-// Appends the minutes from `first` to `last`; the last one has seen `slots` slots.
-void BlockDays::addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const
+// The minutes from `first` to `last`. Of a single one that runs, volume and amount aren't known yet.
+MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, bool running) const
 {
     const auto count = static_cast<size_t> (last - first + 1);
     const auto addMember = [&] (const State::Member& member, ShareDays::Part& part, MinuteSums& sums)
@@ -172,7 +151,7 @@ void BlockDays::addMinutes (State& state, int day, int first, int last, int slot
         {
             const int64_t amountBefore = amount;
             amount += path[m].amount;
-            if (m >= first && (m < last || slots == slotsPerMinute))
+            if (m >= first && ! running)
             {
                 sums.volume[static_cast<size_t> (m - first)] += member.scale.shares (path[m].lots);
                 sums.amount[static_cast<size_t> (m - first)] += member.scale.wholeYuan (amount) - member.scale.wholeYuan (amountBefore);
@@ -193,23 +172,25 @@ void BlockDays::addMinutes (State& state, int day, int first, int last, int slot
         for (int m = first; m <= last; ++m)
         {
             const auto at = static_cast<size_t> (m - first);
-            const int seen = m == last ? slots : slotsPerMinute;
             if (! member.traded || member.fixed || path[m].lots == 0)
                 prices.fill (0);
             else
                 path.prices (m, prices);
             for (size_t i = 0; i < slotsPerMinute; ++i)
             {
-                if (prices[i] != 0 && static_cast<int> (i) < seen)
+                if (prices[i] != 0)
                     price = prices[i];
                 sums.values[at][i] += member.weight * price;
+                if (running)
+                    sums.even[i] += evenScale * price / member.reference;
             }
-            sums.even[at] += evenScale * price / member.reference;
+            if (! running)
+                sums.even[at] += evenScale * price / member.reference;
         }
     };
 
     const auto& members = state.members;
-    std::vector<MinuteSums> parts (members.size() * count > 20000 ? partsOfWork : 1, MinuteSums (count));
+    std::vector<MinuteSums> parts (members.size() * count > 20000 ? partsOfWork : 1, MinuteSums (count, running));
     const auto work = [&] (size_t part, size_t begin, size_t end)
     {
         ShareDays::Part buffer;
@@ -220,32 +201,9 @@ void BlockDays::addMinutes (State& state, int day, int first, int last, int slot
         work (0, 0, members.size());
     else
         inParts (members.size(), work);
-    auto& sums = parts[0];
     for (size_t i = 1; i < parts.size(); ++i)
-        sums += parts[i];
-
-    const auto start = out.size();
-    out.resize (start + count);
-    for (size_t at = 0; at < count; ++at)
-    {
-        auto& minute = out[start + at];
-        const int m = first + static_cast<int> (at);
-        const auto seen = static_cast<size_t> (m == last ? std::max (1, slots) : slotsPerMinute);
-        const auto pointsAt = [&] (size_t slot) { return state.pointsOf (sums.values[at][slot]); };
-        minute.volume = sums.volume[at];
-        minute.amount = sums.amount[at];
-        minute.last = pointsAt (seen - 1);
-        minute.high = minute.low = minute.last;
-        // The auction has one price; later minutes also count what they begin with.
-        for (size_t slot = m == 0 ? slotsPerMinute - 1 : 0; slot < seen; ++slot)
-        {
-            minute.high = std::max (minute.high, pointsAt (slot));
-            minute.low = std::min (minute.low, pointsAt (slot));
-        }
-        const double even = static_cast<double> (sums.even[at]) / evenScale
-                          / static_cast<double> (std::max<size_t> (1, members.size()));
-        minute.evenLast = static_cast<int> (state.previousClose * even + 0.5);
-    }
+        parts[0] += parts[i];
+    return std::move (parts[0]);
 }
 
 std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
@@ -299,12 +257,39 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
     std::lock_guard lock (state.mutex);
     if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
         begin (state, block, day);
-    const int over = static_cast<int> (state.minutes.size());
-    if (over < progress.minute)
-        addMinutes (state, day, over, progress.minute - 1, slotsPerMinute, state.minutes);
+    const auto minuteOf = [&] (const MinuteSums& sums, size_t at, int m, size_t seen, int64_t evenSum)
+    {
+        BlockMinute minute;
+        const auto pointsAt = [&] (size_t slot) { return state.pointsOf (sums.values[at][slot]); };
+        minute.volume = sums.volume[at];
+        minute.amount = sums.amount[at];
+        minute.last = pointsAt (seen - 1);
+        minute.high = minute.low = minute.last;
+        // The auction has one price; later minutes also count what they begin with.
+        for (size_t slot = m == 0 ? slotsPerMinute - 1 : 0; slot < seen; ++slot)
+        {
+            minute.high = std::max (minute.high, pointsAt (slot));
+            minute.low = std::min (minute.low, pointsAt (slot));
+        }
+        const double even = static_cast<double> (evenSum) / evenScale / static_cast<double> (std::max<size_t> (1, state.members.size()));
+        minute.evenLast = static_cast<int> (state.previousClose * even + 0.5);
+        return minute;
+    };
+
+    if (const int over = static_cast<int> (state.minutes.size()); over < progress.minute)
+    {
+        const auto sums = sumUp (state, day, over, progress.minute - 1, false);
+        for (size_t at = 0; at < sums.values.size(); ++at)
+            state.minutes.push_back (minuteOf (sums, at, over + static_cast<int> (at), slotsPerMinute, sums.even[at]));
+    }
     std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + progress.minute);
     if (progress.minute < minutesPerDay && progress.slots > 0)
-        addMinutes (state, day, progress.minute, progress.minute, progress.slots, result);
+    {
+        if (std::exchange (state.runningMinute, progress.minute) != progress.minute)
+            state.running = sumUp (state, day, progress.minute, progress.minute, true);
+        const auto seen = static_cast<size_t> (progress.slots);
+        result.push_back (minuteOf (state.running, 0, progress.minute, seen, state.running.even[seen - 1]));
+    }
     return result;
 }
 

@@ -41,6 +41,8 @@ struct FullDay
     std::vector<Flows> flows;             // up to the end of each minute
 };
 
+struct MinuteSums;
+
 struct BlockDay
 {
     DayBar bar;
@@ -84,8 +86,8 @@ private:
     struct Past;
     const BlockDays& pastBlocks (int day) const;
     void   begin (State& state, int block, int day) const;
-    void   addMinutes (State& state, int day, int first, int last, int slots, std::vector<BlockMinute>& out) const;
-    std::vector<BlockDay> compute (int block, int first, int last) const;
+    MinuteSums  sumUp (const State& state, int day, int first, int last, bool running) const;
+    std::vector<BlockDay> compute (int block, int first, int last, bool levelsOnly = false) const;
     std::pair<int, int> rangeOf (int block, int day) const;                     // highest and lowest points of a day that is over
     void   findRanges (int block, std::span<BlockDay> days, bool ofAll) const;
     void   completeRanges (State& state, int block, int from, int to, int present) const;

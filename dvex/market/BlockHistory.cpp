@@ -63,7 +63,7 @@ struct BlockDays::Sums
     std::vector<double>  paid;            // weight of the dividends that left the value on that day
 };
 
-std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
+std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool levelsOnly) const
 {
     const auto& members = directory.memberShares (block);
     const auto count = static_cast<size_t> (last - first + 1);
@@ -76,7 +76,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
         for (size_t m = part * partSize; m < std::min (members.size(), (part + 1) * partSize); ++m)
         {
             const auto& share = directory.shares()[static_cast<size_t> (members[m])];
-            const auto bars = model.days (share, first, last);
+            const auto bars = model.days (share, first, last, levelsOnly ? DailyModel::Whole::none : DailyModel::Whole::all);
             const auto capitalBefore = model.capital (share, first - 1);
             const auto events = model.exRights (share, first, last);
             auto event = events.begin();
@@ -112,7 +112,7 @@ std::vector<BlockDay> BlockDays::compute (int block, int first, int last) const
                 sums.value[at] += value;
                 sums.open[at] += bar.traded ? capital * bar.scale.price (bar.open) : value;
                 i = at + 1;
-                if (! bar.traded)
+                if (! bar.traded || levelsOnly)
                     continue;
                 sums.volume[at] += bar.scale.shares (bar.lots);
                 sums.amount[at] += bar.scale.wholeYuan (bar.amount);
@@ -375,7 +375,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
 std::vector<double> BlockDays::changes (int block, int first, int last) const
 {
     std::vector<double> changes;
-    for (const auto& day : compute (block, first - 1, last))         // the first one only to be compared with
+    for (const auto& day : compute (block, first - 1, last, true))   // the first one only to be compared with
         changes.push_back (day.bar.change());
     changes.erase (changes.begin());
     return changes;

@@ -1,6 +1,7 @@
 // What is kept of a block that somebody looks at.
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <map>
 
@@ -13,6 +14,30 @@ constexpr int weightSteps = 10000;
 inline int64_t weightOf (double circulating, const Scale& scale) { return static_cast<int64_t> (circulating) * (weightSteps / scale.steps); }
 
 inline int hundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
+
+// What members add to some minutes of their block. Whole numbers, so that the order of adding doesn't matter.
+struct MinuteSums
+{
+    MinuteSums() = default;
+    MinuteSums (size_t count, bool running) : values (count), even (running ? slotsPerMinute : count), volume (count), amount (count) {}
+
+    void operator+= (const MinuteSums& other)
+    {
+        for (size_t m = 0; m < values.size(); ++m)
+        {
+            for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+                values[m][slot] += other.values[m][slot];
+            volume[m] += other.volume[m];
+            amount[m] += other.amount[m];
+        }
+        for (size_t i = 0; i < even.size(); ++i)
+            even[i] += other.even[i];
+    }
+
+    std::vector<std::array<int64_t, slotsPerMinute>> values;
+    std::vector<int64_t> even;            // after each minute; in one that runs after each slot
+    std::vector<int64_t> volume, amount;
+};
 
 struct BlockDays::State
 {
@@ -32,6 +57,8 @@ struct BlockDays::State
     };
     std::vector<Member> members;
     std::vector<BlockMinute> minutes;     // that are over
+    int runningMinute = -1;
+    MinuteSums running;                   // that minute, as it will have been
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }

@@ -305,7 +305,7 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last
     }
     return search<Purchase> ([&] (const Share& share, std::vector<Purchase>& found)
     {
-        for (const auto& bar : model.days (share, from, to))
+        for (const auto& bar : model.days (share, from, to, kind == Buyer::seats ? DailyModel::Whole::limitUps : DailyModel::Whole::all))
         {
             Purchase purchase;
             if (midnightOf (bar.day) < first || ! purchaseOf (kind, share, bar, time, purchase))

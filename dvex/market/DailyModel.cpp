@@ -310,7 +310,7 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
                              bar.high * bar.lots);
 }
 
-std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) const
+std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, Whole whole) const
 {
     if (const auto* rows = fixed.empty() ? nullptr : fixed.daysOf (share.info->code))
         return barsOfFile (*rows, share.limitPercent, first, last);
@@ -373,7 +373,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last) c
         {
             bar.traded = true;
             close = bar.close = closeOf (share, bar, target);
-            if (day >= first)
+            if (day >= first && (whole == Whole::all || (whole == Whole::limitUps && (close == bar.up || share.story != Story::none))))
                 shapeDay (share, usual, touchesLimit (share, segment, day), bar);
         }
         if (day >= first)

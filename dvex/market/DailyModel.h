@@ -64,8 +64,9 @@ class DailyModel
 public:
     DailyModel (const Directory& directory, const FixedHistory& fixed, uint64_t seed, int anchorDay);
 
-    // All days from `first` to `last`, days without trade included.
-    std::vector<DayBar> days (const Share& share, int first, int last) const;
+    // All days from `first` to `last`, days without trade included. Bars that nobody needs whole cost half: they have a close only.
+    enum class Whole { all, limitUps, none };
+    std::vector<DayBar> days (const Share& share, int first, int last, Whole whole = Whole::all) const;
     Flows  flowsOf (const Share& share, const DayBar& bar) const;
     int    listedDay (const Share& share) const;
     int    latestTradingDay (const Share& share, int day) const;         // `day`, or the one before a suspension

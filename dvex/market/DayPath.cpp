@@ -62,7 +62,7 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
     if (! bar.traded)
         return;
     Levels path, weights;
-    draw (bar, key, shape, kind, path, weights);
+    draw (bar, key, shape, kind, path, &weights);
     placeVolumes (bar, path, weights, kind != Kind::index);
     placePrices (bar, path);
     placeAmounts (bar, kind != Kind::index);
@@ -70,16 +70,16 @@ DayPath::DayPath (const DayBar& bar, uint64_t key_, const IntradayShape& shape, 
 
 void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, minutesPerDay>& prices)
 {
-    Levels path, weights;
-    draw (bar, key, shape, kind, path, weights);
+    Levels path;
+    draw (bar, key, shape, kind, path, nullptr);
     for (size_t m = 0; m < minutesPerDay; ++m)
-        prices[m] = std::clamp (static_cast<int> (path[m] + 0.5), bar.low, bar.high);
+        prices[m] = static_cast<int> (path[m] + 0.5);
     prices.front() = bar.open;
     prices.back() = bar.close;
 }
 
-// A random walk from the open to the close that reaches the day's highest and lowest price.
-void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels& weights)
+// A random walk from the open to the close that reaches the day's highest and lowest price, and never leaves them.
+void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels* weights)
 {
     const auto& usual = usualVolume();
     double walk = 0, most = 1e-9, least = -1e-9;
@@ -91,14 +91,16 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
         // Busy minutes move more, and each price is a little off the way it goes.
         walk += m == 0 ? 0 : step * (0.5 + 1.2 * burst);
         path[at (m)] = walk + 0.8 * shape[at (m)] + 2.6 * (static_cast<double> (bits >> 48) / 65536 - 0.5);
-        weights[at (m)] = usual[at (m)] * (0.3 + 1.6 * burst * burst);
+        if (weights != nullptr)
+            (*weights)[at (m)] = usual[at (m)] * (0.3 + 1.6 * burst * burst);
     }
     const double start = path[0], slope = (path[lastMinute] - start) / lastMinute;
-    for (int m = 0; m < minutesPerDay; ++m)
-    {
+    for (int m = 0; m < minutesPerDay; ++m)              // alone, so that several minutes are done at once
         path[at (m)] -= start + slope * m;
-        most = std::max (most, path[at (m)]);
-        least = std::min (least, path[at (m)]);
+    for (const double value : path)
+    {
+        most = std::max (most, value);
+        least = std::min (least, value);
     }
     const int range = bar.high - bar.low, top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     const double scale = 0.95 * range / (most - least);
@@ -154,7 +156,7 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
 
 // Who closes at the limit got there at some time, most in the morning, and most stayed from the first time on. Few want to trade
 // against those who queue there.
-void DayPath::holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels& weights)
+void DayPath::holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels* weights)
 {
     const auto bits = mix (key, 0x11d);
     const double part = unitOf (mix (bits));
@@ -169,7 +171,8 @@ void DayPath::holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels& 
     {
         const bool held = m < begin || m >= begin + length;
         path[at (m)] = held ? bar.close : walk[at ((m - begin) * end / length)];
-        weights[at (m)] *= held ? 0.25 : 1;
+        if (weights != nullptr)
+            (*weights)[at (m)] *= held ? 0.25 : 1;
     }
     // The shorter walk goes as far as the long one.
     const auto distance = [&] (double value) { return std::abs (value - bar.close); };

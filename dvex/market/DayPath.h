@@ -104,8 +104,8 @@ public:
 
 private:
     using Levels = std::array<double, minutesPerDay>;
-    static void draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels& weights);
-    static void holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels& weights);
+    static void draw (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, Levels& path, Levels* weights);      // null: not needed
+    static void holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels* weights);
     void sumUp (DayBar& bar) const;
     void placeVolumes (const DayBar& bar, const std::array<double, minutesPerDay>& path,
                        std::array<double, minutesPerDay>& weights, bool balance);

@@ -56,7 +56,7 @@ int nextPrice (int price, int target, int trades, unsigned luck)
 {
     constexpr int hurry[] { 0, 0, 0, 0, 1, 2, 2, 3 };    // one on average
     const int levels = std::abs (target - price) >> stretchBits (price);
-    const int steps = std::min (levels, (8 * levels * hurry[luck & 7] / trades + static_cast<int> (luck >> 3)) / 8);
+    const int rate = hurry[luck & 7], steps = rate == 0 ? 0 : std::min (levels, (8 * levels * rate / trades + static_cast<int> (luck >> 3)) / 8);
     const bool returns = steps == 0 && (luck & 7) < 2 && 2 * levels < trades;          // buyers and sellers take turns
     return levelBeside (price, (target > price ? 1 : -1) * (steps - returns));
 }

@@ -61,14 +61,8 @@ std::shared_ptr<const LimitUps::Day> LimitUps::today()
 void LimitUps::findNew (const std::vector<double>& highs)
 {
     for (size_t i = 0; i < codes.size(); ++i)
-    {
-        if (! (highs[i] > 0))
-            continue;
-        if (! (limits[i] > 0))                                   // it had not opened yet when the day began
-            limits[i] = exchange.moment (codes[i]).quote.limitUp;
-        if (limits[i] > 0 && highs[i] >= limits[i] - halfStep && ! shares.contains (codes[i]))
+        if (highs[i] >= limits[i] - halfStep && ! shares.contains (codes[i]))
             shares[codes[i]] = { .limit = limits[i], .previousClose = exchange.moment (codes[i]).quote.previousClose, .daysInRow = daysBefore (codes[i]) + 1 };
-    }
 }
 
 bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitEvent>& events) const

@@ -335,7 +335,7 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     }
 
     const auto facts = shares.facts (*share, present.day);
-    const auto whole = shares.path (*share, facts.bar);
+    const auto whole = shares.presentPath (*share, present.day);
     if (whole == nullptr)
         return list;
     const auto progress = facts.fixed ? wholeDay : present.progress;

@@ -23,11 +23,14 @@ struct ShareDays::State
     uint64_t pathKey = 0;
     int      open = 0;
     std::shared_ptr<const DayPath> settled;   // a day that somebody changed is kept
+    std::shared_ptr<const DayPath> followed;  // and one whose trades are asked for
 
     // Sums of the minutes that are over.
     int     minute = 0;
     int     high = 0, low = 0;
-    int64_t lots = 0, amount = 0, trades = 0;
+    int64_t lots = 0, amount = 0;
+    int     countedMinute = 0;        // up to which trades are counted
+    int64_t trades = 0;
 
     int        slotsMinute = -1;      // whose trades `slots` holds
     SlotTrades slots;
@@ -40,7 +43,7 @@ struct ShareDays::State
 
     void rewind()
     {
-        minute = 0;
+        minute = countedMinute = 0;
         high = low = 0;
         lots = amount = trades = 0;
         slotsMinute = splitMinute = -1;
@@ -92,6 +95,19 @@ std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar
     if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
         return settled->path;
     return std::make_shared<const DayPath> (make (share, bar));
+}
+
+std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int day) const
+{
+    auto& state = stateOf (share);
+    std::lock_guard lock (state.mutex);
+    if (state.day != day)
+        begin (state, share, day);
+    if (state.settled != nullptr || ! state.facts.bar.traded)
+        return state.settled;
+    if (state.followed == nullptr)
+        state.followed = std::make_shared<const DayPath> (make (share, state.facts.bar));
+    return state.followed;
 }
 
 static DayPath::Kind kindOf (const Share& share)
@@ -157,7 +173,7 @@ void ShareDays::begin (State& state, const Share& share, int day) const
 {
     auto& facts = state.facts = {};
     state.day = day;
-    state.settled = nullptr;
+    state.settled = state.followed = nullptr;
     state.windowStart = state.windowEnd = 0;
     state.key = mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (day));
     state.rewind();
@@ -275,15 +291,15 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     if (state.minute > progress.minute)
         state.rewind();
     const int running = std::min (progress.minute, minutesPerDay - 1);
-    const bool withFlows = (parts & flows) != 0;
+    const bool withFlows = (parts & flows) != 0, withTrades = (parts & latestTrade) != 0;
     if (withFlows && state.flowMinute > progress.minute)
     {
         state.flows = flowCursor (share, state.facts.bar);
         state.flowMinute = 0;
     }
     DayPath scratch;
-    const auto path = viewOf (state, share, std::min ({ state.minute, running - 4, withFlows ? state.flowMinute : running }),
-        running, scratch);
+    const auto path = viewOf (state, share, std::min ({ state.minute, running - 4, withFlows ? state.flowMinute : running,
+        withTrades ? state.countedMinute : running }), running, scratch);
     for (; state.minute < progress.minute; ++state.minute)
     {
         const auto& minute = path[state.minute];
@@ -293,8 +309,9 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         state.low = state.low == 0 ? minute.low : std::min (state.low, minute.low);
         state.lots += minute.lots;
         state.amount += minute.amount;
-        state.trades += std::popcount (path.slotsWithTrade (state.minute));
     }
+    for (; withTrades && state.countedMinute < progress.minute; ++state.countedMinute)
+        state.trades += std::popcount (path.slotsWithTrade (state.countedMinute));
     moment.open = state.settled != nullptr ? path.openOf (0) : state.open;
     moment.high = state.high;
     moment.low = state.low;

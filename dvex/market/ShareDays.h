@@ -57,6 +57,7 @@ public:
     void        minutes (const Share& share, int day, int first, int last, Part& out) const;
     bool        sleeps (const Share& share, int day) const;                                    // nothing changes today
     std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
+    std::shared_ptr<const DayPath> presentPath (const Share& share, int day) const;           // kept: asked for again and again
     void        findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& prices) const;      // at the end of each minute
     const IntradayShape& shape (int day) const;
 
