@@ -11,28 +11,22 @@ namespace
 constexpr double nothing = std::numeric_limits<double>::epsilon();
 constexpr int xMargin = 48, yMargin = 18;                // of the axes, kept free of ticks
 constexpr float axisFont = 16.0f, nameFont = 20.0f;
-
-void prepareTitle (juce::Label& label, const juce::String& text, juce::Justification justification)
-{
-    label.setText (text, juce::dontSendNotification);
-    label.setFont (makeYaHeiFont (axisFont));
-    label.setJustificationType (justification);
-    label.setBorderSize ({});
-    label.setInterceptsMouseClicks (false, false);
-}
 }
 
-//======================================================================================================================
-CStarsXCoord::CStarsXCoord()
+StarsAxis::StarsAxis (const juce::String& title, juce::Justification justification)
 {
-    prepareTitle (titleLabel, "力度"_s, juce::Justification::topLeft);
+    titleLabel.setText (title, juce::dontSendNotification);
+    titleLabel.setFont (makeYaHeiFont (axisFont));
+    titleLabel.setJustificationType (justification);
+    titleLabel.setBorderSize ({});
+    titleLabel.setInterceptsMouseClicks (false, false);
     addAndMakeVisible (titleLabel);
-    lookAndFeelChanged();
+    StarsAxis::lookAndFeelChanged();
 }
 
-void CStarsXCoord::lookAndFeelChanged() { titleLabel.setColour (juce::Label::textColourId, getSkinColour (skin::hotSpot::axisText)); }
+void StarsAxis::lookAndFeelChanged() { titleLabel.setColour (juce::Label::textColourId, getSkinColour (skin::hotSpot::axisText)); }
 
-void CStarsXCoord::setRange (double highest, double lowest)
+void StarsAxis::setRange (double highest, double lowest)
 {
     maxValue = highest;
     minValue = lowest;
@@ -40,6 +34,17 @@ void CStarsXCoord::setRange (double highest, double lowest)
     repaint();
 }
 
+void StarsAxis::paint (juce::Graphics& g)
+{
+    g.setColour (getSkinColour (skin::hotSpot::axis));
+    g.fillRect (axisLine);
+    g.setColour (getSkinColour (skin::hotSpot::axisText));
+    g.setFont (makeYaHeiFont (axisFont));
+    for (const auto& tick : ticks)
+        drawTick (g, tick);
+}
+
+//======================================================================================================================
 void CStarsXCoord::resized()
 {
     axisLine = { 0, 0, juce::jmax (0, getWidth() - 55), 2 };
@@ -69,32 +74,16 @@ int CStarsXCoord::valueToX (double value) const
     return (ticks.empty() ? 6 : ticks.front().pixel) + offset;
 }
 
-void CStarsXCoord::paint (juce::Graphics& g)
+void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    g.setColour (getSkinColour (skin::hotSpot::axis));
-    g.fillRect (axisLine);
-    g.setColour (getSkinColour (skin::hotSpot::axisText));
-    g.setFont (makeYaHeiFont (axisFont));
-    for (const auto& tick : ticks)
-        g.drawText (juce::String (tick.value, 2), tick.pixel, 6, 42, getHeight() - 6, juce::Justification::centredTop, true);
+    g.drawText (juce::String (tick.value, 2), tick.pixel, 6, 42, getHeight() - 6, juce::Justification::centredTop, true);
 }
 
 //======================================================================================================================
-CStarsYCoord::CStarsYCoord()
-{
-    prepareTitle (titleLabel, "强度"_s, juce::Justification::centredRight);
-    addAndMakeVisible (titleLabel);
-    lookAndFeelChanged();
-}
-
-void CStarsYCoord::lookAndFeelChanged() { titleLabel.setColour (juce::Label::textColourId, getSkinColour (skin::hotSpot::axisText)); }
-
 void CStarsYCoord::setRange (double highest, double lowest)
 {
-    maxValue = highest - lowest < 0.01 ? 10 : juce::jmax (std::abs (highest), std::abs (lowest));
-    minValue = -maxValue;
-    computeTicks();
-    repaint();
+    const double furthest = highest - lowest < 0.01 ? 10 : juce::jmax (std::abs (highest), std::abs (lowest));
+    StarsAxis::setRange (furthest, -furthest);
 }
 
 void CStarsYCoord::resized()
@@ -135,14 +124,9 @@ juce::String CStarsYCoord::getTickText (const StarsTick& tick) const
     return std::abs (tick.value) <= nothing ? juce::String ("0") : juce::String (tick.value, 2) + "%";
 }
 
-void CStarsYCoord::paint (juce::Graphics& g)
+void CStarsYCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    g.setColour (getSkinColour (skin::hotSpot::axis));
-    g.fillRect (axisLine);
-    g.setColour (getSkinColour (skin::hotSpot::axisText));
-    g.setFont (makeYaHeiFont (axisFont));
-    for (const auto& tick : ticks)
-        g.drawText (getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, 18, juce::Justification::centredRight, true);
+    g.drawText (getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, 18, juce::Justification::centredRight, true);
 }
 
 //======================================================================================================================

@@ -2,26 +2,26 @@
 // coordinates: the plot lies right of the strength axis and above the force axis, edge to edge.
 #pragma once
 
+#include "constants/Literals.h"
 #include "info/StarsData.h"
 
 struct StarsTick { double value = 0; int pixel = 0; };
 
-class CStarsXCoord final : public juce::Component
+// What both axes have: a line, ticks with their texts, and a title.
+class StarsAxis : public juce::Component
 {
 public:
-    CStarsXCoord();
-
-    void setRange (double highest, double lowest);
-    int  valueToX (double value) const;
-    int  getAxisWidth() const { return axisLine.getWidth(); }
+    virtual void setRange (double highest, double lowest);
     const std::vector<StarsTick>& getTicks() const { return ticks; }
 
-    void resized() override;
     void paint (juce::Graphics& g) override;
     void lookAndFeelChanged() override;
 
-private:
-    void computeTicks();
+protected:
+    StarsAxis (const juce::String& title, juce::Justification justification);
+
+    virtual void computeTicks() = 0;
+    virtual void drawTick (juce::Graphics& g, const StarsTick& tick) const = 0;
 
     double maxValue = 0, minValue = 0;
     juce::Rectangle<int> axisLine;
@@ -29,28 +29,36 @@ private:
     juce::Label titleLabel;
 };
 
-class CStarsYCoord final : public juce::Component        // symmetric about zero
+class CStarsXCoord final : public StarsAxis
 {
 public:
-    CStarsYCoord();
+    CStarsXCoord() : StarsAxis ("力度"_s, juce::Justification::topLeft) {}
 
-    void setRange (double highest, double lowest);
+    int  valueToX (double value) const;
+    int  getAxisWidth() const { return axisLine.getWidth(); }
+
+    void resized() override;
+
+private:
+    void computeTicks() override;
+    void drawTick (juce::Graphics& g, const StarsTick& tick) const override;
+};
+
+class CStarsYCoord final : public StarsAxis              // symmetric about zero
+{
+public:
+    CStarsYCoord() : StarsAxis ("强度"_s, juce::Justification::centredRight) {}
+
+    void setRange (double highest, double lowest) override;
     int  valueToY (double value) const;
     int  getZeroY() const;                               // -1: no tick there
-    const std::vector<StarsTick>& getTicks() const { return ticks; }
     juce::String getTickText (const StarsTick& tick) const;
 
     void resized() override;
-    void paint (juce::Graphics& g) override;
-    void lookAndFeelChanged() override;
 
 private:
-    void computeTicks();
-
-    double maxValue = 0, minValue = 0;
-    juce::Rectangle<int> axisLine;
-    std::vector<StarsTick> ticks;
-    juce::Label titleLabel;
+    void computeTicks() override;
+    void drawTick (juce::Graphics& g, const StarsTick& tick) const override;
 };
 
 // Draws all bubbles itself: some hundreds of buttons would cost far more than their circles.
