@@ -6,6 +6,7 @@ from program_case import ProgramCase
 
 USER_ID, ADD = "10016", "添加股票"
 NEW_GROUP, ADD_STOCK = (266, 103), (800, 103)            # on 自选股 at 1280 pixels, with the sample user's groups
+PLUS = "0078FF"
 
 
 class WatchLists(ProgramCase):
@@ -30,6 +31,7 @@ class WatchLists(ProgramCase):
         self.desktop.key("Tab")
         self.enter()
         self.expect(lambda: len(self.groups()) == 3, "the sample groups")
+        self.expect(lambda: self.desktop.colour(*NEW_GROUP) == PLUS, "the tab for a new group")
         self.desktop.click(*NEW_GROUP)
         self.desktop.type("abcdef")                      # at once: the letters belong to the tab
         self.desktop.key("Return")
