@@ -6,7 +6,7 @@ from program_case import ProgramCase
 
 USER_ID, ADD = "10016", "添加股票"
 NEW_GROUP, ADD_STOCK = (266, 103), (800, 103)            # on 自选股 at 1280 pixels, with the sample user's groups
-PLUS = "0078FF"
+PLUS = "FFFFFF"
 
 
 class WatchLists(ProgramCase):
