@@ -94,6 +94,14 @@ juce::Array<juce::var> readElements (const juce::var& array)
 
 juce::Array<juce::var> readElements (const juce::var& object, const juce::Identifier& key) { return readElements (readNested (object, key)); }
 
+juce::StringArray readTexts (const juce::var& array)
+{
+    juce::StringArray texts;
+    for (const auto& element : readElements (array))
+        texts.add (element.toString());
+    return texts;
+}
+
 NodePush parseNode (const std::string& json)
 {
     const auto push = parseJson (json);

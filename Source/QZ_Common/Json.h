@@ -21,6 +21,7 @@ juce::var readNested (const juce::var& object, const juce::Identifier& key);
 // The elements of an array value; nothing for anything else. Usable in a range-for, also on a temporary value.
 juce::Array<juce::var> readElements (const juce::var& array);
 juce::Array<juce::var> readElements (const juce::var& object, const juce::Identifier& key);
+juce::StringArray readTexts (const juce::var& array);    // the elements as texts
 
 // Most pushes of the library: something at a path was made, changed or deleted.
 struct NodePush

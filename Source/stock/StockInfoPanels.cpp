@@ -37,12 +37,7 @@ std::map<int, juce::StringArray> readLabels()
     {
         for (const auto& [kind, list] : object->getProperties())
             if (list.isArray())
-            {
-                juce::StringArray texts;
-                for (const auto& text : *list.getArray())
-                    texts.add (text.toString());
-                labels.emplace (kind.toString().getIntValue(), texts);
-            }
+                labels.emplace (kind.toString().getIntValue(), readTexts (list));
     }
     else
     {

@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
 #include "constants/Product.h"
 #include "shell/framework/MainContent.h"
@@ -49,9 +50,7 @@ void Web_Component::applyLayoutParams (const juce::var& settings)
     minimizeMode = settings["minimizeButton"] ? 1 : 0;
     url = settings["url"].toString();
     pageTitle = settings["pageTitle"].toString();
-    if (const auto* list = settings["url_list"].getArray())
-        for (const auto& entry : *list)
-            tabUrls.add (entry.toString());
+    tabUrls.addArray (readTexts (settings["url_list"]));
     showPage();
 }
 

@@ -6,6 +6,7 @@
 #include "K_Chart/series/HistoryBars.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/RecentBrowse.h"
 #include "formula/FormulaStore.h"
@@ -26,15 +27,6 @@ int numberOf (const juce::KeyPress& key)                 // 1 to 9 in either row
     if (code > juce::KeyPress::numberPad0 && code <= juce::KeyPress::numberPad9)
         return code - juce::KeyPress::numberPad0;
     return 0;
-}
-
-juce::StringArray readTexts (const juce::var& list)
-{
-    juce::StringArray texts;
-    if (const auto* array = list.getArray())
-        for (const auto& text : *array)
-            texts.add (text.toString());
-    return texts;
 }
 }
 

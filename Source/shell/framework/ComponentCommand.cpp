@@ -40,14 +40,7 @@ int64_t ComponentCommand::getInt64 (const juce::Identifier& key, int64_t missing
     return value.isVoid() ? missing : static_cast<juce::int64> (value);
 }
 
-juce::StringArray ComponentCommand::getTexts (const juce::Identifier& key) const
-{
-    juce::StringArray texts;
-    if (const auto* list = values[key].getArray())
-        for (const auto& entry : *list)
-            texts.add (entry.toString());
-    return texts;
-}
+juce::StringArray ComponentCommand::getTexts (const juce::Identifier& key) const { return readTexts (values[key]); }
 
 juce::String ComponentCommand::toJson() const
 {
