@@ -39,6 +39,11 @@ void connectWatchLists()
     };
 
     lists.manageGroups = [] { ChooseBlockPanel::getInstance()->showPanel (false); };
+    lists.chooseGroup = []
+    {
+        auto* panel = ChooseBlockPanel::getInstance();
+        return panel->showPanel (true) ? panel->getSelectedGroupName() : GroupName();
+    };
     lists.openBatchOperation = [] (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& group)
     {
         auto* panel = BatchOperationPanel::getInstance();

@@ -36,6 +36,7 @@ struct WatchLists
     CallbackList<WatchListChange, GroupName, GroupName> changed;                 // group, previous name
 
     std::function<void()> manageGroups;
+    std::function<GroupName()> chooseGroup;                                      // an empty name: cancelled
     // Positions in codes. Without a group: the list isn't one, and nothing can be removed from it.
     std::function<void (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& group)> openBatchOperation;
     std::function<void (const GroupName& group)> showAddStockDialog;
