@@ -186,7 +186,7 @@ bool CRankListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (key.getKeyCode() == juce::KeyPress::escapeKey)
         return tabBar != nullptr && tabBar->selectPreviousTab();
-    return getChosen().keyPressed (key);
+    return BaseComponent::keyPressed (key);
 }
 
 void CRankListComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::pageGaps)); }

@@ -31,16 +31,13 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void tabChanged (const TabEvent& tab) override;
-    juce::String getStockCode() const override { return getChosen().getStockCode(); }
-    juce::String getStockName() const override { return getChosen().getStockName(); }
-    const ComponentParams& getComponentParams() override { return getChosen().getComponentParams(); }
     juce::var getPageState() const override;
     bool keyPressed (const juce::KeyPress& key) override;
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
-    CRankComponent& getChosen() const { return *static_cast<CRankComponent*> (lists[chosen]->get()); }
+    BaseComponent* getSpeaker() const override { return lists[chosen]->get(); }
     void setBlockForAll (const juce::String& blockId);
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;

@@ -171,17 +171,6 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-CTopCountComponent* BlockTopDoubleComponnet::getChosen() const
-{
-    return lists[chosen] != nullptr ? static_cast<CTopCountComponent*> (lists[chosen]->get()) : nullptr;
-}
-
-juce::String BlockTopDoubleComponnet::getStockCode() const { return getChosen() != nullptr ? getChosen()->getStockCode() : juce::String(); }
-
-const ComponentParams& BlockTopDoubleComponnet::getComponentParams() { return getChosen() != nullptr ? getChosen()->getComponentParams() : params; }
-
-bool BlockTopDoubleComponnet::keyPressed (const juce::KeyPress& key) { return getChosen() != nullptr && getChosen()->keyPressed (key); }
-
 void BlockTopDoubleComponnet::resized()
 {
     auto area = getLocalBounds();

@@ -46,15 +46,12 @@ public:
     explicit BlockTopDoubleComponnet (const PanelContext& context) : BaseComponent (context) {}
 
     void applyLayoutParams (const juce::var& settings) override;
-    juce::String getStockCode() const override;
-    const ComponentParams& getComponentParams() override;
-    bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
     void paint (juce::Graphics& g) override;
 
 private:
-    CTopCountComponent* getChosen() const;               // the list of the row chosen last
+    BaseComponent* getSpeaker() const override { return lists[chosen] != nullptr ? lists[chosen]->get() : nullptr; }
 
     std::array<std::unique_ptr<InnerPanel>, 2> lists;
-    size_t chosen = 0;
+    size_t chosen = 0;                                   // with the row chosen last
 };

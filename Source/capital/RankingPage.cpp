@@ -153,11 +153,6 @@ void RankingPage::search (const juce::String& code, bool mayChangeTab)
 }
 
 //======================================================================================================================
-juce::String RankingPage::getStockCode() const { return stockPanel ? stockPanel->getStockCode() : juce::String(); }
-juce::String RankingPage::getStockName() const { return stockPanel ? stockPanel->getStockName() : juce::String(); }
-const ComponentParams& RankingPage::getComponentParams() { return stockPanel ? stockPanel->getComponentParams() : params; }
-bool RankingPage::keyPressed (const juce::KeyPress& key) { return stockPanel && stockPanel->keyPressed (key); }
-
 void RankingPage::setVisible (bool shouldBeVisible)
 {
     BaseComponent::setVisible (shouldBeVisible);         // shows both lists

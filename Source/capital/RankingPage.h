@@ -27,11 +27,6 @@ class RankingPage : public BaseComponent
 {
 public:
     void applyLayoutParams (const juce::var& settings) override;                 // "defaultBlock", "sortTitleId", "WarmPrompt"
-    juce::String getStockCode() const override;
-    juce::String getStockName() const override;
-    const ComponentParams& getComponentParams() override;
-
-    bool keyPressed (const juce::KeyPress& key) override;
     void setVisible (bool shouldBeVisible) override;
     void paint (juce::Graphics& g) override;
     void resized() override;
@@ -55,6 +50,7 @@ protected:
 
 private:
     enum class Lists { stocks, both, none };
+    BaseComponent* getSpeaker() const override { return stockPanel.get(); }
     void showLists (Lists lists);
     void sectorChosen (const juce::String& code);
 

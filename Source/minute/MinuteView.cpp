@@ -395,11 +395,6 @@ void MinuteView::commandArrived (const ComponentCommand& command)
                 params.stockList = command.getTexts ("StockList");
             if (const auto time = command.getInt64 ("Time"); time > 0 && code.isNotEmpty())
                 showHistoryDay (code, getBeijingDate (time));
-            else if (code.isEmpty() && ! isMainModule && data.getCode().isNotEmpty())
-            {
-                data.setCode ({});                       // the list that it follows has nothing to show
-                securityChanged();
-            }
             else
                 setStockCode (code);
             if (const auto formula = command.get ("extend")["Formula"].toString(); formula.isNotEmpty())

@@ -5,7 +5,6 @@
 #include "QZ_Common/Files.h"
 #include "QZ_Common/UserManager.h"
 #include "RankList/GroupedLists.h"
-#include "mystock/ChooseGroup.h"
 #include "platform/paths/Paths.h"
 #include "selection/InfoTip.h"
 #include "selection/LastResult.h"
@@ -238,6 +237,20 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
     }
 }
 
+std::vector<CallbackHandle> CSelectStockResult::follow (PoolData& pool)
+{
+    const auto showTime = [this, &pool] { setUpdateTime (pool.getUpdateTime()); };
+    std::vector<CallbackHandle> handles;
+    handles.push_back (pool.changed.keep ([this, &pool, showTime]
+    {
+        showStocks (pool.getCodes());
+        showTime();
+    }));
+    handles.push_back (pool.failed.keep ([this] { showFailure(); }));
+    handles.push_back (pool.updateTimeChanged.keep (showTime));
+    return handles;
+}
+
 //======================================================================================================================
 void CSelectStockResult::saveToGroup()
 {
@@ -250,11 +263,8 @@ void CSelectStockResult::saveToGroup()
         return requestLoginDialog ("自选股"_s);
 
     const SafePointer self (this);
-    auto* chooser = ChooseBlockPanel::getInstance();
-    if (! chooser->showPanel (true) || self == nullptr)
-        return;
-    const auto group = chooser->getSelectedGroupName();
-    if (group.text.isEmpty())
+    const auto group = getWatchLists().chooseGroup();
+    if (self == nullptr || group.text.isEmpty())
         return;
     if (getWatchLists().getGroupStocks (group).size() + codes.size() > mostSavedStocks)
     {

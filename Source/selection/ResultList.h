@@ -6,6 +6,7 @@
 
 #include "RankList/ResultList.h"
 #include "selection/PastResults.h"
+#include "selection/PoolData.h"
 #include "selection/ResultHead.h"
 #include "shell/framework/InnerPanel.h"
 #include "widgets/SkinColourIds.h"
@@ -24,6 +25,8 @@ public:
     void showFailure();                                  // the former list comes back and says so
     void clearResults();
 
+    std::vector<CallbackHandle> follow (PoolData& pool);  // shows its shares, while the handles are kept
+
     void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }
     void setShowFundsTop (bool show) { head.setShowFundsTop (show); }
     std::function<void (bool on)> onFundsTopChanged;
@@ -32,12 +35,9 @@ public:
     CQuotationViewWithResult& getView() const { return *view; }
 
     void commandArrived (const ComponentCommand& command) override;
-    juce::String getStockCode() const override { return isRunning ? juce::String() : view->getStockCode(); }
-    juce::String getStockName() const override { return isRunning ? juce::String() : view->getStockName(); }
     const ComponentParams& getComponentParams() override { return view->getComponentParams(); }
     void showWarmPrompt (std::function<void()> onClick) override { view->showWarmPrompt (std::move (onClick)); }
 
-    bool keyPressed (const juce::KeyPress& key) override { return ! isRunning && view->keyPressed (key); }
     void resized() override;
 
 protected:
@@ -48,6 +48,7 @@ protected:
 private:
     struct View;
 
+    BaseComponent* getSpeaker() const override { return isRunning ? nullptr : view; }
     void endRun();
     void showRows (const std::vector<std::string>& codes);
     void countRows();

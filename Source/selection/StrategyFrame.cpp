@@ -61,7 +61,7 @@ bool TeacherSelector::entryChosen (const juce::String& function, const juce::Str
     auto& records = *QZBuriedMgr::getInstance();
     if (shownEntry.isNotEmpty())
     {
-        if (const auto* panel = findPanel())
+        if (const auto* panel = getSpeaker())
             if (const auto state = panel->getPageState(); ! state.isVoid())
                 states[shownEntry] = state;
         records.setStockInfo ({ getStockCode(), getStockName() });
@@ -105,14 +105,10 @@ void TeacherSelector::handleMessage (const juce::Message& message)
     BaseComponent::handleMessage (message);
     if (! commandValid)
         return;
-    for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), findPanel() })
+    for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), getSpeaker() })
         if (panel != nullptr)
             panel->handleMessage (message);
 }
-
-juce::String TeacherSelector::getStockCode() const { return findPanel() != nullptr ? findPanel()->getStockCode() : juce::String(); }
-juce::String TeacherSelector::getStockName() const { return findPanel() != nullptr ? findPanel()->getStockName() : juce::String(); }
-const ComponentParams& TeacherSelector::getComponentParams() { return findPanel() != nullptr ? findPanel()->getComponentParams() : params; }
 
 juce::var TeacherSelector::getPageState() const
 {
@@ -120,7 +116,7 @@ juce::var TeacherSelector::getPageState() const
     const juce::var owner (state);
     state->setProperty ("curPageType", sidebar != nullptr ? sidebar->getSelectedIndex() : -1);
     state->setProperty ("curPageId", sidebar != nullptr ? sidebar->getSelectedId() : juce::String());
-    if (const auto* panel = findPanel())
+    if (const auto* panel = getSpeaker())
         state->setProperty ("pageInfo", panel->getPageState());
     auto* others = new juce::DynamicObject;
     state->setProperty ("pages", others);

@@ -20,9 +20,6 @@ public:
     void reloadData() override { page.getContent().reloadData(); }
     bool showFormula (const std::shared_ptr<CFormula>& formula) override { return page.getContent().showFormula (formula); }
 
-    juce::String getStockCode() const override;
-    juce::String getStockName() const override;
-    const ComponentParams& getComponentParams() override;
     juce::var getPageState() const override;
 
     bool keyPressed (const juce::KeyPress& key) override;
@@ -33,7 +30,7 @@ public:
 private:
     bool entryChosen (const juce::String& function, const juce::String& id);
     void loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress = {});
-    BaseComponent* findPanel() const { return page.getContent().findActiveComponent(); }
+    BaseComponent* getSpeaker() const override { return page.getContent().findActiveComponent(); }
 
     const juce::String title;
     std::unique_ptr<SidebarComponent> sidebar;

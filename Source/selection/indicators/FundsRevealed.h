@@ -18,13 +18,9 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;                 // "siderBar", "ShowFundsTop"
     void reloadData() override;
-    juce::String getStockCode() const override { return lists[speaking]->getStockCode(); }
-    juce::String getStockName() const override { return lists[speaking]->getStockName(); }
-    const ComponentParams& getComponentParams() override { return lists[speaking]->getComponentParams(); }
     juce::var getPageState() const override;
     void showWarmPrompt (std::function<void()> onClick) override { lists[lower]->showWarmPrompt (std::move (onClick)); }
 
-    bool keyPressed (const juce::KeyPress& key) override { return lists[speaking]->keyPressed (key); }
     void paint (juce::Graphics& g) override;
     void resized() override;
 
@@ -40,6 +36,7 @@ private:
         juce::String signal {};
     };
 
+    BaseComponent* getSpeaker() const override { return lists[speaking]; }
     bool chooseKind (const juce::String& function);
     void changeConditions (const CAppendCondition::State& state);
     void clearSignal();

@@ -65,13 +65,7 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context) : BaseCom
     historyButton.onClick = [this] { showPastResults ({ .indicator = chosen }, "历史表现"_s, historyTip); };
     addAndMakeVisible (historyButton);
 
-    callbacks.push_back (data.changed.keep ([this]
-    {
-        list->showStocks (data.getCodes());
-        list->setUpdateTime (data.getUpdateTime());
-    }));
-    callbacks.push_back (data.failed.keep ([this] { list->showFailure(); }));
-    callbacks.push_back (data.updateTimeChanged.keep ([this] { list->setUpdateTime (data.getUpdateTime()); }));
+    callbacks = list->follow (data);
 }
 
 CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
@@ -171,9 +165,7 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
     chosen = indicator;
     QZBuriedMgr::getInstance()->enterPage (chosen);
 
-    SelectStockChoices choices { .includeST = readBool (kept, "isIncludeSt") };
-    for (const auto& range : readElements (kept, "range"))
-        choices.ranges.add (range.toString());
+    SelectStockChoices choices { .ranges = readTexts (kept["range"]), .includeST = readBool (kept, "isIncludeSt") };
     if (choices.ranges.isEmpty())
         choices.ranges.add (allShares);
     list->getView().restoreResultState (kept["List"]);

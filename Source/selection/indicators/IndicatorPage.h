@@ -15,17 +15,14 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;                 // "signalFormula" with "formulaId"; "shareButton"
     void reloadData() override;
-    juce::String getStockCode() const override { return list->getStockCode(); }
-    juce::String getStockName() const override { return list->getStockName(); }
-    const ComponentParams& getComponentParams() override { return list->getComponentParams(); }
     juce::var getPageState() const override;
     void showWarmPrompt (std::function<void()> onClick) override { list->showWarmPrompt (std::move (onClick)); }
 
-    bool keyPressed (const juce::KeyPress& key) override { return list->keyPressed (key); }
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
+    BaseComponent* getSpeaker() const override { return list; }
     void rightsChanged();
     bool isUsable (const juce::String& indicator) const;
     void choose (const juce::String& indicator);

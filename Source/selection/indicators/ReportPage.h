@@ -13,16 +13,15 @@ public:
     void refreshSelection() override;
     void reloadData() override;
     void tabChanged (const TabEvent& tab) override;
-    juce::String getStockCode() const override { return page ? page->getStockCode() : juce::String(); }
-    juce::String getStockName() const override { return page ? page->getStockName() : juce::String(); }
-    const ComponentParams& getComponentParams() override { return page ? page->getComponentParams() : params; }
     juce::var getPageState() const override;
 
+    bool keyPressed (const juce::KeyPress&) override { return false; }           // the web page has keys when it was clicked
     void paint (juce::Graphics& g) override;
     void resized() override;
     void lookAndFeelChanged() override;
 
 private:
+    BaseComponent* getSpeaker() const override { return page.get(); }
     void showTab (const juce::String& id, int index);
     void showTabs();                                     // those that the user may see
 

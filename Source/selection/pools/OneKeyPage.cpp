@@ -85,13 +85,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
 
     list->offerPastResults ([this] { return PastResultsSource { .kind = 13, .group = findHistoryGroup() }; });
 
-    callbacks.push_back (data.changed.keep ([this]
-    {
-        list->showStocks (data.getCodes());
-        list->setUpdateTime (data.getUpdateTime());
-    }));
-    callbacks.push_back (data.failed.keep ([this] { list->showFailure(); }));
-    callbacks.push_back (data.updateTimeChanged.keep ([this] { list->setUpdateTime (data.getUpdateTime()); }));
+    callbacks = list->follow (data);
     callbacks.push_back (groups->changed.keep ([this] { groupsChanged(); }));
 }
 

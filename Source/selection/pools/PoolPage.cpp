@@ -203,8 +203,7 @@ void PoolPage::restoreState()
     SelectStockChoices choices;
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
         choices.signals.add (signal);
-    for (const auto& overlay : readElements (state, "overlay"))
-        choices.overlays.add (overlay.toString());
+    choices.overlays = readTexts (state["overlay"]);
     conditions->setChoices (choices, true);
     if (dated != nullptr)
         dated->setDate (readDay (readText (state, "reportDate")));

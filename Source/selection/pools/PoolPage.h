@@ -31,17 +31,14 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;                 // "realName": which holdings
     void reloadData() override;
-    juce::String getStockCode() const override { return list->getStockCode(); }
-    juce::String getStockName() const override { return list->getStockName(); }
-    const ComponentParams& getComponentParams() override { return list->getComponentParams(); }
     juce::var getPageState() const override;
     void showWarmPrompt (std::function<void()> onClick) override;
 
-    bool keyPressed (const juce::KeyPress& key) override { return list->keyPressed (key); }
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
+    BaseComponent* getSpeaker() const override { return list; }
     void createConditions();
     void offerPastResults();
     void restoreState();

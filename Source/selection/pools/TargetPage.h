@@ -11,16 +11,13 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void showWarmPrompt (std::function<void()> onClick) override;
-    juce::String getStockCode() const override { return pool ? pool->getStockCode() : juce::String(); }
-    juce::String getStockName() const override { return pool ? pool->getStockName() : juce::String(); }
-    const ComponentParams& getComponentParams() override { return pool ? pool->getComponentParams() : params; }
     juce::var getPageState() const override;
 
-    bool keyPressed (const juce::KeyPress& key) override { return pool && pool->keyPressed (key); }
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
+    BaseComponent* getSpeaker() const override { return pool.get(); }
     void showPool (int type);
     void keepState();
 

@@ -65,7 +65,7 @@ void BaseComponent::handleMessage (const juce::Message& message)
         if (lastCommand.getFunctionNo() == HubCommand::stockChosen)
         {
             stockCommand = lastCommand;
-            followWatchList();
+            followSelection();
         }
         const auto command = lastCommand;                                        // what it starts may bring the next one
         commandArrived (command);
@@ -96,22 +96,24 @@ bool BaseComponent::showFormula (const std::shared_ptr<CFormula>& formula)
     return taken;
 }
 
+juce::String BaseComponent::getStockCode() const { return getSpeaker() != nullptr ? getSpeaker()->getStockCode() : juce::String(); }
+juce::String BaseComponent::getStockName() const { return getSpeaker() != nullptr ? getSpeaker()->getStockName() : juce::String(); }
+const ComponentParams& BaseComponent::getComponentParams() { return getSpeaker() != nullptr ? getSpeaker()->getComponentParams() : params; }
+bool BaseComponent::keyPressed (const juce::KeyPress& key) { return getSpeaker() != nullptr && getSpeaker()->keyPressed (key); }
+
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     for (auto* inner : innerPanels)
         if (*inner)
             inner->get()->setVisible (shouldBeVisible);
     isPlaceVisible = shouldBeVisible;
-    Component::setVisible (shouldBeVisible && ! followsEmptyGroup);
+    Component::setVisible (shouldBeVisible && ! followsNothing);
 }
 
-void BaseComponent::followWatchList()
+void BaseComponent::followSelection()
 {
-    constexpr int watchListGroup = 1;
-    const auto links = subscriptions.find (HubCommand::stockChosen);
-    const bool isLinked = ! isMainModule && links != subscriptions.end() && links->second.contains (lastCommand.getSender());
-    const bool isEmpty = isLinked && lastCommand.getInt ("TypeLinkage") == watchListGroup && lastCommand.getText ("Code").isEmpty();
-    if (std::exchange (followsEmptyGroup, isEmpty) != isEmpty)
+    const bool isEmpty = needsStock && ! isMainModule && isSubscribed (HubCommand::stockChosen, lastCommand.getSender()) && lastCommand.getText ("Code").isEmpty();
+    if (std::exchange (followsNothing, isEmpty) != isEmpty)
         setVisible (isPlaceVisible);
 }
 

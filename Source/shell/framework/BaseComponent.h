@@ -56,9 +56,9 @@ public:
     virtual bool showFormula (const std::shared_ptr<CFormula>& formula);         // a chart shows it; true when taken
 
     virtual void setStockCode (const juce::String& /*code*/) {}                  // shows the security
-    virtual juce::String getStockCode() const { return {}; }
-    virtual juce::String getStockName() const { return {}; }
-    virtual const ComponentParams& getComponentParams() { return params; }       // lists fill it from the current row
+    virtual juce::String getStockCode() const;
+    virtual juce::String getStockName() const;
+    virtual const ComponentParams& getComponentParams();                         // lists fill it from the current row
     virtual juce::var getPageState() const { return {}; }                        // kept with the page for going back; void: nothing
 
     virtual void showWarmPrompt (std::function<void()> onClick);                 // the risk notice under the content
@@ -67,6 +67,7 @@ public:
     virtual int getCollapsedHeight() const { return 0; }                         // when minimised
     virtual int getPreferredHeight() const { return 20; }                        // in stacked panels
 
+    bool keyPressed (const juce::KeyPress& key) override;
     void setVisible (bool shouldBeVisible) override;
     void paint (juce::Graphics& g) override;                                     // the panel background
     void mouseDown (const juce::MouseEvent& event) override;                     // the page's keys go to this panel's part
@@ -82,21 +83,25 @@ public:
     bool commandValid = false;
 
 protected:
+    // The panel inside whose security, parameters and keys are those of this one. Null: it has its own.
+    virtual BaseComponent* getSpeaker() const { return nullptr; }
+
     void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it
     juce::Rectangle<int> placeTabBar();                                          // returns what is left for the content
 
     int minimizeMode = 0;
+    bool needsStock = true;                                                      // hidden while what it is linked to has none chosen
     std::unique_ptr<juce::Component> warmPrompt;                                 // placed by the panel
 
 private:
     friend class InnerPanel;
 
-    void followWatchList();
+    void followSelection();
 
     const juce::String componentName, groupName;
     std::vector<InnerPanel*> innerPanels;                                        // each enters itself
     ComponentCommand stockCommand;                                               // the last 200, for panels made later
-    bool isPlaceVisible = false, followsEmptyGroup = false;                      // beside an empty watch list there is nothing to show
+    bool isPlaceVisible = false, followsNothing = false;                         // what it is linked to has no security chosen
     std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (BaseComponent)

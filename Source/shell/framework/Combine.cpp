@@ -216,10 +216,6 @@ bool CombineComponent::wantsMinimizeButton() const
     return nested != nullptr ? nested->wantsMinimizeButton() : minimizeMode > 0;
 }
 
-juce::String CombineComponent::getStockCode() const { return content ? content->getStockCode() : juce::String(); }
-juce::String CombineComponent::getStockName() const { return content ? content->getStockName() : juce::String(); }
-const ComponentParams& CombineComponent::getComponentParams() { return content ? content->getComponentParams() : params; }
-
 bool CombineComponent::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
@@ -232,7 +228,7 @@ bool CombineComponent::keyPressed (const juce::KeyPress& key)
 
     const bool handedOn = key.isKeyCode (Key::leftKey) || key.isKeyCode (Key::rightKey)
                        || (plain && std::ranges::find (plainKeys, key.getKeyCode()) != std::end (plainKeys));
-    return handedOn && content && content->keyPressed (key);
+    return handedOn && BaseComponent::keyPressed (key);
 }
 
 void CombineComponent::resized()

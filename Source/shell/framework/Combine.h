@@ -16,9 +16,6 @@ public:
     juce::var getPageState() const override;                                     // the tab, and the state of its panel
     void commandArrived (const ComponentCommand& command) override;
     void onLoginChanged() override;
-    juce::String getStockCode() const override;
-    juce::String getStockName() const override;
-    const ComponentParams& getComponentParams() override;
     int getMinimizeMode() const override;
     int getCollapsedHeight() const override;
 
@@ -43,6 +40,7 @@ protected:
 private:
     enum class SecurityKind { none = -1, index = 0, stock = 1, block = 2 };
 
+    BaseComponent* getSpeaker() const override { return content.get(); }
     static SecurityKind getKind (const juce::String& code);
     void showAssociatedContent (const juce::var& entry);
     bool showContent (const juce::String& name, const juce::var& settings, bool primary);
