@@ -28,6 +28,14 @@ class Remote(ProgramCase):
         places = [self.desktop.place_of(window) for window in self.desktop.find(f"^{LOGIN}$")]
         return next((place[:2] for place in places if place and place[2] == 168), None)
 
+    def is_helped(self):
+        """The small window is there from the yes on, the adviser a moment later."""
+        try:
+            self.desktop.ctl("agent", "picture", self.desktop.folder / "seen.png")
+            return True
+        except RuntimeError:
+            return False
+
     def begin_help(self):
         """As somebody who can't sign in."""
         left, top, width, _ = login = self.desktop.window(LOGIN)
@@ -36,7 +44,8 @@ class Remote(ProgramCase):
         self.desktop.ctl("agent", "control", "19900000016")
         self.desktop.type("19900000016")
         self.desktop.key("Return")
-        self.expect(self.small_window, "nobody helps")
+        self.expect(self.small_window, "no small window")
+        self.expect(self.is_helped, "nobody helps")
 
     def test_adviser_sees_and_types_until_the_user_ends_it(self):
         self.begin_help()
