@@ -301,8 +301,8 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
     const double mood = 0.35 * bellOf (mix (key, 0xf0, static_cast<uint64_t> (bar.day / 12))) + 0.22 * random.bell();
     const double all = share.circulating / 100;
     const double lots = all * usualTurnover * (0.45 + 9 * change + 8 * range) * exponential (mood) * (haste == 0 ? 0.2 : 1);
-    // Some minute has lots enough to reach the highest price and the lowest.
-    bar.lots = std::max<int64_t> (lively ? 30000 : 6500, static_cast<int64_t> (std::min (0.35 * all, lots)));
+    // Some minute has lots enough to reach the highest price and the lowest; days with few others differ from each other, too.
+    bar.lots = static_cast<int64_t> (std::max (lively ? 30000.0 : 6500.0, std::min (0.35 * all, lots) + (lively ? 22000 : 0)));
     const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low)
         * random.bell(),
                                        static_cast<double> (bar.low), static_cast<double> (bar.high));
