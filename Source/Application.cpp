@@ -17,6 +17,7 @@
 #include "QZ_Common/Platform.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UsageRecords.h"
+#include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/RecentBrowse.h"
@@ -159,6 +160,7 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
 
     isStarted = true;
     startServices();
+    firstSignIn = keepSignInCallback ([this] (bool) { signedIn(); });
     loginDialog = showLoginDialog ({ .source = "登录对话框"_s }, *this);
     CUpgrade::getInstance()->checkForUpdate();
 }
@@ -177,8 +179,9 @@ void TarnwickApplication::startServices()
     sleepWatch = std::make_unique<platform::SleepWatch> ([this] { suspended(); }, [this] { resumed(); });
 }
 
-void TarnwickApplication::loginSucceeded (bool)
+void TarnwickApplication::signedIn()
 {
+    firstSignIn.reset();                                 // the main window follows the others
     loginDialog = nullptr;
     CUserMgr::getInstance()->saveUserList();
     giveFunctionKeysToSearch();

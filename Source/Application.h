@@ -3,6 +3,7 @@
 
 #include "Login/LoginDialog.h"
 #include "MainWindow.h"
+#include "QZ_Common/CallbackList.h"
 #include "platform/desktop_windows/DesktopWindows.h"
 #include "platform/input_method/InputMethod.h"
 #include "platform/quit/Quit.h"
@@ -23,7 +24,7 @@ public:
     void resumed() override;
 
     void loginClosed() override { platform::quitProgram(); }
-    void loginSucceeded (bool backToHome) override;
+    void signedIn();                                     // the first user of a start
 
 private:
     void startServices();
@@ -38,6 +39,7 @@ private:
     std::unique_ptr<platform::InputMethod> inputMethod;
     std::unique_ptr<platform::SleepWatch> sleepWatch;
     std::unique_ptr<CCheckDownload> resourceCheck;
+    CallbackHandle firstSignIn;
     std::shared_ptr<juce::Component> loginDialog;
     std::unique_ptr<MainWindow> mainWindow;
     std::unique_ptr<juce::DocumentWindow> widgetsDemo;

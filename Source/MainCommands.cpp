@@ -111,15 +111,9 @@ void MainContentComponent::showLoginOfCommand()
                            .backToHome = missing || lastCommand.getInt ("BackToHome") != 0,
                            .directLogin = lastCommand.getInt ("DirectlyLogin") != 0 };
 
-    const int type = lastCommand.getInt ("LoginDialogType");
-    if (type == 0)
-        runLoginDialog (request);
-    else if (type == 1)
-    {
-        if (request.directLogin)
-            request.record = CUserMgr::getInstance()->getCurrentUser();
-        showLoginWindow (request);
-    }
+    if (request.directLogin)
+        request.record = CUserMgr::getInstance()->getCurrentUser();
+    showLoginWindow (request);
 }
 
 void MainContentComponent::openPermissionPage (int level)

@@ -14,6 +14,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "QZ_Common/Waiting.h"
 #include "constants/Servers.h"
 #include "info/Marketing.h"
 #include "shell/AudioPlay.h"
@@ -105,7 +106,7 @@ void MainContentComponent::handleAsyncUpdate()
     pages.openFirstPage();
     followSignIns();
 
-    shownUser = nameOfCurrentUser();
+    signInCallback = keepSignInCallback ([this] (bool backToHome) { signedIn (backToHome); });
     userCallback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this]
     {
         signInFeed = nullptr;
@@ -120,9 +121,9 @@ void MainContentComponent::handleAsyncUpdate()
     rightsCallback = Function_Mgr::getInstance()->keepCallback ([this]
     {
         if (std::exchange (rightsAwaited, false))
-            closeForbiddenPages();
+            whenNothingWaits (*this, [this] { closeForbiddenPages(); });
     });
-    levelCallback = CUserMgr::getInstance()->keepCallback ([this] (int, int) { onLevelChanged(); });
+    levelCallback = CUserMgr::getInstance()->keepCallback ([this] (int, int) { whenNothingWaits (*this, [this] { onLevelChanged(); }); });
     activityCallback = QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String&, int)
     {
         mainMenu.updateUserState();
@@ -199,25 +200,36 @@ void MainContentComponent::confirmExit (const juce::String&)
 
 void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
+    if (isUserLeaving())
+        return;                                          // asked by code of the former user
     loginWindow = showLoginDialog (request, *this);
 }
 
-// Somebody may have signed in although the login did not get as far as a market connection.
 void MainContentComponent::loginClosed()
 {
     getTopLevelComponent()->setVisible (true);
-    if (nameOfCurrentUser() != shownUser)
-        loginSucceeded (true);
+    if (loginsBeforeVisitor > 0)
+        callLater (*this, [this]                         // not from inside the window
+        {
+            if (--loginsBeforeVisitor > 0)
+                showLoginWindow ({ .source = "登录对话框"_s });
+            else
+                changeToVisitor();                       // the account's token is void: he goes on as a visitor
+        });
 }
 
-void MainContentComponent::loginSucceeded (bool backToHome)
+void MainContentComponent::signedIn (bool backToHome)
 {
     loginWindow = nullptr;
+    loginsBeforeVisitor = 0;
     followSignIns();
-    updateAccountWindows (backToHome);
-    refreshAfterLogin (backToHome);
-    rightsAwaited = true;
-    closeForbiddenPages();                               // as far as they are known
+    whenNothingWaits (*this, [this, backToHome]          // the same user may have signed in again
+    {
+        updateAccountWindows (backToHome);
+        refreshAfterLogin (backToHome);
+        rightsAwaited = true;
+        closeForbiddenPages();                           // as far as they are known
+    });
 }
 
 void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (isPageAllowed); }
@@ -234,39 +246,18 @@ void MainContentComponent::updateAccountWindows (bool backToHome)
         openUrlWithToken ({});                           // a page of a visitor has other parameters
 }
 
-bool MainContentComponent::runLoginDialog (const LoginRequest& request)
-{
-    const SafePointer self (this);
-    const bool signedIn = showLoginDialogModal (request) == dialogOk;
-    if (self == nullptr)
-        return false;
-    if (signedIn)
-        loginSucceeded (request.backToHome);
-    else
-        loginClosed();
-    return signedIn;
-}
-
 void MainContentComponent::showRegisterWindow()
 {
-    constexpr int registered = 1, wantsLogin = 2;
+    constexpr int wantsLogin = 2;
     const SafePointer self (this);
-    const int result = showRegisterDialog (true);
-    if (self == nullptr)
-        return;
-    if (result == wantsLogin)
+    if (showRegisterDialog (false) == wantsLogin && self != nullptr)
         showLoginWindow ({ .source = "注册"_s, .backToHome = false });
-    else if (result == registered)
-        loginSucceeded (false);
-    else
-        loginClosed();
 }
 
 void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 {
     getTopLevelComponent()->setVisible (true);
     CUserMgr::getInstance()->saveUserList();
-    shownUser = nameOfCurrentUser();
     mainMenu.updateUserState();
     navigation.reloadMenus();
     if (closeOtherTabs)
@@ -293,27 +284,24 @@ void MainContentComponent::followSignIns()
     signInFeed->addCallback ([this] (const std::string& json, const std::string&)
     {
         if (parseJson (json)["data"]["nodeContent"].toString().isNotEmpty())
-            callLater (*this, [this] { onSignedInElsewhere(); });                // not from inside the feed, which a login replaces
+            callLater (*this, [this, name = nameOfCurrentUser()] { onSignedInElsewhere (name); });               // not from inside the feed, which a login replaces
     });
 }
 
-void MainContentComponent::onSignedInElsewhere()
+void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 {
+    if (nameOfCurrentUser() != userName)
+        return;
     signInFeed = nullptr;                                // said once; whoever is in afterwards is followed anew
     const SafePointer self (this);
     const bool again = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
-    if (self == nullptr)
+    if (self == nullptr || isUserLeaving() || nameOfCurrentUser() != userName)
         return;
 
     const auto* current = CUserMgr::getInstance()->getCurrentUser();
     const auto user = again && current != nullptr ? *current : UserRecord { .loginType = LoginType::visitor };
-    if (runLoginDialog ({ .source = "异地登录"_s, .backToHome = ! again, .record = &user })
-        || self == nullptr || runLoginDialog ({ .source = "登录对话框"_s }) || self == nullptr
-        || juce::MessageManager::getInstance()->hasStopMessageBeenSent())        // the end of the program closed the dialogs
-        return;
-
-    changeToVisitor();                                   // the account's token is void: he goes on as a visitor
-    loginSucceeded (true);
+    loginsBeforeVisitor = 2;
+    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! again, .record = &user });
 }
 
 //======================================================================================================================

@@ -34,7 +34,6 @@ public:
     void openUrlWithToken (const juce::String& path) override;
     void openUrlInStockDetail (const juce::String& path) override;
     void showLoginWindow (const LoginRequest& request) override;
-    bool runLoginDialog (const LoginRequest& request) override;
     void showRegisterWindow() override;
     void refreshAfterLogin (bool closeOtherTabs) override;
     void setCurrentTabTitle (const juce::String& title) override { pageTabs.setCurrentTabCaption (title); }
@@ -58,10 +57,10 @@ private:
     void entryChosen (const stMenuItem& entry, const std::vector<stMenuItem>& path) override { actions.runNavigationEntry (entry, path); }
 
     void loginClosed() override;
-    void loginSucceeded (bool backToHome) override;
+    void signedIn (bool backToHome);                     // in one step with the change of user
     void onLevelChanged();
     void closeForbiddenPages();
-    void onSignedInElsewhere();
+    void onSignedInElsewhere (const juce::String& userName);
     void followSignIns();                                // of the current user on other devices
 
     void onStockChosen();                                // the hub's commands
@@ -94,7 +93,7 @@ private:
     RemoteRequests remoteRequests;
     std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
-    juce::String shownUser;                              // for whom menus and panels were loaded
+    int loginsBeforeVisitor = 0;                         // that he is still offered whose account is in use elsewhere
     bool rightsAwaited = false;                          // those of a user who has just signed in
-    CallbackHandle levelCallback, activityCallback, userCallback, rightsCallback;
+    CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback;
 };

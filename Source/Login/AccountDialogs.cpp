@@ -2,7 +2,6 @@
 #include "Login/AccountForm.h"
 #include "Login/LoginDialog.h"
 #include "Login/LoginFlow.h"
-#include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/PageCommands.h"
 #include "web/WebWindows.h"
@@ -35,7 +34,7 @@ private:
 class RegisterForm final : public AccountForm
 {
 public:
-    RegisterForm() : AccountForm ("立即注册"_s)
+    explicit RegisterForm (bool backToHome) : AccountForm ("立即注册"_s), flow (backToHome)
     {
         phone.getEditor().setInputRestrictions (11, "0123456789");
         makeLink (haveAccount);
@@ -73,7 +72,7 @@ private:
         {
             setBusy (false);
             if (result.ok)
-                endDialog (*this, dialogOk);
+                endDialog (*this, dialogOk);             // the new user comes once it is closed
             else
                 showError (result.message);
         });
@@ -160,7 +159,7 @@ private:
 class BindForm final : public RequestForm
 {
 public:
-    BindForm() : RequestForm ("绑 定"_s)
+    explicit BindForm (const UserRecord& newUser) : RequestForm ("绑 定"_s), user (newUser)
     {
         phone.getEditor().setInputRestrictions (11, "0123456789");
         makeLink (skip);
@@ -170,6 +169,8 @@ public:
         addField (code);
         addRow (last, 24);
     }
+
+    const UserRecord& getUser() const { return user; }
 
     void resized() override
     {
@@ -181,17 +182,17 @@ private:
     void submit() override
     {
         if (checkPhone (phone) && check (code, code.getText().isNotEmpty(), "请输入验证码"_s))
-            send (bindRequest, { { "token", CUserMgr::getInstance()->getToken() }, { "phone", phone.getText() }, { "code", code.getText() } });
+            send (bindRequest, { { "token", user.token }, { "phone", phone.getText() }, { "code", code.getText() } });
     }
 
     void succeeded (const juce::var& data) override
     {
-        const auto* user = CUserMgr::getInstance()->getCurrentUser();
-        auto bound = readUserRecord (data, user != nullptr ? user->loginType : LoginType::weChat);
-        bound.autoLogin = user != nullptr && user->autoLogin;
-        changeUser (bound);
+        const bool autoLogin = user.autoLogin;
+        user = readUserRecord (data, user.loginType);
+        user.autoLogin = autoLogin;
     }
 
+    UserRecord user;
     FormField phone { "手机号"_s };
     CodeField code { phone, CodeField::Purpose::bind };
     juce::Component last;
@@ -205,13 +206,10 @@ int runForm (AccountForm& form, const juce::String& title, int width, int height
 }
 }
 
-int showRegisterDialog (bool callerHandlesLogin)
+int showRegisterDialog (bool backToHome)
 {
-    RegisterForm form;
-    const int result = runForm (form, "账号注册"_s, 600, 460);
-    if (result == wantsLogin && ! callerHandlesLogin)
-        return showLoginDialogModal ({ .source = "注册框"_s });
-    return result;
+    RegisterForm form (backToHome);
+    return runForm (form, "账号注册"_s, 600, 460);
 }
 
 void showRecoverPasswordDialog()
@@ -221,10 +219,11 @@ void showRecoverPasswordDialog()
         showOkTip ("密码修改成功，请重新登录"_s);
 }
 
-void showBindPhoneDialog()
+UserRecord showBindPhoneDialog (const UserRecord& user)
 {
-    BindForm form;
+    BindForm form (user);
     runForm (form, "绑定手机号"_s, 460, 260);
+    return form.getUser();
 }
 
 void showChangePasswordDialog (const juce::String& source)

@@ -11,8 +11,8 @@ namespace
 {
 constexpr int longestSilence = 2000;                     // milliseconds
 
-// Whoever can't sign in may ask for help from here.
-class LoginDialog final : public CQZCommonDialog
+// Whoever can't sign in may ask for help from here. What was open before doesn't keep anybody from signing in.
+class LoginDialog final : public CQZCommonDialog, public WindowBesideDialogs
 {
 public:
     LoginDialog (juce::Component* page, bool offersHelp) : CQZCommonDialog (ProductDisplayName, page)
@@ -32,6 +32,16 @@ public:
         resized();
     }
 
+    void open()
+    {
+        auto& waiting = *juce::ModalComponentManager::getInstance();
+        for (int i = waiting.getNumModalComponents(); --i >= 0;)
+            openBefore.emplace_back (waiting.getModalComponent (i));
+        showNonModal();
+    }
+
+    bool isUsableBeside (const juce::Component& dialog) const override { return std::ranges::find (openBefore, &dialog, &SafePointer<juce::Component>::getComponent) != openBefore.end(); }
+
     void resized() override
     {
         CQZCommonDialog::resized();
@@ -41,6 +51,7 @@ public:
 
 private:
     CHvButton help { "远程协助"_s };
+    std::vector<SafePointer<juce::Component>> openBefore;
 };
 
 // The window keeps its page, and goes with its handle.
@@ -48,18 +59,13 @@ class LoginWindow final : public juce::Component, private juce::Timer
 {
 public:
     LoginWindow (const LoginRequest& request, login::Listener& loginListener)
-        : backToHome (request.backToHome), listener (loginListener), page (request),
+        : page (request),
           window (&page, CUserMgr::getInstance()->getLoginState() == LoginState::nobody && getRemoteSessions().applyForAssistance)
     {
-        page.onSucceeded = [self = SafePointer (this)]
+        window.onClose = [this, &loginListener]
         {
-            if (self != nullptr)
-                self->listener.loginSucceeded (self->backToHome);                // deletes this window
-        };
-        window.onClose = [self = SafePointer (this)]
-        {
-            if (self != nullptr)
-                self->listener.loginClosed();
+            page.cancel();
+            loginListener.loginClosed();                 // may delete this window
         };
     }
 
@@ -67,7 +73,7 @@ public:
     {
         auto& users = *CUserMgr::getInstance();
         if (users.getLoginState() != LoginState::nobody)
-            return window.showNonModal();
+            return window.open();
 
         // Nobody has to look at the window when the kept login still holds, but nobody waits without one either: the
         // desktop may first ask for the key of its secret store.
@@ -87,11 +93,9 @@ private:
     void timerCallback() override
     {
         stopTimer();
-        window.showNonModal();
+        window.open();
     }
 
-    const bool backToHome;
-    login::Listener& listener;
     LoginPage page;
     LoginDialog window;
 };
@@ -102,15 +106,4 @@ std::shared_ptr<juce::Component> showLoginDialog (const LoginRequest& request, l
     auto window = std::make_shared<LoginWindow> (request, listener);
     window->open();
     return window;
-}
-
-int showLoginDialogModal (const LoginRequest& request)
-{
-    LoginPage page (request);
-    page.onSucceeded = [self = juce::Component::SafePointer<juce::Component> (&page)]
-    {
-        if (self != nullptr)
-            endDialog (*self, dialogOk);
-    };
-    return runComponentInDialog (page, ProductDisplayName) == dialogOk ? 1 : 0;
 }

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "QZ_Common/UserManager.h"
 #include "shell/framework/MainContent.h"
 
 namespace login
@@ -10,20 +11,18 @@ namespace login
 struct Listener                                          // held weakly by nobody: whoever listens outlives the dialog
 {
     virtual ~Listener() = default;
-    virtual void loginClosed() {}                        // without a login
-    virtual void loginSucceeded (bool /*backToHome*/) {}
+    virtual void loginClosed() = 0;                      // without a login
 };
 }
 
-// Not modal; letting go of the handle closes it. Before anybody has signed in, a user with automatic login is signed in
-// without the window.
+// Not modal, and usable beside dialogs that are open; letting go of the handle closes it. Before anybody has signed in, a user
+// with automatic login is signed in without the window. Who signs in is told by keepSignInCallback.
 std::shared_ptr<juce::Component> showLoginDialog (const LoginRequest& request, login::Listener& listener);
-int showLoginDialogModal (const LoginRequest& request);  // 1 after a login
 
-int  showRegisterDialog (bool callerHandlesLogin);       // 1 registered, 2 wants to log in; with false it runs that login itself
+int  showRegisterDialog (bool backToHome);               // 1 registered, which signs him in; 2 wants to log in
 int  showRegisterBoot (juce::Rectangle<int> loginButton);// 1: wants to register
 void showRecoverPasswordDialog();
-void showBindPhoneDialog();                              // the current user may skip it
+UserRecord showBindPhoneDialog (const UserRecord& user); // who is signing in; he may skip it. The phone can belong to another account
 void showChangePasswordDialog (const juce::String& source);
 
 int  showExitLoginDialog (juce::Component& owner);       // 4: switch the account

@@ -1,7 +1,22 @@
 #include "Login/LoginFlow.h"
 
+#include "Login/LoginDialog.h"
 #include "QZ_Common/Network.h"
 #include "QZ_Common/UserChange.h"
+
+LoginFlow::~LoginFlow()
+{
+    if (isConnecting)
+        connectMarketAgain();
+}
+
+void LoginFlow::cancel()
+{
+    number.next();
+    const bool wasDone = std::exchange (isDone, false) && cancelUserChange();
+    if (std::exchange (isConnecting, false) || wasDone)
+        connectMarketAgain();
+}
 
 void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult)
 {
@@ -9,8 +24,11 @@ void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type
     for (const auto& [name, value] : fields)
         if (name != "password" && name != "code")
             wanted << " " << value;
-    if (isWaitingForMarket && wanted == enteredAs)
-        return waitForConnection (std::move (onResult));
+    if (accepted && wanted == enteredAs)
+    {
+        accepted->autoLogin = autoLogin;
+        return connect (std::move (onResult));
+    }
 
     const int latest = number.next();
     sendAccountRequest (request, fields, [self = juce::WeakReference (this), latest, type, autoLogin, wanted, onResult] (const AccountAnswer& answer)
@@ -22,6 +40,10 @@ void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type
 
         auto user = readUserRecord (answer.data, type);
         user.autoLogin = autoLogin;
+        if (type == LoginType::weChat && user.phone.isEmpty())
+            user = showBindPhoneDialog (user);
+        if (self == nullptr || ! self->number.isLatest (latest))
+            return;
         self->enteredAs = wanted;
         self->enter (user, onResult);
     });
@@ -29,18 +51,25 @@ void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type
 
 void LoginFlow::enter (const UserRecord& user, std::function<void (const Result&)> onResult)
 {
-    changeUser (user);
-    waitForConnection (std::move (onResult));
+    accepted = user;
+    connect (std::move (onResult));
 }
 
-void LoginFlow::waitForConnection (std::function<void (const Result&)> onResult)
+void LoginFlow::connect (std::function<void (const Result&)> onResult)
 {
-    isWaitingForMarket = true;
-    waitForMarketConnection ([self = juce::WeakReference (this), latest = number.next(), onResult] (bool connected)
+    isConnecting = true;
+    connectMarket (accepted->userId, [self = juce::WeakReference (this), latest = number.next(), onResult] (bool connected)
     {
         if (self == nullptr || ! self->number.isLatest (latest))
             return;
-        self->isWaitingForMarket = ! connected;
-        onResult ({ .ok = connected, .message = connected ? juce::String() : "行情服务器连接异常！"_s });
+        self->isConnecting = false;
+        if (! connected)
+        {
+            connectMarketAgain();
+            return onResult ({ .message = "行情服务器连接异常！"_s });
+        }
+        self->isDone = true;
+        juce::MessageManager::callAsync ([user = *std::exchange (self->accepted, {}), home = self->backToHome] { changeUser (user, home); });      // whose pages may own this flow
+        onResult ({ .ok = true });
     });
 }

@@ -1,6 +1,8 @@
 // Signing in, from the request to a connected market: the same for every way to sign in.
 #pragma once
 
+#include <optional>
+
 #include "QZ_Common/AccountRequests.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserManager.h"
@@ -10,18 +12,23 @@ class LoginFlow
 public:
     struct Result { bool ok = false; int code = 0; juce::String message {}; };
 
-    // The answer comes later, once. Signed in without a market connection counts as a failure; signing in again then only
-    // waits for the connection.
+    explicit LoginFlow (bool leadsBackToHome) : backToHome (leadsBackToHome) {}
+    ~LoginFlow();
+
+    // The answer comes later, once. Until the market is connected nobody new is signed in, and signing in again then only
+    // waits for the connection. After a success the user changes as soon as he may, also when the flow is gone.
     void signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult);
-    void enter (const UserRecord& user, std::function<void (const Result&)> onResult);           // signed in already
-    void cancel() { number.next(); }                     // no answer comes any more
+    void enter (const UserRecord& user, std::function<void (const Result&)> onResult);           // whom the account server knows
+    void cancel();                                       // no answer comes any more, and the user stays
 
 private:
-    void waitForConnection (std::function<void (const Result&)> onResult);
+    void connect (std::function<void (const Result&)> onResult);
 
+    const bool backToHome;
     RequestNumber number;
-    bool isWaitingForMarket = false;
-    juce::String enteredAs;                              // the request that signed the user in
+    std::optional<UserRecord> accepted;                  // by the account server; not connected to the market
+    juce::String enteredAs;                              // the request that he was accepted for
+    bool isConnecting = false, isDone = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LoginFlow)
 };

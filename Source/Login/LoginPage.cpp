@@ -1,6 +1,7 @@
 #include "Login/LoginPage.h"
 
 #include "Login/LoginDialog.h"
+#include "QZ_Common/UserChange.h"
 #include "constants/Product.h"
 #include "web/WebWindows.h"
 #include "widgets/Dialogs.h"
@@ -111,7 +112,7 @@ private:
 
 //======================================================================================================================
 LoginPage::LoginPage (const LoginRequest& request)
-    : registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
+    : flow (request.backToHome), registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
     const auto* user = request.record != nullptr ? request.record : request.asAnother || users.empty() ? nullptr : &users.front();
@@ -127,22 +128,16 @@ LoginPage::LoginPage (const LoginRequest& request)
     tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s }, { .id = "weChat", .text = "微信登录"_s } });
     for (auto* button : { &registerButton, &visitorButton, &cancelButton })
         makeLink (*button);
-    registerButton.onClick = [this]
+    registerButton.onClick = [this, backToHome = request.backToHome]
     {
         const SafePointer self (this);
-        const bool registered = showRegisterDialog (true) == dialogOk;
+        showRegisterDialog (backToHome);
         if (self == nullptr)
             return;
-        if (registered && onSucceeded)
-            juce::MessageManager::callAsync (onSucceeded);
         (passwordForm->isVisible() ? static_cast<AccountForm&> (*passwordForm) : *codeForm).focusFirstEmpty();
     };
     visitorButton.onClick = [this] { signInAsVisitor(); };
-    cancelButton.onClick = [this]
-    {
-        flow.cancel();
-        setBusy (false);
-    };
+    cancelButton.onClick = [this] { cancel(); };
     if (const auto images = Image_Mgr::getInstance()->getImages (pagePicture); ! images.empty())
         picture = images.front();
 
@@ -183,6 +178,12 @@ void LoginPage::setBusy (bool busy)
     cancelButton.setVisible (busy);
 }
 
+void LoginPage::cancel()
+{
+    flow.cancel();
+    setBusy (false);
+}
+
 void LoginPage::signIn (AccountForm& form, int request, const RequestFields& fields, LoginType type, bool autoLogin)
 {
     setBusy (true);
@@ -219,16 +220,13 @@ void LoginPage::enter (const UserRecord& user)
 
 void LoginPage::finish (const LoginFlow::Result& result, AccountForm& form)
 {
-    setBusy (false);
-    if (result.ok)
+    if (result.ok)                                       // the user changes soon, and with him this page goes
     {
-        const SafePointer self (this);
-        if (const auto* user = CUserMgr::getInstance()->getCurrentUser(); user != nullptr && user->loginType == LoginType::weChat && user->phone.isEmpty())
-            showBindPhoneDialog();
-        if (self != nullptr && onSucceeded)
-            juce::MessageManager::callAsync (onSucceeded);                       // who listens deletes this page
+        if (UserStays::isAny())
+            form.showError ("请先关闭公式窗口"_s);
         return;
     }
+    setBusy (false);
     form.showError (result.message);
     if (&form == passwordForm.get())
         passwordForm->loginFailed (result.code);

@@ -12,9 +12,9 @@ public:
     explicit LoginPage (const LoginRequest& request);
     ~LoginPage() override;
 
-    std::function<void()> onSucceeded;                   // on a later turn: it may delete the page
     void enter (const UserRecord& user);                 // whose kept login was accepted
     void signInByWeChat (const juce::String& code);      // which the WeChat page has given
+    void cancel();                                       // the user stays who he is
 
     void resized() override;
     void paint (juce::Graphics& g) override;

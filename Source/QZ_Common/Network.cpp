@@ -20,10 +20,21 @@ void changeNetwork()
 void waitForMarketConnection (std::function<void (bool)> onAnswer)
 {
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    WaitForConnected (user != nullptr ? user->userId.toStdString() : std::string(),
+    connectMarket (user != nullptr ? user->userId : juce::String(), std::move (onAnswer));
+}
+
+void connectMarket (const juce::String& userId, std::function<void (bool)> onAnswer)
+{
+    WaitForConnected (userId.toStdString(),
                       toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)] (auto&, bool connected)
                       {
                           if (onAnswer)
                               onAnswer (connected);
                       }), 20, 1, usesBackupNetwork());
+}
+
+void connectMarketAgain()
+{
+    if (CUserMgr::getInstance()->getCurrentUser() != nullptr)
+        waitForMarketConnection ({});
 }

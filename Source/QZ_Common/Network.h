@@ -8,4 +8,8 @@
 // Connects for the current user, on the network he chose. Answers once, on the message thread.
 void waitForMarketConnection (std::function<void (bool connected)> onAnswer);
 
+// For somebody who is signing in. When he doesn't get in, the connection goes back to the current user.
+void connectMarket (const juce::String& userId, std::function<void (bool connected)> onAnswer);
+void connectMarketAgain();
+
 void changeNetwork();                                    // between default and backup network; stored

@@ -1,6 +1,8 @@
 #include "QZ_Common/PopupMenu.h"
 
 #include "QZ_Common/UsageRecords.h"
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/Waiting.h"
 
 CBuryPopupMenu::CBuryPopupMenu (juce::Component* owner) : entrance (owner != nullptr ? owner->getName() : juce::String()) {}
 
@@ -41,6 +43,9 @@ void CBuryPopupMenu::record (int id) const
 
 int CBuryPopupMenu::show()
 {
+    if (isUserLeaving())
+        return 0;
+    const WaitingCode waiting ([] { juce::PopupMenu::dismissAllActiveMenus(); });
     auto shown = *this;                                  // its owner may be gone when the menu closes
     const int id = shown.menu.showMenu ({});
     shown.record (id);

@@ -1,6 +1,9 @@
 #include "QZ_Common/UserChange.h"
 
 #include <bit>
+#include <optional>
+
+#include <juce_gui_basics/juce_gui_basics.h>
 
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/Analytics.h"
@@ -8,14 +11,32 @@
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UserManager.h"
+#include "QZ_Common/Waiting.h"
 #include "constants/FunctionKeys.h"
 
 namespace
 {
+constexpr int endingPause = 10;                          // milliseconds
+
+struct Change
+{
+    std::optional<UserRecord> user;                      // none: a visitor without a name
+    bool backToHome = true;
+};
+
+std::optional<Change> expected;
+int staying = 0;
+
 CallbackList<>& getCallbacks (UserChangeStep step)
 {
-    static CallbackList<> lists[3];
+    static CallbackList<> lists[2];
     return lists[(int) step];
+}
+
+CallbackList<bool>& getSignInCallbacks()
+{
+    static CallbackList<bool> list;
+    return list;
 }
 
 // Goes along with all later usage records.
@@ -26,18 +47,25 @@ void recordUserType()
         Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[index]) } });
 }
 
-bool change (const UserRecord& user, const std::function<void()>& makeCurrent)
+bool isForAnotherUser (const Change& change)
 {
     const auto* former = CUserMgr::getInstance()->getCurrentUser();
-    const bool another = former == nullptr || former->userName != user.userName;
+    return former == nullptr || former->userName != (change.user ? change.user->userName : juce::String());
+}
 
-    if (former != nullptr && another)
-    {
-        getCallbacks (UserChangeStep::saveFormerUser).call();
+bool replacesUser (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && isForAnotherUser (change); }
+
+void carryOut (const Change& change)
+{
+    auto& users = *CUserMgr::getInstance();
+    const bool another = isForAnotherUser (change);
+    if (replacesUser (change))
         getCallbacks (UserChangeStep::endSubscriptions).call();
-    }
 
-    makeCurrent();
+    if (change.user)
+        users.signIn (*change.user);
+    else
+        users.signOut();
     recordUserType();
 
     if (another)
@@ -46,24 +74,70 @@ bool change (const UserRecord& user, const std::function<void()>& makeCurrent)
     TradeCalendar_Mgr::getInstance()->subscribe();
     QZEvent_Mgr::getInstance()->reload();
     getCallbacks (UserChangeStep::loadNewUser).call();
-    return another;
+
+    if (! change.user)
+        Analytics::getInstance()->clearLogin (users.getDeviceId());
+    else if (change.user->loginType != LoginType::visitor)
+        Analytics::getInstance()->login (change.user->userId);
+    getSignInCallbacks().call (change.backToHome);
+}
+
+// Dialogs, menus, call-outs and lists. True when there was something.
+bool endWhatWaits()
+{
+    auto& manager = *juce::ModalComponentManager::getInstance();
+    const bool isAnyOpen = WaitingCode::isAny() || manager.getNumModalComponents() > 0;
+    WaitingCode::cancelAll();
+    juce::PopupMenu::dismissAllActiveMenus();
+    for (int i = manager.getNumModalComponents(); --i >= 0;)
+    {
+        const juce::Component::SafePointer component (manager.getModalComponent (i));
+        if (component != nullptr && dynamic_cast<juce::TopLevelWindow*> (component.getComponent()) == nullptr)
+            component->inputAttemptWhenModal();          // they close by a click elsewhere
+        if (component != nullptr && component->isCurrentlyModal (false))
+            component->exitModalState (0);
+    }
+    return isAnyOpen;
+}
+
+void goOn()
+{
+    if (! expected)
+        return;
+    if (replacesUser (*expected))
+    {
+        if (staying > 0)
+            return;
+        if (endWhatWaits())
+            return juce::Timer::callAfterDelay (endingPause, goOn);
+    }
+    carryOut (*std::exchange (expected, {}));
+}
+
+void begin (Change change)
+{
+    if (isUserLeaving())
+        return;
+    expected = std::move (change);
+    goOn();
 }
 }
 
 CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback) { return getCallbacks (step).keep (std::move (callback)); }
+CallbackHandle keepSignInCallback (std::function<void (bool)> callback) { return getSignInCallbacks().keep (std::move (callback)); }
 
-bool changeUser (const UserRecord& user)
+void changeUser (const UserRecord& user, bool backToHome) { begin ({ user, backToHome }); }
+void changeToVisitor() { begin ({}); }
+
+bool cancelUserChange() { return std::exchange (expected, {}).has_value(); }
+bool isUserLeaving() { return expected && staying == 0 && replacesUser (*expected); }
+
+UserStays::UserStays() { ++staying; }
+
+UserStays::~UserStays()
 {
-    const auto record = user;                            // it may belong to the list that signing in changes
-    const bool another = change (record, [&] { CUserMgr::getInstance()->signIn (record); });
-
-    if (record.loginType != LoginType::visitor)
-        Analytics::getInstance()->login (record.userId);
-    return another;
+    if (--staying == 0 && expected)
+        juce::MessageManager::callAsync (goOn);
 }
 
-void changeToVisitor()
-{
-    change ({}, [] { CUserMgr::getInstance()->signOut(); });
-    Analytics::getInstance()->clearLogin (CUserMgr::getInstance()->getDeviceId());
-}
+bool UserStays::isAny() { return staying > 0; }

@@ -1,21 +1,36 @@
-// What happens when the user changes, in one order for everybody who signs somebody in.
+// How the user changes, in one order for everybody who signs somebody in.
 //
-//  1 saveFormerUser     the former user's data go to his folder: settings here, navigation and drawings by callback
+//  1 What waits for an answer of the former user is cancelled: dialogs, menus, call-outs. Code behind them still runs for him.
 //  2 endSubscriptions   what was subscribed under his keys ends
 //  3                    the new record becomes current, with token and level
 //  4 loadNewUser        rights are emptied and asked for; settings, watch lists, calendar load for the new user
+//  5 keepSignInCallback menus and pages follow
 //
-// Afterwards the caller tells the main content once, which refreshes menus and panels. Steps 1 and 2 are left out when the
-// same user signs in again.
+// Steps 2 to 5 are one. Steps 1 and 2 are left out when the same user signs in again.
 #pragma once
 
 #include "QZ_Common/CallbackList.h"
 
 struct UserRecord;
 
-enum class UserChangeStep { saveFormerUser, endSubscriptions, loadNewUser };
+enum class UserChangeStep { endSubscriptions, loadNewUser };
 
 [[nodiscard]] CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback);    // ends with its handle
+[[nodiscard]] CallbackHandle keepSignInCallback (std::function<void (bool backToHome)> callback);             // also of the same user
 
-bool changeUser (const UserRecord& user);                // true when it is another one than before
+// At once when nothing has to end before, else as soon as it has. Ignored when code asks for it that was ended for the sake of
+// another user.
+void changeUser (const UserRecord& user, bool backToHome = true);
 void changeToVisitor();                                  // signs out: a visitor without a name
+
+bool cancelUserChange();                                 // false: none was on its way
+bool isUserLeaving();                                    // then no dialog or menu begins: it counts as cancelled
+
+// While one lives, a change of user waits and ends nothing: for windows that ask before they let go of the user's work.
+class UserStays
+{
+public:
+    UserStays();
+    ~UserStays();
+    static bool isAny();
+};

@@ -247,7 +247,7 @@ void CUserMgr::saveUserList()
 
 void CUserMgr::saveLastExitTime()
 {
-    if (auto* user = getCurrentUser(); user != nullptr && ! exitTimeHeld)
+    if (auto* user = getCurrentUser(); user != nullptr)
         user->lastExitTime = juce::Time::getCurrentTime().formatted ("%Y-%m-%d %H:%M:%S");
     saveUserList();
 }

@@ -54,7 +54,6 @@ public:
     juce::String getDeviceId() const { return deviceId; }
     void saveUserList();
     void saveLastExitTime();
-    void holdLastExitTime (bool hold) { exitTimeHeld = hold; }                   // while a sign-out runs
 
     void onMinuteTick (int minute);                      // message counts every minute, token and level every fifth
     void requestPower();                                 // token and level, now
@@ -79,7 +78,6 @@ private:
     juce::String deviceId;
     std::pair<juce::String, juce::String> keptToken;     // user name and what the secret store holds for him
     juce::String refusedToken;                           // not asked with again
-    bool exitTimeHeld = false;
     CallbackList<int, int> levelCallbacks;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CUserMgr)

@@ -8,7 +8,6 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
-#include "widgets/UserDialog.h"
 
 bool exportsAllRows (const juce::StringArray& columnKeys)
 {
@@ -106,15 +105,17 @@ public:
 private:
     void chooseFile()
     {
-        juce::FileChooser chooser ("导出到文件"_s, juce::File (path.getText()), "*.txt;*.csv", false);
-        const SafePointer self (this);
-        if (! chooser.browseForFileToSave (false) || self == nullptr)
-            return;
-        const auto chosen = chooser.getResult();
-        path.setText (chosen.hasFileExtension ("txt;csv") ? chosen.withFileExtension ({}).getFullPathName() : chosen.getFullPathName());
+        fileChooser = std::make_unique<juce::FileChooser> ("导出到文件"_s, juce::File (path.getText()), "*.txt;*.csv", false);
+        fileChooser->launchAsync (juce::FileBrowserComponent::saveMode | juce::FileBrowserComponent::canSelectFiles, [self = SafePointer (this)] (const juce::FileChooser& chooser)
+        {
+            const auto chosen = chooser.getResult();
+            if (self != nullptr && chosen != juce::File())
+                self->path.setText (chosen.hasFileExtension ("txt;csv") ? chosen.withFileExtension ({}).getFullPathName() : chosen.getFullPathName());
+        });
     }
 
     LoginLookAndFeel look;
+    std::unique_ptr<juce::FileChooser> fileChooser;
     juce::TextEditor path;
     CHvButton browse { "浏览"_s };
     juce::ComboBox type;
@@ -239,7 +240,7 @@ private:
 class CExportStock final : public juce::Component
 {
 public:
-    explicit CExportStock (CQuotationViewBase& listView) : view (listView)
+    explicit CExportStock (CQuotationViewBase& listView) : view (&listView)
     {
         cancel.onClick = [this] { endDialog (*this, dialogClosed); };
         previous.onClick = [this] { showPage (page == done ? columns : file); };
@@ -273,7 +274,7 @@ private:
         if (page == file)
             content = std::make_unique<CSelectFile>();
         else if (page == columns)
-            content = std::make_unique<CSelsectData> (view);
+            content = std::make_unique<CSelsectData> (*view);
         else
             content = std::make_unique<CSelectProgress>();
         previous.setEnabled (page == columns);
@@ -287,8 +288,11 @@ private:
         if (page == done)
             return endDialog (*this, dialogOk);
         if (page == file)
-        {
             target = static_cast<CSelectFile*> (content.get())->askForFile();
+        if (view == nullptr)                             // its page has been closed meanwhile
+            return endDialog (*this, dialogCancel);
+        if (page == file)
+        {
             if (target != juce::File())
                 showPage (columns);
             return;
@@ -301,13 +305,13 @@ private:
             return;
         }
         showPage (done);
-        const auto text = encodeGbk (makeExportText (view, keys, target.hasFileExtension ("txt") ? '\t' : ','));
+        const auto text = encodeGbk (makeExportText (*view, keys, target.hasFileExtension ("txt") ? '\t' : ','));
         const bool written = target.getParentDirectory().createDirectory().wasOk() && replaceFile (target, text.data(), text.size());
         previous.setEnabled (! written);
         static_cast<CSelectProgress*> (content.get())->show (written);
     }
 
-    CQuotationViewBase& view;
+    const SafePointer<CQuotationViewBase> view;
     Page page = file;
     juce::File target;
     std::unique_ptr<juce::Component> content;
@@ -318,5 +322,5 @@ private:
 void showExportWizard (CQuotationViewBase& view)
 {
     CExportStock wizard (view);
-    runUserDialog (wizard, "自选股导出"_s);
+    runComponentInDialog (wizard, "自选股导出"_s);
 }

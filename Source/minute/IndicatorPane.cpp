@@ -162,7 +162,7 @@ public:
         button.onClick = []
         {
             if (const auto* user = CUserMgr::getInstance(); user != nullptr && user->isVisitor())
-                requestLoginDialog ("分时幅图"_s, true);
+                requestLoginDialog ("分时幅图"_s);
             else
                 showPermissionPage (fundFlowLevel);
         };

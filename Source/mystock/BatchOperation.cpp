@@ -7,7 +7,6 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/UserDialog.h"
 
 JUCE_IMPLEMENT_SINGLETON (BatchOperationPanel)
 
@@ -69,7 +68,7 @@ void BatchOperationPanel::showPanel (bool showRemove)
 {
     buttons.front()->setVisible (showRemove);
     addsAfterwards = false;
-    runUserDialog (*this, getTitle());
+    runComponentInDialog (*this, getTitle());
     if (! addsAfterwards)
         return;
     auto* chooser = ChooseBlockPanel::getInstance();

@@ -6,7 +6,6 @@
 #include "shell/framework/WatchListActions.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/UserDialog.h"
 
 JUCE_IMPLEMENT_SINGLETON (ChooseBlockPanel)
 
@@ -56,7 +55,7 @@ ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
-    const bool chosen = runUserDialog (*this, "选择板块"_s) == dialogOk;
+    const bool chosen = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
     editor.setVisible (false);
     queuedCodes.clear();
     return chosen;

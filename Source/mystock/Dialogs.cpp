@@ -4,18 +4,17 @@
 #include "mystock/HistoryIncome.h"
 #include "mystock/StockSelect.h"
 #include "widgets/Dialogs.h"
-#include "widgets/UserDialog.h"
 
 void showAddStockDialog (const GroupName& group)
 {
     CodeListComponent content (group);
-    runUserDialog (content, "添加股票"_s);
+    runComponentInDialog (content, "添加股票"_s);
 }
 
 ChosenStock showStockSelectDialog()
 {
     CStockSelect content;
-    return runUserDialog (content, "选择股票"_s) == dialogOk ? content.getResult() : ChosenStock();
+    return runComponentInDialog (content, "选择股票"_s) == dialogOk ? content.getResult() : ChosenStock();
 }
 
 void showHistoryRiseFallDialog (const juce::String& code)

@@ -3,7 +3,6 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
-#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -106,5 +105,5 @@ void CRenameMyStockBlock::resized()
 juce::String askForGroupName (const juce::String& oldName, std::function<bool (const juce::String&)> isTaken)
 {
     CRenameMyStockBlock content (oldName, std::move (isTaken));
-    return runUserDialog (content, "板块改名"_s) == dialogOk ? content.getText() : juce::String();
+    return runComponentInDialog (content, "板块改名"_s) == dialogOk ? content.getText() : juce::String();
 }

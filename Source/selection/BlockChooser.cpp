@@ -6,7 +6,6 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
-#include "widgets/UserDialog.h"
 
 namespace block_chooser
 {
@@ -140,5 +139,5 @@ std::vector<v1::stBlock> chooseBlocks (const std::vector<v1::stBlock>& preselect
         return preselected;
     const juce::ScopedValueSetter<bool> opened (isOpen, true);
     blockChooseComponent chooser (preselected);
-    return runUserDialog (chooser, "选股范围"_s) == dialogCancel ? preselected : chooser.getChosenBlocks();
+    return runComponentInDialog (chooser, "选股范围"_s) == dialogCancel ? preselected : chooser.getChosenBlocks();
 }

@@ -1,7 +1,7 @@
 #include "selection/InfoTip.h"
 
+#include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/UserDialog.h"
 
 CInfoTipDlg::CInfoTipDlg (const juce::String& text, bool withCancel)
     : CBaseMessageComponent (withCancel ? PanelButtons::okAndCancel : PanelButtons::ok, true), message (text)
@@ -27,5 +27,5 @@ int showInfoTip (const juce::String& text, bool withCancel)
         return dialogCancel;
     const juce::ScopedValueSetter<bool> shown (isShowing, true);
     CInfoTipDlg tip (text, withCancel);
-    return runUserDialog (tip, "提示"_s, { 360, 220 });
+    return runComponentInDialog (tip, "提示"_s, { 360, 220 });
 }

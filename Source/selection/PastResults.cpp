@@ -16,7 +16,6 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
-#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -416,5 +415,5 @@ void showPastResults (const PastResultsSource& source, const juce::String& title
 {
     CFormulaHistoryRecord record (source);
     record.setTip (tip);
-    runUserDialog (record, title);
+    runComponentInDialog (record, title);
 }

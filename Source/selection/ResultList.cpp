@@ -10,9 +10,9 @@
 #include "selection/LastResult.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchListActions.h"
+#include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
-#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -51,7 +51,7 @@ void showLastResult()
     if (rows.empty())
         return void (showInfoTip ("没有上次选股结果"_s));
     CLastSelectStockResult table (rows);
-    runUserDialog (table, "基本面选股结果"_s, { 360, 400 });
+    runComponentInDialog (table, "基本面选股结果"_s, { 360, 400 });
 }
 
 const ResultKind& findKind (int kind)

@@ -7,7 +7,6 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
-#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -183,5 +182,5 @@ private:
 bool showNavigationManager (const stMenuItem& group)
 {
     CNavigationMgrComponent content (group);
-    return runUserDialog (content, group.menu_name + "增减项目设置"_s) == dialogOk;
+    return runComponentInDialog (content, group.menu_name + "增减项目设置"_s) == dialogOk;
 }

@@ -1,5 +1,7 @@
 #include "widgets/Dialogs.h"
 
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/Waiting.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -39,6 +41,9 @@ void CQZCommonDialog::joinDesktop()
 
 int CQZCommonDialog::runModal()
 {
+    if (isUserLeaving())
+        return dialogCancel;
+    const WaitingCode waiting ([this] { exitModalState (dialogCancel); });
     modal = true;
     // A dialog that another one asks with must not get below it, where nobody could answer it. Said before the desktop has
     // the window: to change it there takes a new one, which loses its place.
@@ -83,7 +88,8 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
-    return target != nullptr && dynamic_cast<const WindowBesideDialogs*> (target->getTopLevelComponent()) != nullptr;
+    const auto* window = target != nullptr ? dynamic_cast<const WindowBesideDialogs*> (target->getTopLevelComponent()) : nullptr;
+    return window != nullptr && window->isUsableBeside (*this);
 }
 
 // The dialog listens to all its children and moves when its frame is dragged, or a free area of the content if that is

@@ -28,7 +28,11 @@ struct MessageText                                       // for all message boxe
 };
 
 // A window beside the dialogs, which takes clicks and keys while one of them waits for its answer.
-struct WindowBesideDialogs { virtual ~WindowBesideDialogs() = default; };
+struct WindowBesideDialogs
+{
+    virtual ~WindowBesideDialogs() = default;
+    virtual bool isUsableBeside (const juce::Component& /*dialog*/) const { return true; }
+};
 
 // The common dialog: a title bar, a close button that Escape presses too, and content that it does not own.
 class CQZCommonDialog : public juce::DocumentWindow

@@ -1,7 +1,5 @@
 // The functions that show a message and wait for the answer.
-#include "QZ_Common/UserChange.h"
 #include "widgets/MessagePanels.h"
-#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -10,13 +8,6 @@ int run (CQZCommonDialog& dialog)
 {
     dialog.setWantsKeyboardFocus (false);
     return dialog.runModal();
-}
-
-// What one user was asked, the next one doesn't answer: it would be done to his things.
-int ask (CQZCommonDialog& dialog)
-{
-    const auto userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [&dialog] { dialog.exitModalState (dialogCancel); });
-    return run (dialog);
 }
 }
 
@@ -45,13 +36,13 @@ int showQZMessageBox (const juce::String& title, const juce::String& message, bo
     CQZMessageBox panel (message, withCancel);
     CQZCommonDialog dialog (title, &panel);
     dialog.centreAroundComponent (nullptr, 360, 200);    // the active window
-    return ask (dialog);
+    return run (dialog);
 }
 
 int showClearMessageBox (const juce::String& title, const juce::String& message)
 {
     CclearMessageBox panel (message);
-    return runUserDialog (panel, title, { 360, 220 });
+    return runComponentInDialog (panel, title, { 360, 220 });
 }
 
 int showMessageComponentDialog (const MessageText& text)
@@ -59,14 +50,14 @@ int showMessageComponentDialog (const MessageText& text)
     CMessageComponent panel (text);
     CQZCommonDialog dialog (text.title, &panel);
     dialog.centreWithSize (360, 200);
-    return ask (dialog);
+    return run (dialog);
 }
 
 int showMsgComponentDialog (const MessageText& text)
 {
     MsgComponent panel (text);
     CQZCommonDialog dialog (text.title, &panel);
-    return ask (dialog);
+    return run (dialog);
 }
 
 int showResizableMsgDialog (const MessageText& text)
@@ -74,7 +65,7 @@ int showResizableMsgDialog (const MessageText& text)
     CResizableMsgComponent panel (text);
     CQZCommonDialog dialog (text.title, &panel);
     dialog.centreWithSize (360, 236);
-    return ask (dialog);
+    return run (dialog);
 }
 
 void showLargeMsgDialog (const juce::String& message, const juce::String& okText)
@@ -82,7 +73,7 @@ void showLargeMsgDialog (const juce::String& message, const juce::String& okText
     MsgComponent panel ({ .message = message, .okText = okText, .icon = MessageIcon::success });
     CQZCommonDialog dialog ("提示"_s, &panel);
     dialog.centreWithSize (500, 360);
-    ask (dialog);
+    run (dialog);
 }
 
 void showPrompt (const juce::String& message)

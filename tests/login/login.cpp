@@ -8,6 +8,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/TradeCalendar.h"
+#include "QZ_Common/UserChange.h"
 #include "constants/Product.h"
 
 using namespace login_test;
@@ -44,7 +45,6 @@ protected:
     {
         succeeded = 0;
         page = std::make_unique<LoginPage> (request);
-        page->onSucceeded = [this] { ++succeeded; };
     }
 
     bool waitForLogin() { return waitUntil ([this] { return succeeded > 0; }, serverTime); }
@@ -89,6 +89,7 @@ protected:
 
     std::unique_ptr<LoginPage> page;
     int succeeded = 0;
+    const CallbackHandle signIns = keepSignInCallback ([this] (bool) { ++succeeded; });
 };
 }
 
@@ -134,13 +135,16 @@ TEST_F (Login, TheCursorStandsWhereSomethingIsMissing)
 {
     UserRecord known;
     known.userName = "demo16";
-    InDialog steps (juce::String (ProductDisplayName), [] (juce::Component& dialog)
+    struct Owner : login::Listener { void loginClosed() override {} } owner;
+    const auto window = showLoginDialog ({ .record = &known }, owner);
+    juce::Component* dialog = nullptr;
+    ASSERT_TRUE (waitUntil ([&]
     {
-        EXPECT_EQ (textIn (dialog, "用户名"_s), "demo16");
-        EXPECT_TRUE (waitUntil ([&] { return findField (dialog, "密码"_s)->getEditor().hasKeyboardFocus (true); }, 3000));
-        dialog.exitModalState (0);
-    });
-    EXPECT_EQ (showLoginDialogModal ({ .record = &known }), 0);
+        dialog = juce::TopLevelWindow::getActiveTopLevelWindow();
+        return dialog != nullptr && dialog->getName() == juce::String (ProductDisplayName);
+    }, 3000));
+    EXPECT_EQ (textIn (*dialog, "用户名"_s), "demo16");
+    EXPECT_TRUE (waitUntil ([&] { return findField (*dialog, "密码"_s)->getEditor().hasKeyboardFocus (true); }, 3000));
 }
 
 TEST_F (Login, ACancelledLoginSignsNobodyIn)
@@ -161,18 +165,24 @@ TEST_F (Login, ACancelledLoginSignsNobodyIn)
 TEST_F (Login, WithoutAMarketConnectionASecondPressOnlyWaits)
 {
     const auto password = passwordOf ("19900000064");
+    const auto before = currentUser();
     control ("drop");
     type (*page, "用户名"_s, "demo64");
     type (*page, "密码"_s, password);
     press (*page, "登 录"_s);
-    ASSERT_TRUE (waitUntil ([] { return currentUser().userName == "demo64"; }, serverTime));
+    runMessageLoop (1000);
+    EXPECT_EQ (currentUser().userName, before.userName) << "he isn't in before the market is there";
     press (*page, "取消"_s);
-    const auto token = CUserMgr::getInstance()->getToken();
 
     control ("restore");
+    control ("next dvex::QZdata_postLogin fail");
     press (*page, "登 录"_s);
     ASSERT_TRUE (waitForLogin());
-    EXPECT_EQ (CUserMgr::getInstance()->getToken(), token) << "the account server was not asked again";
+    EXPECT_EQ (currentUser().userName, "demo64");
+    std::optional<int> code;
+    sendAccountRequest (10001, {}, [&] (const AccountAnswer& answer) { code = answer.code; });
+    ASSERT_TRUE (waitUntil ([&] { return code.has_value(); }, serverTime));
+    EXPECT_EQ (code, 0) << "this is the first request since: he was not asked for again";
 }
 
 TEST_F (Login, AVisitorNeedsNothing)
@@ -230,6 +240,7 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
         });
         EXPECT_EQ (showRegisterDialog (true), 1);
     }
+    ASSERT_TRUE (waitForLogin()) << "the user changes after the dialog that asked for it";
     EXPECT_EQ (currentUser().phone, phone);
 
     const juce::String known = "19900000128";            // a phone gets one code a minute
@@ -248,6 +259,7 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
     }
     type (*page, "用户名"_s, known);
     type (*page, "密码"_s, "a new one");
+    succeeded = 0;
     press (*page, "登 录"_s);
     ASSERT_TRUE (waitForLogin());
     EXPECT_EQ (CUserMgr::getInstance()->getUserLevel(), 128);

@@ -23,7 +23,6 @@ public:
     void openUrlWithToken (const juce::String&) override { asked = "personal page"; }
     void openUrlInStockDetail (const juce::String&) override {}
     void showLoginWindow (const LoginRequest&) override { asked = "login"; }
-    bool runLoginDialog (const LoginRequest&) override { return false; }
     void showRegisterWindow() override {}
     void refreshAfterLogin (bool) override {}
     void setCurrentTabTitle (const juce::String&) override {}

@@ -5,7 +5,6 @@
 #include "constants/Labels.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -98,5 +97,5 @@ private:
 void showBrushSettings (Brush& brush)
 {
     Set_Brush settings (brush);
-    runUserDialog (settings, "画线设置"_s, { 300, 200 });
+    runComponentInDialog (settings, "画线设置"_s, { 300, 200 });
 }

@@ -9,7 +9,6 @@
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
-#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -386,7 +385,7 @@ void showLineSettings (CLine_Manager& drawings)
     CSet_Line settings (drawings);
     if (! settings.isEmpty())
     {
-        runUserDialog (settings, "画线设置"_s, { 420, 300 });
+        runComponentInDialog (settings, "画线设置"_s, { 420, 300 });
         return;
     }
     juce::Label nothing ({}, "抱歉,暂时没有画线需要设置。"_s);
@@ -395,11 +394,11 @@ void showLineSettings (CLine_Manager& drawings)
     nothing.setColour (juce::Label::backgroundColourId, white);
     nothing.setColour (juce::Label::textColourId, textColour);
     nothing.setSize (420, 270);
-    runUserDialog (nothing, "画线设置"_s, { 420, 300 });
+    runComponentInDialog (nothing, "画线设置"_s, { 420, 300 });
 }
 
 bool askToDeleteAllLines()
 {
     DeleteLineComponent question;
-    return runUserDialog (question, "提示"_s, { 360, 200 }) == dialogOk;
+    return runComponentInDialog (question, "提示"_s, { 360, 200 }) == dialogOk;
 }

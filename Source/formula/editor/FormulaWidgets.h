@@ -1,6 +1,7 @@
 // What the windows for formulas share. Their bodies are white in both skins.
 #pragma once
 
+#include "QZ_Common/UserChange.h"
 #include "formula/Formula.h"
 #include "widgets/Dialogs.h"
 #include "widgets/LookAndFeels.h"
@@ -129,6 +130,7 @@ public:
     void mouseDoubleClick (const juce::MouseEvent&) override;
 
 private:
+    const UserStays userStays;
     const juce::String questionTitle;
     CListener& listener;
     bool doubleClickSeen = false;

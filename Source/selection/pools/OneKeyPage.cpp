@@ -9,7 +9,6 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
-#include "widgets/UserDialog.h"
 
 namespace
 {
@@ -248,7 +247,7 @@ juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::Str
 {
     const SafePointer self (this);
     input.setText (typed);
-    while (self != nullptr && runUserDialog (input, title) == dialogOk && self != nullptr)
+    while (self != nullptr && runComponentInDialog (input, title) == dialogOk && self != nullptr)
         switch (groups->checkName (input.getText()))
         {
             case GroupNameFault::none: return input.getText();

@@ -23,8 +23,7 @@ public:
     virtual void openUserCenter (const juce::String& path) = 0;                  // empty: its first page
     virtual void openUrlWithToken (const juce::String& path) = 0;                // user-centre page with the user's token
     virtual void openUrlInStockDetail (const juce::String& path) = 0;            // in its analysis panel; "/home": its own start page
-    virtual void showLoginWindow (const LoginRequest& request) = 0;              // not modal
-    virtual bool runLoginDialog (const LoginRequest& request) = 0;               // modal; true after a login, which is then followed up
+    virtual void showLoginWindow (const LoginRequest& request) = 0;
     virtual void showRegisterWindow() = 0;
     virtual void refreshAfterLogin (bool closeOtherTabs) = 0;                    // menus, rights, panels for the new user
     virtual void setCurrentTabTitle (const juce::String& title) = 0;             // empty: nothing

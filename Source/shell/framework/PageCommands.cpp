@@ -1,5 +1,6 @@
 #include "shell/framework/PageCommands.h"
 
+#include "QZ_Common/UserChange.h"
 #include "constants/Product.h"
 #include "shell/framework/ComponentMgr.h"
 
@@ -67,10 +68,11 @@ void postShowFormulaCommand (const juce::String& formulaName)
     post (ComponentCommand (HubCommand::showFormula).to ("KChart").set ("FormulaKey", formulaName));
 }
 
-void requestLoginDialog (const juce::String& source, bool inWindow)
+void requestLoginDialog (const juce::String& source)
 {
+    if (isUserLeaving())
+        return;                                          // asked by code of the former user
     post (toMainContent (HubCommand::logIn)
-              .set ("LoginDialogType", inWindow ? 1 : 0)
               .set ("BackToHome", false)
               .set ("DirectlyLogin", false)
               .set ("Source", source));
