@@ -145,6 +145,9 @@ int showMessageComponentDialog (const MessageText& text);                       
 int showMsgComponentDialog (const MessageText& text);                               // large icon and message, 500 x 360
 int showResizableMsgDialog (const MessageText& text);                               // message in its own size and colour, 360 x 236
 void showLargeMsgDialog (const juce::String& message, const juce::String& okText);
+// For what comes by itself: Return and Space may be meant for a field, and answer nothing until Tab has led to a button.
+int runUnaskedDialog (juce::Component& content, const juce::String& title);
+
 void showPrompt (const juce::String& message);                                      // 420 x 260
 void showOkTip (const juce::String& message);
 void showWarningTip (const juce::String& message);
