@@ -25,7 +25,6 @@ public:
         setSize (width, height);
     }
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
-    void paintOverChildren (juce::Graphics& g) override { drawFocusFrame (g, *this); }
     void resized() override { form.setBounds (getLocalBounds().withTrimmedTop (24).withSizeKeepingCentre (380, getHeight() - 24).withTrimmedTop (12)); }
 
 private:
@@ -45,8 +44,10 @@ public:
         last.addAndMakeVisible (consent);
         last.addAndMakeVisible (agreement);
         last.addAndMakeVisible (haveAccount);
-        for (auto* field : std::initializer_list<FormField*> { &phone, &code, &password, &repeated })
-            addField (*field);
+        addField (phone, { takenPhone });
+        addField (code, { wrongCode });
+        addField (password, { badRequest });
+        addField (repeated);
         addRow (last, 30);
     }
 
@@ -75,7 +76,7 @@ private:
             if (result.ok)
                 endDialog (*this, dialogOk);
             else
-                showError (result.message);
+                showRefusal (result.code, result.message);
         });
     }
 
@@ -106,7 +107,7 @@ protected:
                 return;
             self->setBusy (false);
             if (! answer.ok)
-                return self->showError (answer.message);
+                return self->showRefusal (answer.code, answer.message);
             self->succeeded (answer.data);
             endDialog (*self, dialogOk);
         });
@@ -121,8 +122,10 @@ class RecoverForm final : public RequestForm
 public:
     RecoverForm() : RequestForm ("确 定"_s)
     {
-        for (auto* field : std::initializer_list<FormField*> { &phone, &code, &password, &repeated })
-            addField (*field);
+        addField (phone, { unknownPhone });
+        addField (code, { wrongCode });
+        addField (password, { badRequest });
+        addField (repeated);
     }
 
 private:
@@ -142,8 +145,9 @@ class ChangeForm final : public RequestForm
 public:
     ChangeForm() : RequestForm ("确 定"_s)
     {
-        for (auto* field : { &old, &password, &repeated })
-            addField (*field);
+        addField (old, { wrongPassword });
+        addField (password, { badRequest });
+        addField (repeated);
     }
 
 private:
@@ -166,8 +170,8 @@ public:
         makeLink (skip);
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
         last.addAndMakeVisible (skip);
-        addField (phone);
-        addField (code);
+        addField (phone, { takenPhone });
+        addField (code, { wrongCode });
         addRow (last, 24);
     }
 

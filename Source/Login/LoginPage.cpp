@@ -79,8 +79,8 @@ public:
         if (user != nullptr)
             phone.setText (user->phone);
         phone.getEditor().setInputRestrictions (11, "0123456789");
-        addField (phone);
-        addField (code);
+        addField (phone, { unknownPhone });
+        addField (code, { wrongCode });
         addRow (autoLogin, 30);
     }
 
@@ -229,7 +229,7 @@ void LoginPage::finish (const LoginFlow::Result& result, AccountForm& form)
             juce::MessageManager::callAsync (onSucceeded);                       // who listens deletes this page
         return;
     }
-    form.showError (result.message);
+    form.showRefusal (result.code, result.message);
     if (&form == passwordForm.get())
         passwordForm->loginFailed (result.code);
 }

@@ -30,8 +30,9 @@ struct MessageText                                       // for all message boxe
 // A window beside the dialogs, which takes clicks and keys while one of them waits for its answer.
 struct WindowBesideDialogs { virtual ~WindowBesideDialogs() = default; };
 
-// The common dialog: a title bar, a close button that Escape presses too, and content that it does not own.
-class CQZCommonDialog : public juce::DocumentWindow
+// The common dialog: a title bar, a close button that Escape presses too, and content that it does not own. The keyboard
+// belongs to the content, and the button that Return would press is marked.
+class CQZCommonDialog : public juce::DocumentWindow, private juce::FocusChangeListener
 {
 public:
     CQZCommonDialog (const juce::String& title, juce::Component* content, const DialogOptions& options = {});
@@ -51,8 +52,10 @@ public:
     bool canModalEventBeSentToComponent (const juce::Component* target) override;
     juce::BorderSize<int> getBorderThickness() override;
     void closeButtonPressed() override;
+    void paintOverChildren (juce::Graphics&) override;
 
 private:
+    void globalFocusChanged (juce::Component*) override { repaint(); }
     void joinDesktop();
 
     juce::Component::SafePointer<juce::Component> content;
@@ -133,11 +136,17 @@ private:
 
 void endDialog (juce::Component& content, int result);   // ends the dialog around the component
 
+// Where the main window is, when there are several screens: centreWithSize then stays there.
+void moveToMainScreen (juce::Component& window);
+
 // True while a window of this program is kept above the others: a new dialog must be too, or it would open behind.
 bool isAnyWindowOnTop();
 
 // No size: the content's. In the middle of the screen, or over another window.
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize = {}, juce::Component* over = nullptr);
+
+// For what comes by itself: Return and Space may be meant for a field, and answer nothing until Tab has led to a button.
+int runUnaskedDialog (juce::Component& content, const juce::String& title);
 
 int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel = false);
 int showClearMessageBox (const juce::String& title, const juce::String& message);   // 是 and 否
@@ -145,9 +154,6 @@ int showMessageComponentDialog (const MessageText& text);                       
 int showMsgComponentDialog (const MessageText& text);                               // large icon and message, 500 x 360
 int showResizableMsgDialog (const MessageText& text);                               // message in its own size and colour, 360 x 236
 void showLargeMsgDialog (const juce::String& message, const juce::String& okText);
-// For what comes by itself: Return and Space may be meant for a field, and answer nothing until Tab has led to a button.
-int runUnaskedDialog (juce::Component& content, const juce::String& title);
-
 void showPrompt (const juce::String& message);                                      // 420 x 260
 void showOkTip (const juce::String& message);
 void showWarningTip (const juce::String& message);
