@@ -150,6 +150,13 @@ void MainContentComponent::resized()
     premarket.setBounds (getLocalBounds());
 }
 
+// Clicks beside the page and windows that close leave the keyboard here: it belongs to the part of the page that had it last.
+void MainContentComponent::focusGained (FocusChangeType)
+{
+    if (auto* part = BaseContent::getKeyboardContainer())
+        part->takeKeyboard();
+}
+
 void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::gaps)); }
 
 void MainContentComponent::minimisationStateChanged (bool isNowMinimised) 

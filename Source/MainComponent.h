@@ -47,6 +47,7 @@ public:
 private:
     void handleAsyncUpdate() override;                   // the first turn of the message loop
     void timerCallback() override;                       // the connection is back
+    void focusGained (FocusChangeType cause) override;
     using BaseComponent::keyPressed;
     bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return actions.keyPressed (key); }
     bool searchTakesKey (const juce::KeyPress& key) override { return statusBar.offerKey (key); }

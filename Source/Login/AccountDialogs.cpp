@@ -24,7 +24,6 @@ public:
         setSize (width, height);
     }
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
-    void paintOverChildren (juce::Graphics& g) override { drawFocusFrame (g, *this); }
     void resized() override { form.setBounds (getLocalBounds().withTrimmedTop (24).withSizeKeepingCentre (380, getHeight() - 24).withTrimmedTop (12)); }
 
 private:
@@ -44,8 +43,10 @@ public:
         last.addAndMakeVisible (consent);
         last.addAndMakeVisible (agreement);
         last.addAndMakeVisible (haveAccount);
-        for (auto* field : std::initializer_list<FormField*> { &phone, &code, &password, &repeated })
-            addField (*field);
+        addField (phone, { takenPhone });
+        addField (code, { wrongCode });
+        addField (password, { badRequest });
+        addField (repeated);
         addRow (last, 30);
     }
 
@@ -74,7 +75,7 @@ private:
             if (result.ok)
                 endDialog (*this, dialogOk);             // the new user comes once it is closed
             else
-                showError (result.message);
+                showRefusal (result.code, result.message);
         });
     }
 
@@ -105,7 +106,7 @@ protected:
                 return;
             self->setBusy (false);
             if (! answer.ok)
-                return self->showError (answer.message);
+                return self->showRefusal (answer.code, answer.message);
             self->succeeded (answer.data);
             endDialog (*self, dialogOk);
         });
@@ -120,8 +121,10 @@ class RecoverForm final : public RequestForm
 public:
     RecoverForm() : RequestForm ("确 定"_s)
     {
-        for (auto* field : std::initializer_list<FormField*> { &phone, &code, &password, &repeated })
-            addField (*field);
+        addField (phone, { unknownPhone });
+        addField (code, { wrongCode });
+        addField (password, { badRequest });
+        addField (repeated);
     }
 
 private:
@@ -141,8 +144,9 @@ class ChangeForm final : public RequestForm
 public:
     ChangeForm() : RequestForm ("确 定"_s)
     {
-        for (auto* field : { &old, &password, &repeated })
-            addField (*field);
+        addField (old, { wrongPassword });
+        addField (password, { badRequest });
+        addField (repeated);
     }
 
 private:
@@ -165,8 +169,8 @@ public:
         makeLink (skip);
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
         last.addAndMakeVisible (skip);
-        addField (phone);
-        addField (code);
+        addField (phone, { takenPhone });
+        addField (code, { wrongCode });
         addRow (last, 24);
     }
 

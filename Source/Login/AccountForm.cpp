@@ -11,17 +11,16 @@
 namespace
 {
 constexpr int lineHeight = 34, linkHeight = 30, errorHeight = 20, codeButtonWidth = 110;
-constexpr int pictureWanted = 410;                       // the server's answer when it wants the picture check
 
 constexpr const char* codeTypes[] { "login", "forget", "bind" };      // by CodeField::Purpose
 
-const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintColour { 0xff999999 }, focusColour { 0xffff9900 };
+const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintColour { 0xff999999 };
 using namespace skin::button;
 }
 
 //======================================================================================================================
 FormField::FormField (const juce::String& placeholder, bool hidden)
-    : editor ({}, hidden ? (juce::juce_wchar) 0x2022 : 0), isPassword (hidden)
+    : isRetyped (hidden), editor ({}, hidden ? (juce::juce_wchar) 0x2022 : 0)
 {
     editor.keepsHint = true;
     editor.setFont (makeYaHeiFont (18.0f));
@@ -47,7 +46,7 @@ void FormField::focus()
 void FormField::correct()
 {
     focus();
-    if (isPassword)
+    if (isRetyped)
         editor.selectAll();
 }
 
@@ -62,8 +61,9 @@ void FormField::resized()
 CodeField::CodeField (FormField& phoneField, Purpose codePurpose)
     : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
 {
+    isRetyped = true;
     button.setFont (makeYaHeiFont (16.0f));
-    button.setWantsKeyboardFocus (false);
+    button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field
     button.onClick = [this] { askForCode(); };
     getEditor().setInputRestrictions (6, "0123456789");
     addAndMakeVisible (button);
@@ -104,6 +104,7 @@ void CodeField::askForCode()
     if (needsPicture)
         fields.emplace_back ("picture", getText());
 
+    setError ({});
     button.setEnabled (false);
     const int request = needsPicture ? 10024 : purpose == Purpose::registration ? 10023 : 10015;
     sendAccountRequest (request, fields, [self = SafePointer (this)] (const AccountAnswer& answer)
@@ -115,12 +116,14 @@ void CodeField::askForCode()
 
 void CodeField::answered (const AccountAnswer& answer)
 {
-    if (answer.code == pictureWanted)
+    if (answer.code == wrongCode)                        // of the picture, which may be new to the user
         showPictureCheck();
     if (! answer.ok)
     {
         button.setEnabled (true);
-        setError (answer.message);
+        auto& wrong = answer.code == unknownPhone || answer.code == takenPhone ? phone : *this;
+        wrong.setError (answer.message);
+        wrong.focus();
         return;
     }
 
@@ -130,6 +133,8 @@ void CodeField::answered (const AccountAnswer& answer)
         setText ({});
         resized();
     }
+    if (auto* form = findParentComponentOfClass<AccountForm>())
+        form->showError ({});                            // of the code before
     secondsLeft = readInt (answer.data, "wait", 60);
     timerCallback();
     startTimer (1000);
@@ -189,18 +194,15 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
     status.setMinimumHorizontalScale (0.7f);
     addAndMakeVisible (status);
     addAndMakeVisible (button);
-    juce::Desktop::getInstance().addFocusChangeListener (this);
 }
 
-AccountForm::~AccountForm()
-{
-    juce::Desktop::getInstance().removeFocusChangeListener (this);
-    setLookAndFeel (nullptr);
-}
+AccountForm::~AccountForm() { setLookAndFeel (nullptr); }
 
-void AccountForm::addField (FormField& field)
+void AccountForm::addField (FormField& field, std::initializer_list<int> refusals)
 {
     fields.push_back (&field);
+    for (const int code : refusals)
+        fieldsByRefusal[code] = &field;
     field.getEditor().onReturnKey = [this] { button.onClick(); };
     addRow (field, lineHeight + errorHeight);
 }
@@ -233,21 +235,6 @@ void AccountForm::focusOfChildComponentChanged (FocusChangeType cause)
         focusFirstEmpty();
 }
 
-void AccountForm::globalFocusChanged (juce::Component*)
-{
-    if (auto* page = getParentComponent())
-        page->repaint();
-}
-
-void drawFocusFrame (juce::Graphics& g, juce::Component& page)
-{
-    auto* focused = dynamic_cast<juce::Button*> (juce::Component::getCurrentlyFocusedComponent());
-    if (focused == nullptr || ! page.isParentOf (focused))
-        return;
-    g.setColour (focusColour);
-    g.drawRoundedRectangle (page.getLocalArea (focused, focused->getLocalBounds()).toFloat().expanded (1.5f), 4.0f, 1.5f);
-}
-
 void AccountForm::setBusy (bool isNowBusy)
 {
     busy = isNowBusy;
@@ -262,6 +249,13 @@ void AccountForm::setBusy (bool isNowBusy)
         if (! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false))
             fields.back()->correct();
     }
+}
+
+void AccountForm::showRefusal (int code, const juce::String& message)
+{
+    showError (message);
+    if (const auto field = fieldsByRefusal.find (code); field != fieldsByRefusal.end())
+        field->second->correct();
 }
 
 bool AccountForm::check (FormField& field, bool isRight, const juce::String& problem)

@@ -1,6 +1,8 @@
 // Forms of the account dialogs: fields with their errors beside them, verification codes, and one button that sends.
 #pragma once
 
+#include <map>
+
 #include "QZ_Common/AccountRequests.h"
 #include "QZ_Common/MessageThread.h"
 #include "widgets/Buttons.h"
@@ -18,12 +20,14 @@ public:
     void setText (const juce::String& text) { editor.setText (text, false); }
     void setError (const juce::String& text);                                    // empty: none
     void focus();
-    void correct();                                      // the focus, and the next key replaces a password, which nobody can read
+    void correct();                                      // the focus, and the next key replaces what nobody mends: a password, a code
     CCustomTextEditor& getEditor() { return editor; }
 
     void resized() override;
 
 protected:
+    bool isRetyped;                                      // as a whole
+
     virtual juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) { return line; }
 
 private:
@@ -41,7 +45,6 @@ private:
     };
 
     Editor editor;
-    const bool isPassword;
     juce::Label error;
 };
 
@@ -71,7 +74,10 @@ private:
 void makeLink (CHvButton& button);                       // a text in blue, as wide as it is with a margin at each side
 constexpr int linkMargin = 5;
 
-class AccountForm : public juce::Component, private juce::FocusChangeListener
+// The server's codes for what it refuses.
+enum AccountRefusal { badRequest = 400, wrongPassword = 401, unknownPhone = 404, takenPhone = 409, wrongCode = 410 };
+
+class AccountForm : public juce::Component
 {
 public:
     explicit AccountForm (const juce::String& buttonText);
@@ -80,6 +86,7 @@ public:
     void setBusy (bool isBusy);
     bool isBusy() const { return busy; }
     void showError (const juce::String& text) { status.setText (text, juce::dontSendNotification); }
+    void showRefusal (int code, const juce::String& message);                    // and the cursor is in the field that is wrong
     void focusFirstEmpty();
 
     void resized() override;
@@ -88,7 +95,7 @@ public:
     void focusOfChildComponentChanged (FocusChangeType cause) override;
 
 protected:
-    void addField (FormField& field);
+    void addField (FormField& field, std::initializer_list<int> refusals = {});  // the server's codes for what is wrong with it
     void addRow (juce::Component& row, int height);      // between the fields and the button
     virtual void submit() = 0;                           // the button or Return
 
@@ -99,13 +106,10 @@ protected:
     CHvButton button;
 
 private:
-    void globalFocusChanged (juce::Component* focused) override;
-
     LoginLookAndFeel look;
     std::vector<FormField*> fields;
+    std::map<int, FormField*> fieldsByRefusal;
     std::vector<std::pair<juce::Component*, int>> rows;
     juce::Label status;
     bool busy = false, cursorPlaced = false;
 };
-
-void drawFocusFrame (juce::Graphics& g, juce::Component& page);                  // around the button or box with the focus, if it lies in the page

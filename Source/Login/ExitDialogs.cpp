@@ -44,8 +44,6 @@ public:
                 for (const int colour : { fill, fillOver, fillOn })
                     button->setColour (colour, juce::Colour (0xff999999));
             button->onClick = [this, result = choice.result] { endDialog (*this, result); };
-            if (buttons.empty())
-                button->addShortcut (juce::KeyPress (juce::KeyPress::returnKey));
             addAndMakeVisible (*button);
             buttons.push_back (std::move (button));
         }
@@ -124,7 +122,7 @@ int showExitLoginDialog (juce::Component&)
 int showSingleLoginNotice (const juce::String& text)
 {
     ChoicePage page (text, { { "重新登录"_s, dialogOk }, { "取消"_s, cancelExit } }, 400, 279);
-    return runComponentInDialog (page, "提醒"_s);
+    return runUnaskedDialog (page, "提醒"_s);
 }
 
 int showRegisterBoot (juce::Rectangle<int> loginButton)

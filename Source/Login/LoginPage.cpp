@@ -80,8 +80,8 @@ public:
         if (user != nullptr)
             phone.setText (user->phone);
         phone.getEditor().setInputRestrictions (11, "0123456789");
-        addField (phone);
-        addField (code);
+        addField (phone, { unknownPhone });
+        addField (code, { wrongCode });
         addRow (autoLogin, 30);
     }
 
@@ -227,7 +227,7 @@ void LoginPage::finish (const LoginFlow::Result& result, AccountForm& form)
         return;
     }
     setBusy (false);
-    form.showError (result.message);
+    form.showRefusal (result.code, result.message);
     if (&form == passwordForm.get())
         passwordForm->loginFailed (result.code);
 }

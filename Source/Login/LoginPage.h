@@ -18,7 +18,6 @@ public:
 
     void resized() override;
     void paint (juce::Graphics& g) override;
-    void paintOverChildren (juce::Graphics& g) override { drawFocusFrame (g, *this); }
 
 private:
     class PasswordForm;

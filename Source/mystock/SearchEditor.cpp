@@ -87,7 +87,7 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
         return true;
     if (ends && isEmpty() && ! keepFocusWhenEmpty && hasKeyboardFocus (true) && (list == nullptr || ! list->isVisible()))
         giveFocusBack();
-    return used || ends;
+    return used || (ends && ! (keepFocusWhenEmpty && text.isEmpty()));       // else the dialog's
 }
 
 void MyEditor::textEditorTextChanged (juce::TextEditor&)

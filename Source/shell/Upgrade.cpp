@@ -7,8 +7,8 @@
 #include "QZ_Common/Log.h"
 #include "QZ_Common/Platform.h"
 #include "constants/Product.h"
-#include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
+#include "widgets/MessagePanels.h"
 
 JUCE_IMPLEMENT_SINGLETON (CUpgrade)
 
@@ -65,12 +65,18 @@ private:
     juce::TextEditor text;
 };
 
+void report (const juce::String& message, MessageIcon icon)
+{
+    MsgComponent panel ({ .message = message, .icon = icon });
+    runUnaskedDialog (panel, "提示"_s);
+}
+
 // No updater is shipped: the user gets the new version from the download page.
 void offerVersion (const juce::var& data)
 {
     NewVersionPanel panel (readText (data, "version"), readText (data, "note"));
     const auto address = readText (data, "url");
-    if (runComponentInDialog (panel, "检查更新"_s) == dialogOk && ! (address.startsWithIgnoreCase ("https://") && openInBrowser (address)))
+    if (runUnaskedDialog (panel, "检查更新"_s) == dialogOk && ! (address.startsWithIgnoreCase ("https://") && openInBrowser (address)))
         showWarningTip ("无法打开下载页面"_s);
 }
 }
@@ -87,9 +93,9 @@ void CUpgrade::checkForUpdate (bool showResult, std::function<void()> onFinished
         if (answer.ok && isNewer (readText (answer.data, "version")))
             offerVersion (answer.data);
         else if (showResult && answer.ok)
-            showOkTip ("当前已是最新版本"_s);
+            report ("当前已是最新版本"_s, MessageIcon::success);
         else if (showResult)
-            showWarningTip ("检查更新失败，请稍后重试"_s);
+            report ("检查更新失败，请稍后重试"_s, MessageIcon::warning);
         else if (! answer.ok && weak != nullptr && ! std::exchange (weak->retried, true))
             weak->startTimer (retryAfter);
 

@@ -7,6 +7,8 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/Pictures.h"
 
+static constexpr juce::uint32 focusColour = 0xffff9900;
+
 bool isAnyWindowOnTop()
 {
     auto& desktop = juce::Desktop::getInstance();
@@ -14,6 +16,12 @@ bool isAnyWindowOnTop()
         if (const auto* window = desktop.getComponent (i); window->isVisible() && window->isAlwaysOnTop())
             return true;
     return false;
+}
+
+void moveToMainScreen (juce::Component& window)
+{
+    if (const auto* main = juce::TopLevelWindow::getTopLevelWindow (0); main != nullptr && main != &window)      // the first that was made
+        window.setCentrePosition (main->getBounds().getCentre());
 }
 
 //======================================================================================================================
@@ -24,13 +32,20 @@ CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* ne
     setContentNonOwned (newContent, true);
     setDropShadowEnabled (false);
     setTitleBarTextCentred (false);
+    setWantsKeyboardFocus (false);                       // the content's first control takes it
     addMouseListener (this, true);
+    moveToMainScreen (*this);
     centreWithSize (getWidth(), getHeight());
     if (getY() < 0)
         setTopLeftPosition (getX(), 0);
+    juce::Desktop::getInstance().addFocusChangeListener (this);
 }
 
-CQZCommonDialog::~CQZCommonDialog() { removeMouseListener (this); }
+CQZCommonDialog::~CQZCommonDialog()
+{
+    juce::Desktop::getInstance().removeFocusChangeListener (this);
+    removeMouseListener (this);
+}
 
 // Only once its place is set: a window that moves while the desktop takes it in may end up in the upper left corner.
 void CQZCommonDialog::joinDesktop()
@@ -75,6 +90,15 @@ void CQZCommonDialog::closeButtonPressed()
         return exitModalState (dialogClosed);
     setVisible (false);
     runCallback (onClose);
+}
+
+void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
+{
+    const auto* focused = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
+    if (focused == nullptr || ! isParentOf (focused))
+        return;
+    g.setColour (juce::Colour (focusColour));
+    g.drawRoundedRectangle (getLocalArea (focused, focused->getLocalBounds()).toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
 // With any modifier: after Alt+F4, which may have opened the dialog, the toolkit can take Alt for held still.

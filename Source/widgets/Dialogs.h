@@ -34,8 +34,9 @@ struct WindowBesideDialogs
     virtual bool isUsableBeside (const juce::Component& /*dialog*/) const { return true; }
 };
 
-// The common dialog: a title bar, a close button that Escape presses too, and content that it does not own.
-class CQZCommonDialog : public juce::DocumentWindow
+// The common dialog: a title bar, a close button that Escape presses too, and content that it does not own. The keyboard
+// belongs to the content, and the button that Return would press is marked.
+class CQZCommonDialog : public juce::DocumentWindow, private juce::FocusChangeListener
 {
 public:
     CQZCommonDialog (const juce::String& title, juce::Component* content, const DialogOptions& options = {});
@@ -55,8 +56,10 @@ public:
     bool canModalEventBeSentToComponent (const juce::Component* target) override;
     juce::BorderSize<int> getBorderThickness() override;
     void closeButtonPressed() override;
+    void paintOverChildren (juce::Graphics&) override;
 
 private:
+    void globalFocusChanged (juce::Component*) override { repaint(); }
     void joinDesktop();
 
     juce::Component::SafePointer<juce::Component> content;
@@ -137,11 +140,17 @@ private:
 
 void endDialog (juce::Component& content, int result);   // ends the dialog around the component
 
+// Where the main window is, when there are several screens: centreWithSize then stays there.
+void moveToMainScreen (juce::Component& window);
+
 // True while a window of this program is kept above the others: a new dialog must be too, or it would open behind.
 bool isAnyWindowOnTop();
 
 // No size: the content's. In the middle of the screen, or over another window.
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize = {}, juce::Component* over = nullptr);
+
+// For what comes by itself: Return and Space may be meant for a field, and answer nothing until Tab has led to a button.
+int runUnaskedDialog (juce::Component& content, const juce::String& title);
 
 int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel = false);
 int showClearMessageBox (const juce::String& title, const juce::String& message);   // 是 and 否

@@ -31,6 +31,13 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
     return run (dialog);
 }
 
+int runUnaskedDialog (juce::Component& content, const juce::String& title)
+{
+    CQZCommonDialog dialog (title, &content);
+    dialog.setWantsKeyboardFocus (true);
+    return dialog.runModal();
+}
+
 int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel)
 {
     CQZMessageBox panel (message, withCancel);

@@ -249,9 +249,15 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
         const InDialog recovery ("找回密码"_s, [&] (juce::Component& dialog)
         {
             type (dialog, "手机号"_s, known);
-            type (dialog, "验证码"_s, getCode (dialog, known));
+            const auto code = getCode (dialog, known);
+            type (dialog, "验证码"_s, code == "111111" ? "222222" : "111111");
             type (dialog, "新密码"_s, "a new one");
             type (dialog, "再次输入"_s, "a new one");
+            press (dialog, "确 定"_s);
+            auto& editor = findField (dialog, "验证码"_s)->getEditor();
+            EXPECT_TRUE (waitUntil ([&] { return shows (dialog, "验证码错误或已过期"_s) && editor.hasKeyboardFocus (true); }, serverTime));
+            EXPECT_EQ (editor.getHighlightedText(), editor.getText()) << "the next key begins another code";
+            type (dialog, "验证码"_s, code);
             press (dialog, "确 定"_s);
         });
         const InDialog confirmation ("提示"_s, [] (juce::Component& dialog) { dialog.exitModalState (dialogOk); });

@@ -38,6 +38,7 @@ public:
     void subscribe (int functionNo, const juce::String& sender);                 // follows that sender's broadcasts
     bool isSubscribed (int functionNo, const juce::String& sender) const;        // exact name
     BaseContent* findParentBaseContent() const;                                  // the container above, or null
+    BaseComponent& findInnermostSpeaker() { return getSpeaker() != nullptr ? getSpeaker()->findInnermostSpeaker() : *this; }
     juce::String getCurrentTabText() const;                                      // empty without a visible tab bar
     void postToSelf (const ComponentCommand& command);                           // arrives in handleMessage later
 

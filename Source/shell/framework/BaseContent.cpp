@@ -246,7 +246,11 @@ void BaseContent::takeKeyboard()
 {
     keyboardContainer = this;
     const auto* typing = dynamic_cast<juce::TextEditor*> (getCurrentlyFocusedComponent());
-    if (isShowing() && (typing == nullptr || typing->isEmpty()))                 // a page that comes up leaves the user's text alone
+    if (! isShowing() || (typing != nullptr && ! typing->isEmpty()))             // a page that comes up leaves the user's text alone
+        return;
+    if (panel != nullptr && ! hasKeyboardFocus (true))
+        panel->findInnermostSpeaker().grabKeyboardFocus();     // not the first button, which Return would press
+    else
         grabKeyboardFocus();
 }
 
