@@ -30,7 +30,7 @@ struct Requests : testing::Test
     }
 
     Probe mainContent { { .componentName = "MAINCOMPONENT" } };
-    Web_Base page;
+    struct Page final : Web_Base { using Web_Base::pageShown; } page;
 };
 }
 
@@ -71,6 +71,14 @@ TEST_F (Requests, TheLevelChangesOnlyWithAToken)
     page.handlePageRequest ("messageId=updateUserLevel@;158;a;b;new-token;");
     EXPECT_EQ (users.getUserLevel(), 32);
     EXPECT_EQ (users.getToken(), "new-token");
+
+    // What the former user's page says late is not about the next one.
+    changeUser ({ .userName = "next", .token = "own-token", .loginType = LoginType::password, .level = 16 });
+    page.handlePageRequest ("messageId=updateUserLevel@;158;a;b;new-token;");
+    EXPECT_EQ (resultOf ("messageId=unReadNotice@;3;"), "");
+    EXPECT_EQ (users.getToken(), "own-token");
+    page.pageShown();
+    EXPECT_EQ (resultOf ("messageId=unReadNotice@;3;"), "223 1 3");
 }
 
 TEST (Notices, ShowExactlyTheCharactersThatWereSent)
