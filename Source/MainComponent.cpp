@@ -78,13 +78,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
     addKeyListener (this);
 
-    yxhd::QZdata_getFuFei (toMessageThread (*this, [] (MainContentComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
-    {
-        const auto links = parseJson (json);
-        if (auto* tiers = links.getDynamicObject())
-            for (const auto& tier : tiers->getProperties())
-                self.tierPageLinks.emplace (tier.name.toString(), tier.value["link"].toString());
-    }));
+    tierQuestion.ask (yxhd::QZdata_getFuFei);
 
     CBuriedPointMgr::getInstance()->startTimer (usageInterval);
     triggerAsyncUpdate();
@@ -98,6 +92,16 @@ MainContentComponent::~MainContentComponent()
     if (auto* users = CUserMgr::getInstance())
         users->onMessageCounts = nullptr;
     removeKeyListener (this);
+}
+
+void MainContentComponent::readTierLinks (const juce::var& answer)
+{
+    if (auto* tiers = answer.getDynamicObject())
+        for (const auto& [name, tier] : tiers->getProperties())
+            if (const auto link = readText (tier, "link"); link.isNotEmpty())
+                tierPageLinks.emplace (name.toString(), link);
+    if (tierPageLinks.empty())
+        tierQuestion.reject();
 }
 
 void MainContentComponent::handleAsyncUpdate()

@@ -5,6 +5,7 @@
 #include "Login/LoginDialog.h"
 #include "Login/Premarket.h"
 #include "QZ_Common/DataFeed.h"
+#include "QZ_Common/LibraryQuestion.h"
 #include "info/StatusBar.h"
 #include "shell/FrameActions.h"
 #include "shell/NavigationMenu.h"
@@ -62,6 +63,7 @@ private:
     void onLevelChanged();
     void closeForbiddenPages();
     void onSignedInElsewhere (const juce::String& userName);
+    void readTierLinks (const juce::var& answer);
     void followSignIns();                                // of the current user on other devices
 
     void onStockChosen();                                // the hub's commands
@@ -94,6 +96,7 @@ private:
     RemoteRequests remoteRequests;
     std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
+    LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
     int loginsBeforeVisitor = 0;                         // that he is still offered whose account is in use elsewhere
     bool rightsAwaited = false;                          // those of a user who has just signed in
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback;

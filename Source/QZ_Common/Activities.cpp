@@ -35,11 +35,12 @@ void QZEvent_Mgr::reload()
 
 void QZEvent_Mgr::readActivities (const juce::var& answer)
 {
-    if (readInt (answer, "code") != 200)
-        return;
+    const auto entries = readElements (readNested (answer, "data"));
+    if (readInt (answer, "code") != 200 || entries.isEmpty())                    // those that are over are listed, too
+        return question.reject();
 
     const auto former = std::exchange (activities, {});
-    for (auto& entry : readElements (answer, "data"))
+    for (auto& entry : entries)
         activities.push_back ({ readText (entry, "eventId"), readText (entry, "link"), readInt (entry, "number"), readInt (entry, "status") });
 
     for (auto& activity : std::vector (activities))

@@ -75,15 +75,15 @@ void Function_Mgr::requestPermission()
 
 void Function_Mgr::readRights (const juce::var& answer)
 {
-    const auto entries = readNested (answer, "data");
-    if (readInt (answer, "code") != 200 || ! entries.isArray())
+    const auto entries = readElements (readNested (answer, "data"));
+    if (readInt (answer, "code") != 200 || entries.isEmpty())                    // everybody has some, visitors too
     {
         getLogger().warn ("the rights could not be read, the former ones stay");
-        return;
+        return question.reject();
     }
 
     functions.clear();
-    for (auto& entry : readElements (entries))
+    for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
             functions.push_back (std::move (function));
     callbacks.call();

@@ -49,6 +49,8 @@ NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<
       {
           if (const auto amounts = readNorthAmounts (answer))
               show (*amounts);
+          else
+              question.reject();
       })
 {
     // First the changes, then what there is, so that nothing falls between the two.
@@ -74,6 +76,8 @@ void NorthAmountData::reload()
 NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer)
       {
+          if (! answer["data"].isArray())
+              return question.reject();
           for (const auto& element : readElements (answer, "data"))
               if (auto* object = element.getDynamicObject(); object != nullptr && object->getProperties().size() > 0)
                   add (object->getProperties().getValueAt (0));

@@ -94,8 +94,11 @@ bool PositionData::readCategory (const juce::String& name, const juce::var& cont
 
 void PositionData::readAdvice (const juce::var& answer)
 {
+    bool known = false;
     for (const auto* name : categories)
-        readCategory (name, answer[name]);
+        known |= readCategory (name, answer[name]);
+    if (! known)
+        return advice.reject();
     scoresChanged.call();
     historyChanged.call();
 }

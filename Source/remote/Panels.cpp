@@ -127,6 +127,7 @@ void registerRemotePanels (PanelFactory&)
     sessions.askConsent = askRemoteOperationConsent;
     sessions.isAssistanceRunning = [] { return CSunLoginClient::getInstance()->inUse(); };
     sessions.startAssistance = [] (const RoomLogin& room, RemoteHelp::Ready onReady) { getHelp()->begin (room, std::move (onReady)); };
+    sessions.endAssistance = [] { getHelp()->end(); };
     sessions.askInvitation = showRemoteDemoInvitation;
     sessions.showDemonstration = [] (const RoomLogin& room)
     {

@@ -13,7 +13,7 @@ namespace
 {
 constexpr juce::uint32 greyText = 0xff999999;
 constexpr int closePicture = 4, logoPicture = 64;
-constexpr juce::uint32 strayClickTime = 1000;            // milliseconds
+constexpr int turnTime = 50, strayClickTurns = 20;       // milliseconds; a second
 
 void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
 {
@@ -87,19 +87,24 @@ public:
 //======================================================================================================================
 void ConsentButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    if (! quietSince && platform::DesktopWindows::isOpen (*this))
-        quietSince = juce::Time::getMillisecondCounter();
+    if (quietTurns == 0 && ! isTimerRunning() && platform::DesktopWindows::isOpen (*this))
+        startTimer (turnTime);
     GradientHvButton::paintButton (g, over, down);
+}
+
+void ConsentButton::timerCallback()
+{
+    if (++quietTurns >= strayClickTurns)
+        stopTimer();
 }
 
 void ConsentButton::mouseDown (const juce::MouseEvent& event)
 {
-    const auto now = juce::Time::getMillisecondCounter();
-    pressCounts = quietSince && now - *quietSince >= strayClickTime;
+    pressCounts = quietTurns >= strayClickTurns;
     if (pressCounts)
         GradientHvButton::mouseDown (event);
-    else if (quietSince)
-        quietSince = now;                                // the rest of a double click, or of clicks through a list, is no yes either
+    else
+        quietTurns = 0;                                  // the rest of a double click, or of clicks through a list, is no yes either
 }
 
 void ConsentButton::mouseDrag (const juce::MouseEvent& event)

@@ -7,8 +7,9 @@
 struct RemotePrompt { int pictureId = 0; juce::String title {}, content {}; juce::StringArray buttons {}; };   // the last button accepts
 
 // Accepts what somebody far away asks for. The question comes by itself, perhaps under the mouse of somebody who is clicking:
-// a press counts only once the window has been seen for a moment.
-class ConsentButton final : public GradientHvButton
+// a press counts only once the window has been seen for a moment. The moment is counted in turns of the message loop: clicks
+// that waited while the program stood still are no older than it, and clocks are set and don't run in a sleeping computer.
+class ConsentButton final : public GradientHvButton, private juce::Timer
 {
 public:
     using GradientHvButton::GradientHvButton;
@@ -19,7 +20,9 @@ public:
     void mouseUp (const juce::MouseEvent& event) override;
 
 private:
-    std::optional<juce::uint32> quietSince;              // seen, and not clicked too early
+    void timerCallback() override;
+
+    int quietTurns = 0;                                  // since it was seen, or clicked too early
     bool pressCounts = false;
 };
 

@@ -6,6 +6,7 @@
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "widgets/Callback.h"
 
 namespace
 {
@@ -125,14 +126,26 @@ std::optional<RoomLogin> RemoteRequests::ask (std::optional<Request>& waiting, c
 // The answer belongs to the number that was asked, also when somebody else has signed in meanwhile.
 void RemoteRequests::answerControl()
 {
+    if (getRemoteSessions().isAssistanceRunning())
+        return control.reset();                          // he has come while this one waited
+
     const auto phone = control->phone.toStdString();
-    if (const auto room = ask (control, getRemoteSessions().askConsent))
+    bool declined = false;
+    const auto room = ask (control, [&declined]
+    {
+        declined = ! getRemoteSessions().askConsent();
+        return ! declined;
+    });
+    if (declined)
+        runCallback (getRemoteSessions().endAssistance);             // a former yes, too
+
+    if (! room)
+        dvex::QZdata_postControl (phone, refused, {}, {}, {});
+    else if (! getRemoteSessions().isAssistanceRunning())
         getRemoteSessions().startAssistance (*room, [phone] (const juce::String& address, const juce::String& session)
         {
             dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
         });
-    else
-        dvex::QZdata_postControl (phone, refused, {}, {}, {});
 }
 
 void RemoteRequests::answerDemonstration()

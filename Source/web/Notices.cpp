@@ -5,8 +5,7 @@
 
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
-#include "QZ_Common/Log.h"
-#include "QZ_Common/MessageThread.h"
+#include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
 #include "platform/desktop_windows/DesktopWindows.h"
@@ -53,7 +52,7 @@ MessagePostDialog::~MessagePostDialog()
     clearSingletonInstance();
 }
 
-void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html)
+void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html, bool forUser)
 {
     if (html.isEmpty())
         return;
@@ -66,6 +65,7 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
     if (title.isNotEmpty())
         setName (title);
     leaving = false;
+    userEnds = forUser ? keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); }) : CallbackHandle();
     loadText (html);
     slideTo (platform::getWorkArea().getBottom() - freeBelow - height);
 }
@@ -158,7 +158,7 @@ void PushedNotices::show (const juce::var& notice)
     {
         if (onNotice)
             onNotice();
-        MessagePostDialog::getInstance()->showMessage (caption, html);
+        MessagePostDialog::getInstance()->showMessage (caption, html, true);
     };
 
     if (type == juce::String::fromUTF8 (agreement))
@@ -181,19 +181,26 @@ void PushedNotices::show (const juce::var& notice)
         show (type, buildNoticeHtml (title, readText (notice, "content"), script));
 }
 
+void PushedNotices::stop()
+{
+    feed = nullptr;
+    agreementQuestion.forget();
+}
+
 void PushedNotices::checkAgreement()
 {
     const auto& users = *CUserMgr::getInstance();
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     if (user == nullptr || user->phone.isEmpty())
         return;
-    dvex::QZdata_hasAgreement (users.getToken().toStdString(), user->userName.toStdString(), user->phone.toStdString(),
-                               toMessageThread (*this, [] (PushedNotices& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+    agreementQuestion.ask ([token = users.getToken().toStdString(), name = user->userName.toStdString(), phone = user->phone.toStdString()] (JsonCallback callback)
     {
-        const auto answer = parseJson (json);
-        if (status == dvex::getter_indicator::failed)
-            getLogger().error ("The agreement could not be checked");
-        else if (readInt (answer, "code") == 200 && readBool (answer["message"], "is_sign"))
-            self.show (parseJson ("{\"type\":\"" + juce::String::fromUTF8 (agreement) + "\"}"));
-    }));
+        dvex::QZdata_hasAgreement (token, name, phone, std::move (callback));
+    });
+}
+
+void PushedNotices::readAgreement (const juce::var& answer)
+{
+    if (readInt (answer, "code") == 200 && readBool (answer["message"], "is_sign"))
+        show (parseJson ("{\"type\":\"" + juce::String::fromUTF8 (agreement) + "\"}"));
 }

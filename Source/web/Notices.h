@@ -2,6 +2,7 @@
 #pragma once
 
 #include "QZ_Common/DataFeed.h"
+#include "QZ_Common/LibraryQuestion.h"
 #include "web/WebWindows.h"
 
 // The window. A new notice takes the place of the one on show.
@@ -10,7 +11,7 @@ class MessagePostDialog final : public WebWindow, private juce::ChangeListener
 public:
     ~MessagePostDialog() override;
 
-    void showMessage (const juce::String& title, const juce::String& html);
+    void showMessage (const juce::String& title, const juce::String& html, bool forUser = false);        // forUser: goes with the current one
 
     void closeWindow() override;
     void mouseEnter (const juce::MouseEvent& event) override;
@@ -27,6 +28,7 @@ private:
     void slideTo (int top);
 
     bool leaving = false;
+    CallbackHandle userEnds;                             // of a notice that is meant for the current user alone
 };
 
 // The notices of the current user.
@@ -34,17 +36,18 @@ class PushedNotices
 {
 public:
     void follow();                                       // also after a change of user or level
-    void stop() { feed = nullptr; }
+    void stop();                                         // the user goes; what is on its way for him is void
     void show (const juce::var& notice);                 // {"id", "type", "title", "content"}
-    void checkAgreement();                               // whether there is one to sign
+    void checkAgreement();                               // whether there is one to sign; a failure waits for the next time
 
     std::function<void()> onUnread;                      // the user has a message to read
     std::function<void()> onNotice;                      // one slides in: it rings
 
 private:
-    std::unique_ptr<DataFeed<std::string, std::string>> feed;
+    void readAgreement (const juce::var& answer);
 
-    JUCE_DECLARE_WEAK_REFERENCEABLE (PushedNotices)
+    LibraryQuestion agreementQuestion { [this] (const juce::var& answer) { readAgreement (answer); }, {}, LibraryQuestion::AfterFailure::rest };
+    std::unique_ptr<DataFeed<std::string, std::string>> feed;
 };
 
 int messageCentreType (int level);

@@ -94,6 +94,8 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
         escaping = false;
         market.forget();
     }
+    else if (message.text == "OnLoadShown")
+        pageShown();
     else if (message.text == "juceBack")
         leave();
     else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")

@@ -6,6 +6,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Platform.h"
 #include "QZ_Common/UsageRecords.h"
+#include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "browser_host/Addresses.h"
 #include "constants/Servers.h"
@@ -111,12 +112,13 @@ void openSizedWindow (const PageRequest& request)
     WebDialog::getInstance()->open (request[1], param);
 }
 
-// By name: how many arguments there must be, and what happens.
+// By name: how many arguments there must be, what happens, and whether it changes what is known of the user.
 struct Action
 {
     const char* name;
     int arguments;
     void (*run) (Web_Base& page, const PageRequest& request);
+    bool aboutUser = false;
 };
 // clang-format off
 constexpr Action actions[] =
@@ -124,8 +126,8 @@ constexpr Action actions[] =
     { "addMyStockGroup",        1, [] (auto&, const auto& r) { changeWatchList (true, r.list (0)); } },
     { "deleteMyStockGroup",     1, [] (auto&, const auto& r) { changeWatchList (false, r.list (0)); } },
     { "setStockLinkage",        1, [] (auto& page, const auto& r) { page.setStockLinkage (r[0]); } },
-    { "updatePersonalInfo",     2, [] (auto&, const auto& r) { updatePersonalInfo (r); } },
-    { "updateUserLevel",        4, [] (auto&, const auto& r) { updateUserLevel (r[0], r[3]); } },
+    { "updatePersonalInfo",     2, [] (auto&, const auto& r) { updatePersonalInfo (r); }, true },
+    { "updateUserLevel",        4, [] (auto&, const auto& r) { updateUserLevel (r[0], r[3]); }, true },
     { "toTimePage",             1, [] (auto& page, const auto& r) { page.toTimePage (r[0], { r[0] }); } },
     { "toTimePage2",            1, [] (auto& page, const auto& r) { page.toTimePage (r[0], r.list (1)); } },
     { "toKPage",                1, [] (auto& page, const auto& r) { page.toKPage (r[0], { r[0] }); } },
@@ -142,8 +144,8 @@ constexpr Action actions[] =
     { "toLHRanks",              1, [] (auto&, const auto& r) { openRanking (r[0]); } },
     { "toExpertAnalysis",       1, [] (auto& page, const auto& r) { page.toExpertAnalysis (r[0]); } },
     { "toMessageCenter",        1, [] (auto& page, const auto&) { page.toMessageCenter(); } },
-    { "unReadNotice",           1, [] (auto&, const auto& r) { setMessageCount ("1", r[0]); } },
-    { "unReadMessage",          1, [] (auto&, const auto& r) { setMessageCount ("0", r[0]); } },
+    { "unReadNotice",           1, [] (auto&, const auto& r) { setMessageCount ("1", r[0]); }, true },
+    { "unReadMessage",          1, [] (auto&, const auto& r) { setMessageCount ("0", r[0]); }, true },
     { "toQQHelper",             1, [] (auto&, const auto& r) { openChat (r[0]); } },
     { "toLiveWindow",           2, [] (auto&, const auto& r) { CLiveWindow::getInstance()->openRoom (r[1], r[0]); } },
     { "toPopupWindow",          2, [] (auto&, const auto& r) { WebDialog::getInstance()->showUrl (r[1], BaseAddress::none, r[0]); } },
@@ -203,6 +205,8 @@ juce::StringArray PageRequest::list (int index) const
     return items;
 }
 
+Web_Base::Web_Base() : userEnds (keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { isOfFormerUser = true; })) {}
+
 bool Web_Base::handlePageRequest (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
@@ -218,6 +222,8 @@ bool Web_Base::handlePageRequest (const juce::String& text)
         {
             if (request->arguments.size() < action.arguments)
                 return false;
+            if (action.aboutUser && isOfFormerUser)
+                return true;
             action.run (*this, *request);                // may close the page's window
             return true;
         }

@@ -5,6 +5,7 @@
 
 #include <juce_core/juce_core.h>
 
+#include "QZ_Common/CallbackList.h"
 #include "web/PageMarket.h"
 
 class MainContent;
@@ -24,6 +25,7 @@ struct PageRequest
 class Web_Base
 {
 public:
+    Web_Base();
     virtual ~Web_Base() = default;
 
     PageMarket market;                                   // for the owner's browser
@@ -49,12 +51,15 @@ public:
     virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
 
 protected:
+    void pageShown() { isOfFormerUser = false; }         // a new page has taken the place of the one before
     void createBuried (const juce::String& page, const juce::String& record);    // closed by the next one, or by closeBuried
     void closeBuried();
 
 private:
     bool followLink (const juce::String& link);
 
+    bool isOfFormerUser = false;                         // the page; until the next one is there it may still speak of him
+    CallbackHandle userEnds;
     juce::String recordedPage;                           // of the usage records
 };
 

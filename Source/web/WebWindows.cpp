@@ -121,6 +121,8 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
         browser->grabKeyboardFocus();                    // nothing else in this window has a use for keys
     if (message.text == "OnLoadStart")
         market.forget();
+    else if (message.text == "OnLoadShown")
+        pageShown();
     else if (message.text == "juceBack")
         closeWindow();
     else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")

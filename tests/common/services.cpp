@@ -150,7 +150,7 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
 
     // Nothing vanishes from the menus because an answer failed.
     const auto before = rights().getFunctions().size();
-    for (auto* fate : { "fail", "garbage" })
+    for (auto* fate : { "fail", "garbage", "empty" })
     {
         control (juce::String ("next dvex::QZdata_getPermission ") + fate);
         rights().requestPermission();
@@ -159,9 +159,13 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
     }
 
     // A new user has none to keep: they are asked for again.
-    control ("next dvex::QZdata_getPermission fail");
-    rights().reloadRights();
-    EXPECT_TRUE (waitUntil ([&] { return rights().getFunctions().size() == before; }));
+    getFile ("refusal.json").replaceWithText (R"({"code":401,"msg":"登录已失效"})");
+    for (auto* fate : { "fail", "empty", "json=refusal.json" })
+    {
+        control (juce::String ("next dvex::QZdata_getPermission ") + fate);
+        rights().reloadRights();
+        EXPECT_TRUE (waitUntil ([&] { return rights().getFunctions().size() == before; })) << fate;
+    }
 }
 
 TEST_F (Services, TheUserListHoldsNoSecretsAndAtMostTenUsers)
@@ -219,6 +223,8 @@ TEST_F (Services, TheCalendarCountsBeijingDays)
 TEST_F (Services, ActivitiesTellTheirChanges)
 {
     auto& activities = *QZEvent_Mgr::getInstance();
+    control ("next tkhd::get empty");
+    activities.reload();
     ASSERT_TRUE (waitUntil ([&] { return activities.getEventId (1024).isNotEmpty(); }));
     const auto id = activities.getEventId (1024);
     const int newState = activities.getEventState (id) == 3 ? 2 : 3;

@@ -1,5 +1,8 @@
 """An adviser helps on the user's screen, and shows his own."""
+import hashlib
+import json
 import os
+import signal
 import subprocess
 import unittest
 
@@ -47,6 +50,17 @@ class Remote(ProgramCase):
         self.expect(self.small_window, "no small window")
         self.expect(self.is_helped, "nobody helps")
 
+    def sign_in(self):
+        left, top, *_ = self.desktop.window(LOGIN)
+        account = self.account("demo16")
+        for y, text in ((171, account["username"]), (226, account["password"])):
+            self.desktop.click(left + 400, top + y)
+            self.desktop.type(text)
+        self.desktop.key("Return")
+        self.expect(lambda: self.desktop.window(MAIN) and not self.desktop.window(LOGIN), "no main window")
+        self.expect(lambda: "ycys" in str(self.desktop.ctl("status")), "nobody listens")
+        return account
+
     def test_adviser_sees_and_types_until_the_user_ends_it(self):
         self.begin_help()
         x, y = self.small_window()
@@ -84,15 +98,40 @@ class Remote(ProgramCase):
         self.desktop.ctl("agent", "leave")
         self.expect(lambda: not self.small_window() and not self.desktop.window(QUESTION), "something stays")
 
+    def question(self):
+        """Place of the question whether he may come."""
+        places = map(self.desktop.place_of, self.desktop.find(f"^{LOGIN}$"))
+        return next((place for place in places if place and place[2] >= 600), None)
+
+    def test_consent_is_a_considered_click_and_can_be_taken_back(self):
+        phone = self.sign_in()["phone"]
+
+        def ask():
+            """Without a room, whose end would end the help as well."""
+            key = hashlib.md5(phone.encode()).hexdigest()
+            request = {"nodePath": f"/yckz/{key}", "nodeContent": json.dumps({"room_id": "1", "is_accept": 0})}
+            self.desktop.ctl("push", "yckz", key, json.dumps({"code": "1101", "data": request}))
+            left, top, width, height = self.expect(self.question, "no question")
+            return left + width - 200, top + height - 130
+
+        place = ask()
+        self.desktop.wait_for(lambda: False, 0.2)
+        os.kill(self.program.pid, signal.SIGSTOP)        # a busy moment, in which the user clicks on
+        self.desktop.click(*place)
+        self.desktop.wait_for(lambda: False, 1.5)
+        os.kill(self.program.pid, signal.SIGCONT)
+        self.desktop.wait_for(lambda: False, 1.5)
+        self.assertTrue(self.question(), "a stray click is an answer")
+
+        self.desktop.click(*place)
+        self.expect(self.small_window, "the yes does not count")
+        ask()
+        self.desktop.key("Escape")
+        self.expect(lambda: not self.small_window(), "the former yes still holds")
+        self.assertEqual(list(self.runtime.glob("tarnwick-*")), [])
+
     def test_demonstration_moves_until_one_side_leaves(self):
-        left, top, *_ = self.desktop.window(LOGIN)
-        account = self.account("demo16")
-        for y, text in ((171, account["username"]), (226, account["password"])):
-            self.desktop.click(left + 400, top + y)
-            self.desktop.type(text)
-        self.desktop.key("Return")
-        self.expect(lambda: self.desktop.window(MAIN) and not self.desktop.window(LOGIN), "no main window")
-        self.expect(lambda: "ycys" in str(self.desktop.ctl("status")), "nobody listens")
+        self.sign_in()
 
         def enter():
             """On the latest invitation, though the question is from the first one."""

@@ -3,8 +3,12 @@
 #include <dvex/lifecycle.h>
 
 #include "K_Chart/series/HistoryBars.h"
+#include "QZ_Common/Activities.h"
+#include "QZ_Common/Analytics.h"
 #include "QZ_Common/AppConfig.h"
+#include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
 #include "web/BrowserPool.h"
@@ -40,9 +44,13 @@ public:
         PanelFactory::deleteInstance();
         CK_HistoryDataMgr::deleteInstance();
         QZBuriedMgr::deleteInstance();
+        QZEvent_Mgr::deleteInstance();
+        TradeCalendar_Mgr::deleteInstance();
+        CustomMgr::deleteInstance();
         Function_Mgr::deleteInstance();
         CUserMgr::deleteInstance();
         AppConfig::deleteInstance();
+        Analytics::deleteInstance();
         CLookAndFeelMgr::deleteInstance();
         Image_Mgr::deleteInstance();
         dvx_fini();

@@ -1,8 +1,10 @@
 // What pages ask for reaches the program as commands.
 #include "Web.h"
 
+#include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/FeatureWindows.h"
+#include "tests/dvex/library_support.h"
 #include "web/Notices.h"
 #include "web/WebRequests.h"
 
@@ -28,7 +30,7 @@ struct Requests : testing::Test
     }
 
     Probe mainContent { { .componentName = "MAINCOMPONENT" } };
-    Web_Base page;
+    struct Page final : Web_Base { using Web_Base::pageShown; } page;
 };
 }
 
@@ -69,6 +71,14 @@ TEST_F (Requests, TheLevelChangesOnlyWithAToken)
     page.handlePageRequest ("messageId=updateUserLevel@;158;a;b;new-token;");
     EXPECT_EQ (users.getUserLevel(), 32);
     EXPECT_EQ (users.getToken(), "new-token");
+
+    // What the former user's page says late is not about the next one.
+    changeUser ({ .userName = "next", .token = "own-token", .loginType = LoginType::password, .level = 16 });
+    page.handlePageRequest ("messageId=updateUserLevel@;158;a;b;new-token;");
+    EXPECT_EQ (resultOf ("messageId=unReadNotice@;3;"), "");
+    EXPECT_EQ (users.getToken(), "own-token");
+    page.pageShown();
+    EXPECT_EQ (resultOf ("messageId=unReadNotice@;3;"), "223 1 3");
 }
 
 TEST (Notices, ShowExactlyTheCharactersThatWereSent)
@@ -81,4 +91,36 @@ TEST (Notices, ShowExactlyTheCharactersThatWereSent)
     const std::pair<int, int> types[] { { 1, 0 }, { 2, 1 }, { 4, 2 }, { 8, 6 }, { 16, 3 }, { 32, 4 }, { 64, 5 }, { 128, 66 }, { 48, 1 } };
     for (const auto& [level, type] : types)
         EXPECT_EQ (messageCentreType (level), type) << level;
+}
+
+TEST (Notices, AreForTheUserTheyCameFor)
+{
+    fileInTestFolder ("agreement.json").replaceWithText (R"({"code":200,"message":{"is_sign":true}})");
+    const auto signIn = [] (const juce::String& name) { changeUser ({ .userName = name, .phone = "19900000016", .token = name, .loginType = LoginType::password, .level = 16 }); };
+    PushedNotices notices;
+    int unread = 0;
+    notices.onUnread = [&] { ++unread; };
+    const auto userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [&] { notices.stop(); });
+    const auto check = [&]
+    {
+        ASSERT_EQ (library_test::control ("next dvex::QZdata_hasAgreement delay=100 json=agreement.json").exitCode, 0);
+        notices.checkAgreement();
+    };
+
+    signIn ("first");
+    check();
+    signIn ("second");
+    runMessageLoop (300);
+    EXPECT_EQ (unread, 0) << "the answer was for the former user";
+    EXPECT_FALSE (CUserMgr::getInstance()->getCurrentUser()->hasUnread);
+
+    check();
+    EXPECT_TRUE (waitUntil ([&] { return unread == 1; }));
+    EXPECT_TRUE (MessagePostDialog::getInstance()->isVisible());
+    signIn ("first");
+    EXPECT_FALSE (MessagePostDialog::getInstance()->isVisible());
+
+    MessagePostDialog::getInstance()->showMessage ("title", "<p>of the program</p>");
+    signIn ("second");
+    EXPECT_TRUE (MessagePostDialog::getInstance()->isVisible());
 }

@@ -145,8 +145,8 @@ GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
 void SelectStockGroupMgr::readAll (const juce::var& answer)
 {
     auto* records = answer.getDynamicObject();
-    if (records == nullptr)
-        return list.reject();
+    if (records == nullptr || ! std::ranges::all_of (records->getProperties(), [] (const auto& record) { return record.value.isObject(); }))
+        return list.reject();                            // a refusal has a code and a text
     own.clear();
     for (const auto& [key, record] : records->getProperties())
         put (key.toString(), record);

@@ -95,10 +95,12 @@ private:
 
     void read (const juce::var& answer)
     {
+        const auto entries = readNested (answer, "data");
+        if (! readBool (answer, "success", true) || ! entries.isArray())
+            return question.reject();
         teachers.clear();
-        if (readBool (answer, "success", true))
-            for (const auto& teacher : readElements (answer, "data"))
-                teachers.emplace (readText (teacher, "title"), readText (teacher, "certification_info"));
+        for (const auto& teacher : readElements (entries))
+            teachers.emplace (readText (teacher, "title"), readText (teacher, "certification_info"));
         if (onChanged)
             onChanged();
     }
