@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/UserChange.h"
 #include "mystock/ChooseGroup.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
@@ -67,14 +68,20 @@ void BatchOperationPanel::setStocks (const juce::StringArray& codes, const std::
 
 void BatchOperationPanel::showPanel (bool showRemove)
 {
-    buttons.front()->setVisible (showRemove);
-    addsAfterwards = false;
-    runUserDialog (*this, getTitle());
-    if (! addsAfterwards)
-        return;
+    bool isSameUser = true;
+    const auto userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [&isSameUser] { isSameUser = false; });
     auto* chooser = ChooseBlockPanel::getInstance();
-    chooser->addCodes (getTickedCodes());
-    chooser->showPanel (! showRemove);                   // from another list they may go to the default group too
+    buttons.front()->setVisible (showRemove);
+    do
+    {
+        addsAfterwards = false;
+        runUserDialog (*this, getTitle());
+        if (! addsAfterwards)
+            return;
+        chooser->addCodes (getTickedCodes());
+        chooser->showPanel (! showRemove);               // from another list they may go to the default group too
+    }
+    while (chooser->wasFull() && isSameUser);            // he takes some ticks away, or chooses another group
 }
 
 juce::String BatchOperationPanel::getTitle() const

@@ -56,6 +56,7 @@ ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
+    full = false;
     const bool chosen = runUserDialog (*this, "选择板块"_s) == dialogOk;
     editor.setVisible (false);
     queuedCodes.clear();
@@ -198,7 +199,9 @@ void ChooseBlockPanel::apply()
     if (codes.isEmpty() || target.text.isEmpty())
         return;
 
-    reportGroupChange (*this, CMyStockMgr::getInstance()->addStocks (codes, target), true, listsAreFull);
+    const auto result = CMyStockMgr::getInstance()->addStocks (codes, target);
+    full = result == WatchListResult::full;
+    reportGroupChange (*this, result, true, listsAreFull);
 }
 
 // Deletions first, so that their names are free. Groups that swap their names go through a third one.
