@@ -5,6 +5,7 @@
 #include "RankList/Blocks.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
+#include "widgets/TabBars.h"
 
 void CQuotationWithHistory::setDay (int64_t time)
 {
@@ -52,10 +53,12 @@ void CQuotationWithHistory::showDay (const juce::var& answer)
     historyShown();
 }
 
+// The linked panels don't keep what belonged to the former day or sector, either.
 void CQuotationWithHistory::historyFailed()
 {
     if (isShowing())
         showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
+    announceStock ({});
 }
 
 void CQuotationWithHistory::announceStock (const juce::String& code)
@@ -69,7 +72,16 @@ CBlockListComponent::CBlockListComponent (const PanelContext& context) : CQuotat
 void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
+    if (tabBar != nullptr)
+        tabBar->reclick = true;
     startBlock();
+}
+
+// A click on the marked tab only asks again what failed.
+void CBlockListComponent::tabChanged (const TabEvent& tab)
+{
+    if (hasFailed() || blockIdOfListKey (tab.id).toStdString() != model->getBlock().blockId)
+        CQuotationWithHistory::tabChanged (tab);
 }
 
 void CBlockListComponent::commandArrived (const ComponentCommand& command)
@@ -120,13 +132,6 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
     hisdyna::getStockDynaWithBlockId (blockId, date, 199, std::move (answer), first, all);
 }
 
-// Nor does the panel below keep a share of the former sector.
-void CStarStockComponent::historyFailed()
-{
-    CQuotationWithHistory::historyFailed();
-    announceStock ({});
-}
-
 void CStarStockComponent::showMembers (const juce::String& code, int64_t time)
 {
     // The sector on show may be told once more: the list stays as it is, unless it has to be asked for again.
@@ -135,4 +140,6 @@ void CStarStockComponent::showMembers (const juce::String& code, int64_t time)
     setDay (time);
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         setBlock (code);
+    if (code.isEmpty())
+        announceStock ({});                              // no sector, no share: the panel below is empty, too
 }

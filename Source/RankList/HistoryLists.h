@@ -17,7 +17,6 @@ public:
 protected:
     virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;
     virtual void historyShown() {}                       // the rows of a past day are there
-    virtual void historyFailed();
 
     void setDay (int64_t time);                          // 0: live. The block is shown by setBlock
     void announceStock (const juce::String& code) override;                      // with the day
@@ -26,6 +25,7 @@ protected:
 
 private:
     void askForDay();
+    void historyFailed();
     void showDay (const juce::var& answer);
 
     LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { historyFailed(); }, LibraryQuestion::AfterFailure::rest };
@@ -38,6 +38,7 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void commandArrived (const ComponentCommand& command) override;
+    void tabChanged (const TabEvent& tab) override;
 
 protected:
     void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
@@ -54,7 +55,6 @@ public:
 
 protected:
     void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
-    void historyFailed() override;
 
 private:
     void showMembers (const juce::String& code, int64_t time);

@@ -128,6 +128,8 @@ void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& list)
 {
     found = codes;
+    if (hasFailed())
+        flows.retry();
     setMarketBlock (isSectorListBlock (list) ? list : juce::String());
     setResultStocks (codes);
 }
@@ -151,6 +153,16 @@ void CFundFlowView::showAmounts() { getTable().getView().scrollToColumn (getTabl
 
 void CFundFlowView::sortByColumn (int columnId, bool forwards)
 {
+    if (getColumnFieldId (columnId) == periodField && ! flows.isAnswered())
+    {
+        auto next = model->getBlock();                   // rows stay where they are until the amounts come
+        next.sortField = periodField;
+        next.descending = forwards;
+        model->prepare (next);
+        if (hasFailed())
+            flows.retry();
+        return;
+    }
     if (found.empty())
         CQuotationViewBase::sortByColumn (columnId, forwards);
     else

@@ -159,6 +159,8 @@ void CMarginTradingViewBase::sortByColumn (int columnId, bool forwards)
     model->prepare (next);
     if (data.hasFigures())
         showRanking();
+    if (hasFailed())
+        retry();
 }
 
 void CMarginTradingViewBase::prepareTitles (std::vector<stTableColumn>& columns)
@@ -172,8 +174,12 @@ void CMarginTradingViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 void CMarginTradingViewBase::reloadData()
 {
     RankingView::reloadData();
-    if (data.isAnswered() || data.getRequest().blockId.isEmpty())
-        return;
+    if (! data.isAnswered() && data.getRequest().blockId.isNotEmpty())
+        retry();
+}
+
+void CMarginTradingViewBase::retry()
+{
     loading.startLoading();
     data.retry();
 }

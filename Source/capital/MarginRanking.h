@@ -59,6 +59,7 @@ public:
 
 private:
     void ask (const stMarginTradingType& wanted);
+    void retry();
     void showRanking();
 
     std::vector<std::string> found;                      // none: all

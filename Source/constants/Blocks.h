@@ -5,11 +5,9 @@
 #include "constants/Tables.h"
 
 inline constexpr ConstantText AllSharesBlock      = "qz_1_sec_8";             // 沪深A股
-inline constexpr ConstantText AllSectorsBlock     = "qz_1_sec_1";
 inline constexpr ConstantText ConceptsBlock       = "qz_1_sec_3";
 inline constexpr ConstantText RegionsBlock        = "qz_1_sec_4";
 inline constexpr ConstantText IndustriesBlock     = "qz_1_sec_5";
-inline constexpr ConstantText NorthboundBlock     = "qz_1_sec_10";
 
 struct stMarketList
 {

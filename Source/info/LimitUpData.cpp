@@ -113,14 +113,13 @@ void LimitUp_InfoData::read (const juce::var& rows, bool isWhole)
         listener->limitUpDataChanged();
 }
 
-// Every quote before the first trade says that it is time to clear.
+// The first quote of another day may come long after its opening. The first of all only names the day, unless it says that
+// it is time to clear.
 void LimitUp_InfoData::clearForNewDay (const norvek::GluedQuote& quote)
 {
     constexpr int64_t day = 86400, beijing = 8 * 3600;
-    if (! IFullQuoteStock::is_time2clear (quote))
-        return;
-    const auto today = (IFullQuoteStock::to_dyna (quote).time + beijing) / day;
-    if (std::exchange (clearedDay, today) == today)
+    const auto today = (IFullQuoteStock::to_dyna (quote).time + beijing) / day, former = std::exchange (marketDay, today);
+    if (today == former || (former == 0 && ! IFullQuoteStock::is_time2clear (quote)))
         return;
     stocks.clear();
     blocks.clear();

@@ -52,7 +52,7 @@ private:
     bool byBlock = false;
     std::vector<LimitUp_StockRecord> stocks;
     std::vector<LimitUp_BlockRecord> blocks;
-    int64_t clearedDay = 0;
+    int64_t marketDay = 0;                               // of the latest quote
 
     LibraryQuestion question { [this] (const juce::var& rows) { read (rows, true); } };
     CallbackHandle pushes, renewals;

@@ -14,6 +14,7 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
 {
     if (newBlock.isEmpty())
         return;
+    isFormer = isFormer || newBlock != blockId || newDate != date;
     blockId = newBlock;
     date = newDate;
     request.next();                                      // what is on its way belongs to the former day or list
@@ -87,6 +88,7 @@ void CStarsData::showPastDay (const juce::var& answer)
 // All zero means that there is nothing yet.
 void CStarsData::finish (Values newValues)
 {
+    isFormer = false;
     values = std::move (newValues);
     range = {};
     if (! values.empty())
@@ -112,6 +114,8 @@ void CStarsData::fail()
 {
     if (listener != nullptr)
         listener->onDataFailed();
+    if (isFormer)
+        finish ({});
 }
 
 void CStarsData::clear()

@@ -18,7 +18,7 @@ public:
     {
         virtual ~CListener() = default;
         virtual void onDataReady() = 0;
-        virtual void onDataFailed() = 0;                 // what there was stays
+        virtual void onDataFailed() = 0;                 // what there was of the same list and day stays
     };
 
     void setBlock (const juce::String& blockId, const juce::String& date);       // date: "2024-05-10"; empty: live. No block: changes nothing
@@ -44,6 +44,7 @@ private:
     juce::String blockId, date;
     Values values;
     stRange range;
+    bool isFormer = false;                               // the values are of another list or day than the one asked for
 
     RequestNumber request;                               // both live lists belong to one
     std::array<std::optional<Rows>, 2> lists;

@@ -66,14 +66,18 @@ void BatchOperationPanel::setStocks (const juce::StringArray& codes, const std::
 
 void BatchOperationPanel::showPanel (bool showRemove)
 {
-    buttons.front()->setVisible (showRemove);
-    addsAfterwards = false;
-    runComponentInDialog (*this, getTitle());
-    if (! addsAfterwards)
-        return;
     auto* chooser = ChooseBlockPanel::getInstance();
-    chooser->addCodes (getTickedCodes());
-    chooser->showPanel (! showRemove);                   // from another list they may go to the default group too
+    buttons.front()->setVisible (showRemove);
+    do
+    {
+        addsAfterwards = false;
+        runComponentInDialog (*this, getTitle());
+        if (! addsAfterwards)
+            return;
+        chooser->addCodes (getTickedCodes());
+        chooser->showPanel (! showRemove);               // from another list they may go to the default group too
+    }
+    while (chooser->wasFull());            // he takes some ticks away, or chooses another group
 }
 
 juce::String BatchOperationPanel::getTitle() const

@@ -55,6 +55,7 @@ ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
+    full = false;
     const bool chosen = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
     editor.setVisible (false);
     queuedCodes.clear();
@@ -197,7 +198,9 @@ void ChooseBlockPanel::apply()
     if (codes.isEmpty() || target.text.isEmpty())
         return;
 
-    reportGroupChange (*this, CMyStockMgr::getInstance()->addStocks (codes, target), true, listsAreFull);
+    const auto result = CMyStockMgr::getInstance()->addStocks (codes, target);
+    full = result == WatchListResult::full;
+    reportGroupChange (*this, result, true, listsAreFull);
 }
 
 // Deletions first, so that their names are free. Groups that swap their names go through a third one.

@@ -13,6 +13,7 @@ public:
     bool showPanel (bool includeDefault);                // true: 确 定
     GroupName getSelectedGroupName() const;
     void addCodes (const juce::StringArray& codes);      // go to the chosen group on 确 定; forgotten otherwise
+    bool wasFull() const { return full; }                // the last codes found no room in the chosen group
 
     void refresh (bool includeDefault);                  // the groups as they are now
 
@@ -47,6 +48,7 @@ private:
     juce::StringArray deleted, queuedCodes;
     juce::String selectedName;                           // the mark follows the name
     int editedRow = -1;
+    bool full = false;
     juce::TextEditor editor;
     CHvButton newButton, renameButton, deleteButton, okButton, cancelButton;
 };

@@ -21,9 +21,12 @@ void registerSelectionPanels (PanelFactory& factory)
     for (const auto& [kind, title] : frames)
         factory.add (kind, [caption = title] (const PanelContext& context) { return std::make_unique<TeacherSelector> (context, caption); });
 
+    constexpr std::pair<const char*, Pool> pools[] { { "2MTStrategy", Pool::marginTrading }, { "NorthBestSelect", Pool::northbound }, { "UniversalPositionList", Pool::publicFunds },
+                                                     { "TeacherChoice", Pool::choice }, { "TeacherFunds", Pool::funds }, { "TeacherTechnology", Pool::technical } };
     getFeatureWindows().chooseBlocks = [] { chooseBlocks ({}); };
     factory.add ("BasicSelectStock", [] (const PanelContext& context) { return std::make_unique<CBasicSelectStock> (context); });
-    registerPoolPages (factory);
+    for (const auto& [kind, pool] : pools)
+        factory.add (kind, [style = &findPoolStyle (pool)] (const PanelContext& context) { return std::make_unique<PoolPage> (context, *style); });
     factory.add ("TeacherTarget", [] (const PanelContext& context) { return std::make_unique<TeacherTarget> (context); });
     factory.add ("YiJianSanDiao", [] (const PanelContext& context) { return std::make_unique<CYIJianSanDiao> (context); });
     factory.add<CFormulaSelectStock> ("FormulaSelectStock");

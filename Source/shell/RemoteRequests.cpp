@@ -30,6 +30,12 @@ RoomLogin readRoom (const juce::var& request) { return { readText (request, "roo
 
 juce::String getAssistanceKey() { return getAssistanceKey (getPhone()); }
 
+CallbackList<const RoomLogin&>& demonstrationInvitations()
+{
+    static CallbackList<const RoomLogin&> listeners;
+    return listeners;
+}
+
 RemoteRequests::RemoteRequests()
 {
     userEnds = keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { endSubscriptions(); });
@@ -87,6 +93,7 @@ void RemoteRequests::demonstrationRequested (const juce::String& phone, const ju
     if (room.roomId.isEmpty() || room.userId.isEmpty() || room.token.isEmpty() || readText (request, "start_time").isEmpty())
         return;
     demonstration = { phone, room };
+    demonstrationInvitations().call (room);
     answerNext();
 }
 

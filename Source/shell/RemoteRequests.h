@@ -6,6 +6,8 @@
 
 juce::String getAssistanceKey();                         // of the current user; empty without a phone number
 
+CallbackList<const RoomLogin&>& demonstrationInvitations();                      // each for the current user, also while he is asked
+
 class RemoteRequests
 {
 public:

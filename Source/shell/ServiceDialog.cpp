@@ -110,11 +110,16 @@ private:
         {
             const auto answer = parseJson (json);
             const RoomLogin found { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
-            if (found.roomId.isEmpty() || found.userId.isEmpty() || found.token.isEmpty())
-                return;
-            self.room = found;
-            self.showState();
+            if (found.roomId.isNotEmpty() && found.userId.isNotEmpty() && found.token.isNotEmpty())
+                self.openRoom (found);
         }));
+        invitations = demonstrationInvitations().keep ([this] (const RoomLogin& invited) { openRoom (invited); });
+    }
+
+    void openRoom (const RoomLogin& opened)
+    {
+        room = opened;
+        showState();
     }
 
     const Rows rows;
@@ -122,6 +127,7 @@ private:
     GradientHvButton demo { "远程演示"_s, { "客服"_s, "远程演示"_s } };
     juce::ImageComponent state;
     RoomLogin room;
+    CallbackHandle invitations;                          // that come while the window is open
 };
 
 struct ServiceWindow final : juce::Component

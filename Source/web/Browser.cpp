@@ -172,6 +172,10 @@ void CCefBrowser::take (const HostMessage& message)
         page = std::make_unique<juce::XEmbedComponent> (static_cast<unsigned long> (window), true, false);
         placePage();
     }
+    else if (message.text == "OnLoadStart")
+    {
+        incomplete = false;
+    }
     else if (message.text.startsWith ("qzFetch="))
     {
         fetch (message.text.fromFirstOccurrenceOf ("=", false, false));
@@ -213,6 +217,7 @@ void CCefBrowser::fetch (const juce::String& request)
         if (self.host == nullptr || self.host.get() != process)
             return;
         const bool good = status == dvex::getter_indicator::data;
+        self.incomplete = self.incomplete || ! good;
         self.host->process->channel.send ({ self.id, self.window, "qzFetched=" + number + (good ? ";1;" + body : ";0;") });
         if (self.host->process->channel.flush())
             self.startTimer (flushInterval);

@@ -35,6 +35,8 @@ public:
     virtual void take (const HostMessage& /*message*/) {}                               // of its host
     virtual bool hasHost() const { return false; }                                      // after an address was loaded: no means there is none
 
+    virtual bool lacksParts() const { return false; }                                   // something that the page asked for could not be had
+
     uint32_t getId() const { return id; }
     bool isHidden() const { return hidden; }
 
@@ -75,6 +77,7 @@ public:
     void sendClientData (const juce::String& codes) override;
     void take (const HostMessage& message) override;
     bool hasHost() const override { return host != nullptr; }
+    bool lacksParts() const override { return incomplete; }
 
     void resized() override { placePage(); }
     void visibilityChanged() override { placePage(); }
@@ -98,6 +101,7 @@ private:
     uint64_t window = 0;
     juce::String content, userInfo, codes;               // the last ones sent; content: an address, or "qzLoadString=" and a text
     int place = 0;                                       // the reader's, in the address that was loaded
+    bool incomplete = false;
     juce::uint32 lastEnd = 0;                            // when a host broke down
     juce::Array<juce::Rectangle<int>> coveredParts;
     bool heard = true;                                   // what the host was told last

@@ -15,7 +15,7 @@ public:
     void load (const juce::String& url, bool force = false);
     void loadString (const juce::String& html);
     void hostMessageArrived (const HostMessage& message);
-    bool hasFailed() const { return failed; }            // it says so, itself or by the page on show
+    bool hasFailed() const { return failed || (browser != nullptr && browser->lacksParts()); }       // it says so, itself or by the page on show
     bool isLoaded() const { return loaded; }             // a page has been there since the browser came
 
     void resized() override;

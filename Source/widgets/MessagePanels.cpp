@@ -1,5 +1,6 @@
 #include "widgets/MessagePanels.h"
 
+#include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
@@ -328,7 +329,19 @@ void CResizableMsgComponent::paint (juce::Graphics& g)
 }
 
 //======================================================================================================================
-PromptComp::PromptComp (const juce::String& newText) : text (newText), icon (loadLargeIcon (MessageIcon::warning)) { setSize (420, 260); }
+PromptComp::PromptComp (const juce::String& newText) : text (newText), icon (loadLargeIcon (MessageIcon::warning))
+{
+    setSize (420, 260);
+    setWantsKeyboardFocus (true);
+}
+
+bool PromptComp::keyPressed (const juce::KeyPress& key)
+{
+    if (! key.isKeyCode (juce::KeyPress::returnKey))
+        return false;
+    endDialog (*this, dialogOk);
+    return true;
+}
 
 void PromptComp::paint (juce::Graphics& g)
 {

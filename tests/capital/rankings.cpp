@@ -267,3 +267,40 @@ TEST_F (Rankings, AnotherClickOnTheMarkedTabAsksAgainAfterAFailure)
     choose (*page, "SZ_CY");
     EXPECT_TRUE (waitUntil ([&] { return numRows (stocks (*page)) > 0; }));
 }
+
+TEST_F (Rankings, AfterAFailureAColumnOrASearchAsksAgain)
+{
+    const auto click = [] (RankingView& view, const char* column) { view.sortByColumn (view.getTable().getView().getColumnKeys().indexOf (column) + 1, true); };
+    const auto find = [] (BaseComponent& page)
+    {
+        v1::ObjInfo share;
+        v1::QZdata_GetGoodsinfo (share, "SH600000", 0);
+        dynamic_cast<CSearchBar*> (page.getChildComponent (0))->onStockChosen (share);
+    };
+    const auto makeFailed = [&]
+    {
+        library_test::control ("next dvex::QZdata_getFundFlow fail");
+        auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509"));
+        EXPECT_TRUE (waitUntil ([&] { return stocks (*page).hasFailed(); }));
+        return page;
+    };
+    {
+        const auto page = makeFailed();
+        click (stocks (*page), "JieduanZiJiLiJingE");
+        ASSERT_TRUE (waitUntil ([&] { return numRows (stocks (*page)) > 0; }));
+        EXPECT_GE (amountAt (stocks (*page), 0), amountAt (stocks (*page), 1));
+    }
+    {
+        const auto page = makeFailed();
+        library_test::control ("next dvex::QZdata_getFundFlow fail");
+        find (*page);
+        ASSERT_TRUE (waitUntil ([&] { return stocks (*page).hasFailed() && numRows (stocks (*page)) == 1; }));
+        choose (*page, page->tabBar->getCurrentTabName());
+        EXPECT_TRUE (waitUntil ([&] { return numRows (stocks (*page)) == 1 && amountAt (stocks (*page), 0) != 0; })) << "the search stays";
+    }
+    library_test::control ("next dvex::QZdata_getMTSSRank fail");
+    const auto page = makePage<CMarginFinancingComponent> ("HS_A", 514);
+    ASSERT_TRUE (waitUntil ([&] { return stocks (*page).hasFailed(); }));
+    click (stocks (*page), "MarginTradingBalance");
+    EXPECT_TRUE (waitUntil ([&] { return numRows (stocks (*page)) > 0; }));
+}

@@ -57,6 +57,17 @@ TEST_F (LimitUpPanels, ANewDayClearsOnceAndAsksAnew)
     EXPECT_LE (watcher.changes, changes + 1);            // the answer
 }
 
+TEST_F (LimitUpPanels, RowsOfTheDayBeforeGoAlsoWhenTheOpeningWasMissed)
+{
+    LimitUp_InfoData data;
+    data.requestStockList();
+    const auto isOfDay = [&] (int day) { return ! data.getStocks().empty() && std::ranges::all_of (data.getStocks(), [&] (const auto& stock) { return juce::Time (stock.tradeDateTime * 1000).getDayOfMonth() == day; }); };
+    control ("clock '2024-05-13 14:58:00'");
+    ASSERT_TRUE (waitUntil ([&] { return isOfDay (13); }, 10000));
+    control ("clock '2024-05-14 10:30:00'");
+    EXPECT_TRUE (waitUntil ([&] { return isOfDay (14); }, 10000));
+}
+
 TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
 {
     auto panel = makePanel ("LimitUpBlockAnalysis");

@@ -94,3 +94,14 @@ TEST_F (HotSpots, ALateAnswerOfAnotherDayIsDropped)
     runMessageLoop (200);
     EXPECT_FALSE (data.getValues().empty());
 }
+
+TEST_F (HotSpots, BubblesOfAnotherDayGoWhenTheChosenOneFails)
+{
+    CStarsData data;
+    data.setBlock (concepts, {});
+    ASSERT_TRUE (waitUntil ([&] { return ! data.getValues().empty(); }));
+    control ("next hisdyna::getDynaWithBlockId fail");
+    data.setBlock (concepts, "2024-05-08");
+    EXPECT_TRUE (waitUntil ([&] { return data.getValues().empty(); }));
+    EXPECT_TRUE (waitUntil ([&] { return ! data.getValues().empty(); })) << "the question repeats itself";
+}

@@ -431,3 +431,23 @@ TEST_F (Views, MembersOfAPastDayAreAskedForAgainWhenTheirSectorIsChosenAgain)
     runMessageLoop (200);
     EXPECT_EQ (members->getStockCode(), marked) << "nothing to ask for";
 }
+
+TEST_F (Views, SectorsOfAPastDayAreAskedForAgainByTheMarkedTab)
+{
+    auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":6,"TabBar":{"item":[{"id":"hangye","text":"A"},{"id":"diyu","text":"B"}]}})");
+    ASSERT_TRUE (waitUntil ([&] { return list->getStockCode().isNotEmpty(); }));
+    library_test::control ("next hisdyna::getDynaWithBlockId fail");
+    list->postToSelf (ComponentCommand (412).from ("StarsGraph").set ("Time", juce::Time (2024, 4, 8, 0, 0).toMilliseconds() / 1000));
+    ASSERT_TRUE (waitUntil ([&] { return list->hasFailed(); }));
+    runMessageLoop (20);
+    EXPECT_EQ (announced()[announced().size() - 1], "") << "the linked panels are emptied";
+
+    const auto click = [&] { list->tabBar->setCurrentIndex (0); };
+    click();
+    ASSERT_TRUE (waitUntil ([&] { return list->getModel().getNumRows() > 3; }));
+    list->getTable().getView().selectRow (3, false);
+    const auto marked = list->getStockCode();
+    click();
+    runMessageLoop (200);
+    EXPECT_EQ (list->getStockCode(), marked) << "nothing to ask for";
+}

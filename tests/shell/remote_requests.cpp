@@ -43,9 +43,12 @@ TEST_F (ShellTest, CustomerServiceAsksTheUserOnceAtATime)
         EXPECT_TRUE (waitUntil ([&] { return started == 1; }));
         EXPECT_EQ (asked, 1);
 
+        juce::String offered;                            // by the window of customer service, while it is open
+        const auto offer = demonstrationInvitations().keep ([&] (const RoomLogin& room) { offered = room.userId; });
         control ("agent demo");
         EXPECT_TRUE (waitUntil ([&] { return invited == 1; }));
         EXPECT_EQ (demonstrated, "");
+        EXPECT_EQ (offered, "10016");
         control ("agent demo");
         EXPECT_TRUE (waitUntil ([&] { return demonstrated == "10016"; }));
 

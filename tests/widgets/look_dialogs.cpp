@@ -84,6 +84,19 @@ TEST_F (LookDialogs, AnswersOfTheBoxes)
     }
 }
 
+TEST_F (LookDialogs, ReturnClosesAPromptWithoutAButton)
+{
+    bool taken = false;
+    const InDialog press ([&] (CQZCommonDialog& dialog)
+    {
+        taken = dialog.getContentComponent()->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+        if (! taken)
+            dialog.exitModalState (dialogClosed);
+    });
+    showPrompt ("消息"_s);
+    EXPECT_TRUE (taken);
+}
+
 TEST_F (LookDialogs, PlacesOfTheButtons)
 {
     CQZMessageBox one ("消息"_s), two ("消息"_s, true);

@@ -2,6 +2,7 @@
 
 #include "K_Chart/series/HeldBars.h"
 #include "QZ_Common/MessageThread.h"
+#include "QZ_Common/Renewal.h"
 
 #include <dvex/objects.h>
 
@@ -33,6 +34,7 @@ struct CK_HistoryDataMgr::History
 
     void request()
     {
+        retry.cancel();
         requestRuns = true;
         auto answer = toMessageThread (*this, [] (History& self, const norvek::GluedK& message, dvex::getter_indicator status) { self.accept (message, status); });
         if (count > 0)
@@ -45,7 +47,8 @@ struct CK_HistoryDataMgr::History
     {
         requestRuns = false;
         if (status == dvex::getter_indicator::failed)
-            return;                                      // the next question asks again
+            return retry.ended();
+        retry.dataArrived();
         askedAt = juce::Time::getMillisecondCounter();
         bars.clear();
         bars.addNewest (IKStock::to_none_kline (message), label.period);
@@ -59,6 +62,11 @@ struct CK_HistoryDataMgr::History
     HeldBars bars;
     juce::uint32 askedAt = 0, readAt = 0;
     bool requestRuns = false;
+    Renewal retry { [this]
+    {
+        if (juce::Time::getMillisecondCounter() - readAt < forgottenAfter)
+            request();
+    } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (History)
 };

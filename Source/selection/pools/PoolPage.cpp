@@ -16,21 +16,21 @@ constexpr int holdingsKind = 14, northboundKind = 15, marginKind = 16;        //
 
 constexpr PoolStyle styles[] =
 {
-    { Pool::marginTrading, "2MTStrategy", "融资策略", 16 },
-    { Pool::northbound, "NorthBestSelect", "北向优选", 15 },
-    { Pool::publicFunds, "UniversalPositionList", "公募持仓榜", 14 },
-    { Pool::privateFunds, "UniversalPositionList", "私募持仓榜", 14 },
-    { Pool::qfii, "UniversalPositionList", "QFII持仓榜", 14 },
-    { Pool::insurers, "UniversalPositionList", "保险持仓榜", 14 },
-    { Pool::socialSecurity, "UniversalPositionList", "社保养老持仓榜", 14 },
-    { Pool::choice, "TeacherChoice", "精选", 11, Conditions::none, "精选股池", false, true, 10 },
-    { Pool::funds, "TeacherFunds", "资金面", 9, Conditions::signalAndFunds, "资金面", false, true },
-    { Pool::technical, "TeacherTechnology", "技术面", 10, Conditions::signalAndTechnique, "技术面", false, true },
-    { Pool::research, "", "研报", 6, Conditions::signalAndOverlay, "", true, true, 3 },
-    { Pool::whiteHorse, "", "白马", 5, Conditions::signalAndOverlay, "", false, false, 4 },
-    { Pool::forecast, "", "预期", 7, Conditions::signalAndOverlay, "", false, false, 5 },
-    { Pool::basic, "", "基础池", 4, Conditions::signalAndOverlay, "", false, false, 6 },
-    { Pool::combined, "", "综合", 8, Conditions::signalAndOverlay, "", false, false, 7 },
+    { Pool::marginTrading, "融资策略", 16 },
+    { Pool::northbound, "北向优选", 15 },
+    { Pool::publicFunds, "公募持仓榜", 14 },
+    { Pool::privateFunds, "私募持仓榜", 14 },
+    { Pool::qfii, "QFII持仓榜", 14 },
+    { Pool::insurers, "保险持仓榜", 14 },
+    { Pool::socialSecurity, "社保养老持仓榜", 14 },
+    { Pool::choice, "精选", 11, Conditions::none, "精选股池", false, true, 10 },
+    { Pool::funds, "资金面", 9, Conditions::signalAndFunds, "资金面", false, true },
+    { Pool::technical, "技术面", 10, Conditions::signalAndTechnique, "技术面", false, true },
+    { Pool::research, "研报", 6, Conditions::signalAndOverlay, "", true, true, 3 },
+    { Pool::whiteHorse, "白马", 5, Conditions::signalAndOverlay, "", false, false, 4 },
+    { Pool::forecast, "预期", 7, Conditions::signalAndOverlay, "", false, false, 5 },
+    { Pool::basic, "基础池", 4, Conditions::signalAndOverlay, "", false, false, 6 },
+    { Pool::combined, "综合", 8, Conditions::signalAndOverlay, "", false, false, 7 },
 };
 
 // Columns that show a member of the pool's record as it is.
@@ -72,13 +72,6 @@ Day readDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (
 }
 
 const PoolStyle& findPoolStyle (Pool pool) { return *std::ranges::find (styles, pool, &PoolStyle::pool); }
-
-void registerPoolPages (PanelFactory& factory)
-{
-    for (const auto& style : styles)
-        if (juce::String (style.panel).isNotEmpty() && (style.listKind != holdingsKind || style.pool == Pool::publicFunds))      // one panel for all holdings
-            factory.add (style.panel, [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); });
-}
 
 //======================================================================================================================
 PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : BaseComponent (context), style (itsStyle)

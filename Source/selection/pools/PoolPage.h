@@ -11,7 +11,6 @@ struct PoolStyle
     enum class Conditions { none, signal, signalAndOverlay, signalAndFunds, signalAndTechnique };
 
     Pool         pool;
-    const char*  panel;                                  // name of the page
     ConstantText title;
     int          listKind;
     Conditions   conditions = Conditions::signal;
@@ -61,4 +60,3 @@ private:
     std::vector<CallbackHandle> dataCallbacks;
 };
 
-void registerPoolPages (PanelFactory& factory);
