@@ -300,6 +300,6 @@ void Stock_Detail::resized()
     if (analysis != nullptr && isExtended)
         analysis->setBounds (area.removeFromLeft (analysisWidth));
     area.removeFromLeft (1);
+    extendButton.setBounds (area.removeFromLeft (buttonWidth).withSizeKeepingCentre (buttonWidth, buttonHeight));
     view.setBounds (area);
-    extendButton.setBounds (area.getX(), area.getY() + (area.getHeight() - buttonHeight) / 2, buttonWidth, buttonHeight);
 }
