@@ -296,10 +296,8 @@ void Stock_Detail::resized()
     auto area = getLocalBounds();
     if (sidebar != nullptr)
         sidebar->setBounds (area.removeFromLeft (sidebarWidth));
-    area.removeFromLeft (1);
     if (analysis != nullptr && isExtended)
-        analysis->setBounds (area.removeFromLeft (analysisWidth));
-    area.removeFromLeft (1);
+        analysis->setBounds (area.removeFromLeft (1 + analysisWidth).withTrimmedLeft (1));
+    extendButton.setBounds (area.removeFromLeft (buttonWidth).withSizeKeepingCentre (buttonWidth, buttonHeight));
     view.setBounds (area);
-    extendButton.setBounds (area.getX(), area.getY() + (area.getHeight() - buttonHeight) / 2, buttonWidth, buttonHeight);
 }

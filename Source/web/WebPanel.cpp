@@ -197,6 +197,8 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
     if (key.isKeyCode (juce::KeyPress::pageDownKey) || key.isKeyCode (juce::KeyPress::pageUpKey))
     {
+        if (! isMainModule)                              // the page steps, and this panel follows
+            return false;
         setStockCode (getNeighbourStock (params, key.isKeyCode (juce::KeyPress::pageDownKey) ? 1 : -1));
         return true;
     }

@@ -20,8 +20,13 @@ int subTabBarComponent::setTabs (const std::vector<TabItem>& items)
 
 void subTabBarComponent::updateToggles (const juce::StringArray& ids)
 {
-    for (int i = 0; i < getNumTabs(); ++i)
+    for (int i = getNumTabs(); --i >= 0;)                // of several that come on, the first is the one to be seen
+    {
+        const bool wasOn = isTabOn (i);
         setTabOn (i, ids.contains (getTab (i).id));
+        if (isTabOn (i) && ! wasOn)
+            keepInView (i);
+    }
     repaint();
     triggerAsyncUpdate();
 }

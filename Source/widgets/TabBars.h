@@ -82,6 +82,7 @@ protected:
     juce::String getTabText (int index) const;                   // as shown
     bool isTabOn (int index) const;
     void setTabOn (int index, bool on);
+    void keepInView (int index);                                 // scrolls as little as possible
     juce::Rectangle<int> getTabBounds (int index) const;         // empty when scrolled away
 
     TabBarListener* listener;
@@ -92,7 +93,6 @@ private:
 
     void append (const TabItem& item);
     void layOutTabs();
-    void keepInView (int index);
     void scrollBy (int numTabs);
     int  getRoom() const;                                        // for tabs, beside the buttons at the right end
     int  getWidthOfTabs (int from, int to) const;

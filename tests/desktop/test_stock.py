@@ -3,7 +3,7 @@ import unittest
 
 from program_case import ProgramCase
 
-FOLD_COLUMN, UNFOLD_COLUMN = (1225, 472), (1594, 472)
+FOLD_COLUMN, UNFOLD_COLUMN = (1233, 472), (1594, 472)
 CHART, TRADES = "IMinStock", "ITick"
 
 

@@ -62,7 +62,8 @@ TEST_F (Containers, FoldedPartStaysFoldedUntilItsButtonIsClicked)
     auto& first = build (split (foldable, {}, R"(,"WIDTH":380)"));
     EXPECT_EQ (placeOf ("Probe_1").getWidth(), 620);
     foldButtonOf (first).onClick();
-    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 1000);
+    EXPECT_EQ (placeOf ("Probe_1").getWidth(), foldButtonOf (first).getX()) << "the button covers what is shown";
+    EXPECT_EQ (foldButtonOf (first).getRight(), 1000);
 
     // The page is left and shown again: hidden panels hear of it, the folded one too.
     first.setVisible (false);
@@ -71,11 +72,11 @@ TEST_F (Containers, FoldedPartStaysFoldedUntilItsButtonIsClicked)
     EXPECT_TRUE (probe ("Probe_1").told);
     EXPECT_FALSE (probe ("Probe_2").told);
     probe ("Probe_2").container->onPanelVisibilityChanged (true);
-    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 1000);
+    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 990);
 
     // The next page comes back as this one was left.
     auto& second = build (split (foldable, {}, R"(,"WIDTH":380)"));
-    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 1000);
+    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 990);
     foldButtonOf (second).onClick();
     EXPECT_EQ (placeOf ("Probe_1").getWidth(), 620);
     EXPECT_TRUE (static_cast<bool> (CustomMgr::getInstance()->getValue ("side")["extendButton"]));

@@ -6,6 +6,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
 
 TEST (PaneLayoutTest, keepsWhatTheUserDraggedUntilAPaneComesOrGoes)
 {
@@ -345,6 +346,34 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     EXPECT_EQ (keptBelow()[0].toString(), "VOL");
     for (const char* name : { "VOL", "MACD2", "MA" })
         store.removeFormula (name);
+}
+
+TEST_F (KChartTest, saysOnlyOfIndicatorsThatStayThatTheyDontSuit)
+{
+    const auto make = [] (const char* name)
+    {
+        auto formula = makeFormula (0);
+        formula->setName (name);
+        formula->setSource ("A:CLOSE;");
+        formula->setOnMainChart (true);
+        EXPECT_FALSE (formula->checkSource().isError());
+        return formula;
+    };
+    const auto chart = open (pageSettings);
+    chart->addToDesktop (0);
+    auto& pane = chart->getPricePane();
+    const int windows = juce::Desktop::getInstance().getNumComponents();
+    EXPECT_TRUE (pane.setFormula (make ("技术策略")));    // of days
+
+    chart->selectPeriod (hourBars);
+    EXPECT_TRUE (pane.setFormula (make ("小时策略")));
+    runMessageLoop (20);
+    EXPECT_EQ (juce::Desktop::getInstance().getNumComponents(), windows);
+
+    chart->selectPeriod (weekBars);
+    runMessageLoop (20);
+    EXPECT_EQ (juce::Desktop::getInstance().getNumComponents(), windows + 1);
+    hideBubble();
 }
 
 TEST_F (KChartTest, followsCommands)

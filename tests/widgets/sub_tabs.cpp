@@ -38,3 +38,20 @@ TEST (SubTabBar, marksAndReports)
     EXPECT_EQ (content.getToggledTexts(), juce::StringArray ("KDJ", "VOL"));
     EXPECT_EQ (changes, juce::StringArray ("MACD<", "VOL<", "KDJ<MACD"));
 }
+
+TEST (SubTabBar, scrollsToAnIndicatorChosenElsewhere)
+{
+    BtnContent content;
+    content.setBounds (0, 0, 300, 20);
+    std::vector<TabItem> items;
+    for (int i = 0; i < 20; ++i)
+        items.push_back ({ .id = juce::String (i), .text = "INDICATOR" + juce::String (i) });
+    content.setContent (items);
+    const auto& bar = dynamic_cast<CTabBarComponent&> (*content.getChildComponent (0));
+    for (const int chosen : { 15, 3 })
+    {
+        EXPECT_TRUE (bar.getTabScreenBounds (chosen).isEmpty());
+        content.updateToggles (juce::String (chosen));
+        EXPECT_FALSE (bar.getTabScreenBounds (chosen).isEmpty());
+    }
+}

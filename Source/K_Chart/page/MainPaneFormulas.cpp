@@ -1,6 +1,7 @@
 // The price pane's indicators over the candles.
 #include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/page/MainPane.h"
+#include "QZ_Common/MessageThread.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Bubble.h"
 
@@ -49,11 +50,15 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     return true;
 }
 
+// Later: who changes the period for another indicator replaces the one that doesn't suit it at once.
 void CK_MainBlock::tellMisfit()
 {
-    for (const auto& indicator : indicators)
-        if (const auto notice = getMisfitNotice (indicator->getData()); notice.isNotEmpty() && isShowing())
-            return showBubbleOver (*this, notice);
+    callLater (*this, [this]
+    {
+        for (const auto& indicator : indicators)
+            if (const auto notice = getMisfitNotice (indicator->getData()); notice.isNotEmpty() && isShowing())
+                return showBubbleOver (*this, notice);
+    });
 }
 
 void CK_MainBlock::closeIndicators() { indicators.clear(); }

@@ -427,21 +427,16 @@ void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
     else if (sizedPart == 2)
         width = area.getWidth() - secondContent->fixedWidth;
 
+    const int lineWidth = foldButton != nullptr ? foldButtonWidth : 1;           // the button covers nothing of the parts
     if (! firstContent->isVisible())
         width = 0;
     else if (! secondContent->isVisible())
-        width = area.getWidth();
+        width = area.getWidth() - (foldButton != nullptr ? lineWidth : 0);
 
     firstContent->setBounds (area.removeFromLeft (std::max (0, width)));
-    area.removeFromLeft (1);                                                     // the dividing line
-
+    const auto line = area.removeFromLeft (lineWidth);
     if (foldButton != nullptr)
-    {
-        // At the line, over the part that it folds; at the page's edge when that part is away.
-        const bool atItsLeft = (foldingPart == Part::first) != isFolded;
-        foldButton->setBounds (atItsLeft ? area.getX() - foldButtonWidth : area.getX() - 1, (getHeight() - foldButtonLength) / 2,
-                               foldButtonWidth, foldButtonLength);
-    }
+        foldButton->setBounds (line.withSizeKeepingCentre (foldButtonWidth, foldButtonLength));
     if (secondContent->isVisible())
         secondContent->setBounds (area);
 }
