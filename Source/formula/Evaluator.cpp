@@ -2,6 +2,7 @@
 
 #include "formula/FormulaStore.h"
 #include "formula/FunctionTable.h"
+#include "formula/Text.h"
 
 #include <algorithm>
 #include <ctime>
@@ -106,7 +107,7 @@ void Evaluator::reset (std::span<const double> arguments)
         variable.drawing = -1;
     }
     for (size_t i = 0; i < parameterCount; ++i)
-        variables[i].value = i < arguments.size() ? arguments[i] : static_cast<double> (formula->params[i].getValue());
+        variables[i].value = i < arguments.size() ? arguments[i] : toWrittenNumber (formula->params[i].getValue());
     stack.clear();
     aligned.clear();
     drawings.clear();
@@ -139,11 +140,11 @@ void Evaluator::executeOne (const Instruction& instruction)
             push (applyOperator (instruction.opcode, left, right));
             return;
         }
-        case opPushConstant:
-            push (static_cast<double> (instruction.constant()));
+        case opPushConstant:                          // or the index of a variable, which stays as it is
+            push (toWrittenNumber (instruction.constant()));
             return;
         case opPushPercent:
-            push (static_cast<double> (instruction.constant()));
+            push (toWrittenNumber (instruction.constant()));
             stack.back().type = typePercent;
             return;
         case opLoadParameter:

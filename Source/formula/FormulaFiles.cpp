@@ -7,7 +7,6 @@
 #include <cmath>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <optional>
 
 namespace {
@@ -18,13 +17,16 @@ constexpr const char* commonFile = "commonFormula.dat";
 constexpr const char* paramFile = "customParamter.dat";
 constexpr int32_t endMark = -1;
 
+// Nothing when it can't be read to its end: a folder has its name, a disk fails.
 std::optional<std::string> readFile (const std::string& path)
 {
-    std::ifstream stream (path, std::ios::binary);
-    if (! stream)
+    std::error_code error;
+    const auto size = std::filesystem::file_size (path, error);
+    if (error)
         return {};
-    std::string bytes ((std::istreambuf_iterator<char> (stream)), std::istreambuf_iterator<char>());
-    return stream.bad() ? std::nullopt : std::optional (std::move (bytes));
+    std::string bytes (size, '\0');
+    std::ifstream stream (path, std::ios::binary);
+    return stream.read (bytes.data(), static_cast<std::streamsize> (size)) ? std::optional (std::move (bytes)) : std::nullopt;
 }
 
 }
@@ -57,19 +59,7 @@ std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& na
 
 bool CFormulaMgr::loadFile (const std::string& path)
 {
-    const auto bytes = readFile (path);
-    if (! bytes)
-        return false;
-    try
-    {
-        ArchiveReader archive (*bytes);
-        readFormulas (archive);
-        return true;
-    }
-    catch (const ArchiveError&)
-    {
-        return false;
-    }
+    return readArchive (path, &CFormulaMgr::readFormulas);
 }
 
 // The first new content of a damaged file must not destroy what couldn't be read.
@@ -85,22 +75,28 @@ bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) 
 bool CFormulaMgr::loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&))
 {
     std::error_code error;
-    if (! std::filesystem::exists (pathOf (file), error))
+    if (std::filesystem::symlink_status (pathOf (file), error).type() == std::filesystem::file_type::not_found || readArchive (pathOf (file), read))
         return true;
-    try
-    {
-        if (const auto bytes = readFile (pathOf (file)))
-        {
-            ArchiveReader archive (*bytes);
-            (this->*read) (archive);
-            return true;
-        }
-    }
-    catch (const ArchiveError&)
-    {
-    }
     damagedFiles.insert (pathOf (file));
     return false;
+}
+
+// Whatever is wrong with the file, the program goes on without it.
+bool CFormulaMgr::readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&))
+{
+    try
+    {
+        const auto bytes = readFile (path);
+        if (! bytes)
+            return false;
+        ArchiveReader archive (*bytes);
+        (this->*read) (archive);
+        return true;
+    }
+    catch (const std::exception&)
+    {
+        return false;
+    }
 }
 
 void CFormulaMgr::readFormulas (ArchiveReader& archive)

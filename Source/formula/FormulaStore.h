@@ -91,6 +91,7 @@ private:
     using Formulas = std::vector<std::shared_ptr<CFormula>>;
 
     std::string pathOf (const char* file) const { return folder + "/" + file; }
+    bool readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&));
     bool loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&));
     bool writeFile (const std::string& path, const std::string& bytes) const;
     void readFormulas (ArchiveReader& archive);

@@ -139,8 +139,9 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
     return result.replace (first.start, first.end - first.start, text);
 }
 
-std::string formatParamValue (double value)
+std::string formatParamValue (double stored)
 {
+    const double value = toWrittenNumber (static_cast<float> (stored));
     char text[64];
     if (std::abs (value - std::trunc (value)) < 1e-6)
     {

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
+#include <cmath>
 #include <cstdint>
 #include <iconv.h>
 
@@ -138,4 +140,15 @@ std::string toUpperAscii (std::string_view text)
         if (c >= 'a' && c <= 'z')
             c = static_cast<char> (c - 'a' + 'A');
     return result;
+}
+
+double toWrittenNumber (float stored)
+{
+    double number = stored;
+    if (! std::isnormal (stored) || number == std::trunc (number))       // NOLINT: whole
+        return number;
+    std::array<char, 32> text;
+    const auto end = std::to_chars (text.data(), text.data() + text.size(), stored).ptr;
+    std::from_chars (text.data(), end, number);
+    return number;
 }

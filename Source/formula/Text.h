@@ -9,3 +9,6 @@ size_t getGbkOffset (std::string_view text, size_t gbkPosition);       // in byt
 std::string toGbk (std::string_view text);                            // what GBK lacks is left out
 std::string toPinyinInitials (std::string_view text, size_t most = 7); // capitals and digits
 std::string toUpperAscii (std::string_view text);
+
+// Numbers in formulas are stored in single precision. This is the one that was written: the shortest decimal that is stored so.
+double toWrittenNumber (float stored);

@@ -1,5 +1,7 @@
 #include "minute/SeriesOperations.h"
 
+#include "formula/kernels/Rounding.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -107,7 +109,7 @@ Series seriesMA (const Series& x, int period)
     const auto first = firstValidIndex (x);
     for (size_t i = first; i < result.size(); ++i)
         if (! isMissing (result[i]))
-            result[i] /= period > 0 ? period : (double) (i - first + 1);
+            result[i] = dropRounding (result[i] / (period > 0 ? period : (double) (i - first + 1)), x[i]);
     return result;
 }
 

@@ -45,7 +45,8 @@ struct Series
     }
 
     static double sum (const std::vector<double>& sums, size_t i, size_t count) { return sums[i + 1] - sums[i + 1 - count]; }
-    double average (size_t i, size_t count) const { return sum (closes, i, count) / static_cast<double> (count); }
+    // To a millionth: rounding in the sums must not make lines cross while the price stands still.
+    double average (size_t i, size_t count) const { return std::round (sum (closes, i, count) / static_cast<double> (count) * 1e6) / 1e6; }
     double usualVolume (size_t i, size_t count) const { return sum (volumes, i, count) / static_cast<double> (count); }
     double net (size_t i, size_t count) const { return sum (nets, i, count); }
     double change (size_t i) const { return days[i].close / days[i - 1].close - 1; }

@@ -230,6 +230,23 @@ TEST_F (FormulaStore, setsDamagedFilesAside)
     EXPECT_EQ (again.getFormula ("MACD")->params[1].userValue, FormulaParam::unset);
 }
 
+// A folder in the place of a file can be opened, but not read.
+TEST_F (FormulaStore, startsWithoutFilesThatCantBeRead)
+{
+    const auto files = { "customFormula.dat", "commonFormula.dat", "customParamter.dat" };
+    for (const auto* file : files)
+        std::filesystem::create_directories (folder + "/" + file + "/x");
+    {
+        CFormulaMgr store (folder);
+        EXPECT_FALSE (store.loadFormulas());
+        ASSERT_EQ (store.getAllFormulas().size(), 2u);
+        store.getFormula ("MA")->isCommon = true;
+        EXPECT_TRUE (store.saveCustomFormulas() && store.saveCustomParams());
+    }
+    for (const auto* file : files)
+        EXPECT_TRUE (std::filesystem::is_regular_file (folder + "/" + file) && std::filesystem::exists (folder + "/" + file + ".bad/x")) << file;
+}
+
 TEST_F (FormulaStore, saysWhenNothingCouldBeWritten)
 {
     std::ofstream ("occupied") << "a file";

@@ -1,6 +1,8 @@
 // What functions give, over ten known days.
 #include "Market.h"
 
+#include "formula/Inputs.h"
+
 #include <random>
 
 namespace {
@@ -187,6 +189,52 @@ TEST (Values, ofBars)
     ASSERT_EQ (market.evaluate ("PE;INDEXMPE;"), 0);
     EXPECT_EQ (market.line (0).firstValid, 2);
     EXPECT_EQ (market.line (1).firstValid, 0);
+}
+
+// Equal averages cross nowhere, whichever way their sums were made: the truth is told by whole cents.
+TEST (Values, crossOnlyWherePricesDo)
+{
+    constexpr int count = 20000;
+    std::mt19937 random (11);
+    std::vector<v1::HisQuote> bars;
+    std::vector<int64_t> sums { 0 };                     // of the closes before, in cents
+    for (int i = 0, price = 2534; i < count; ++i)
+    {
+        price = std::clamp (price + (random() % 3 == 0 ? static_cast<int> (random() % 5) - 2 : 0), 2300, 2800);
+        sums.push_back (sums.back() + price);
+        bars.push_back (makeBar (firstDay + i * oneDay, price / 100.0, price / 100.0, price / 100.0, price / 100.0, 100));
+    }
+    Market market (bars);
+    constexpr std::pair<int, int> windows[] { { 1, 5 }, { 5, 1 }, { 5, 10 }, { 10, 20 }, { 12, 60 } };
+    for (const auto& [fast, slow] : windows)
+    {
+        const auto slowLine = "MA(C," + std::to_string (slow) + ")", sum = "SUM(C," + std::to_string (slow) + ")",
+                   fastLine = fast == 1 ? "C" : "MA(C," + std::to_string (fast) + ")";
+        ASSERT_EQ (market.evaluate ("CROSS(" + fastLine + "," + slowLine + ");CROSS(" + fastLine + ",MA(C," + std::to_string (slow) + "+0*C));CROSS(" + sum + ",REF(" + sum + ",1));"), 0);
+        const auto getSum = [&] (int bar, int length) { return sums[static_cast<size_t> (bar + 1)] - sums[static_cast<size_t> (bar + 1 - length)]; };
+        for (int i = 62; i < count; ++i)
+        {
+            const auto lead = [&] (int bar) { return getSum (bar, fast) * slow - getSum (bar, slow) * fast; };
+            const auto rise = [&] (int bar) { return getSum (bar, slow) - getSum (bar - 1, slow); };
+            const double crossing = lead (i - 1) < 0 && lead (i) >= 0 ? 1 : 0, turn = rise (i - 1) < 0 && rise (i) >= 0 ? 1 : 0;
+            for (size_t line = 0; line < 3; ++line)
+                ASSERT_EQ (market.line (line).getValue (i), line < 2 ? crossing : turn) << fastLine << " and " << slowLine << " line " << line << " bar " << i;
+        }
+    }
+}
+
+// Written numbers are stored in single precision, but a limit is the price that was written.
+TEST (Values, meetTheNumbersThatWereWritten)
+{
+    for (const double price : { 300.1, 0.07, 1234.56, 16777216.0 })
+    {
+        Market market (makeCloses ({ price }));
+        const auto text = formatParamValue (price);
+        ASSERT_EQ (market.evaluate ("INPUT:P(" + text + ",0,99999999);C>=" + text + ";C=" + text + ";C=P;C<=" + text + ";0-C=-" + text + ";"), 0);
+        for (size_t line = 0; line < 5; ++line)
+            EXPECT_EQ (market.line (line).getLast(), 1) << text << " line " << line;
+    }
+    EXPECT_EQ (formatParamValue (300.1f), "300.1");
 }
 
 // Every window gives what its own values give, added up one by one: whatever stood before them, no trace of it is left.

@@ -3,6 +3,7 @@
 #include "Store.h"
 
 #include "../support/MessageLoop.h"
+#include "formula/editor/GroupDialog.h"
 #include "formula/editor/ManagerWindow.h"
 
 namespace
@@ -87,6 +88,41 @@ TEST_F (FormulaManager, KeepsGroups)
     again.loadFormulas();
     EXPECT_EQ (again.getTreeItems (0), std::vector<std::string> { "均线" });
     EXPECT_TRUE (again.getTreeItems (1).empty());
+}
+
+TEST_F (FormulaManager, LeavesARenamedGroupOpen)
+{
+    add (store(), "均线", "我的", "A:C;");
+    CFormulaMainComponent window (Use::manage, &owner);
+    for (const bool isOpen : { true, false })
+    {
+        ASSERT_TRUE (window.selectFormula (isOpen ? "我的"_s : "别的"_s, groupLevel));
+        window.getTree().getSelected()->setOpen (isOpen);
+        Answers answers ({ [isOpen] (CQZCommonDialog& dialog)
+        {
+            auto& content = dynamic_cast<CNewFormulaGroupComponent&> (*dialog.getContentComponent());
+            EXPECT_EQ (dialog.getBounds().withZeroOrigin(), juce::Rectangle<int> (360, 200));
+            content.setName (isOpen ? "别的"_s : "再改"_s);
+            content.saveChanges();
+        } });
+        window.modify();
+        EXPECT_EQ (window.getTree().getSelected()->getText(), isOpen ? "别的"_s : "再改"_s);
+        EXPECT_EQ (window.getTree().getSelected()->isOpen(), isOpen);
+    }
+}
+
+TEST_F (FormulaManager, HasStopsForTabOnlyWhereOneSeesThem)
+{
+    CFormulaMainComponent window (Use::manage, &owner);
+    const auto getStops = [&window] { return window.createKeyboardFocusTraverser()->getAllComponents (&window); };
+    const auto stops = getStops();
+    ASSERT_FALSE (stops.empty());
+    for (const auto* stop : stops)
+        EXPECT_TRUE (window.getLocalBounds().intersects (window.getLocalArea (stop, stop->getLocalBounds()))) << typeid (*stop).name();
+
+    window.selectFormula ("MACD", formulaLevel);         // its note comes in, and can be read with the keys
+    const auto isNote = [] (const juce::Component* stop) { const auto* text = dynamic_cast<const juce::TextEditor*> (stop); return text != nullptr && text->isReadOnly(); };
+    EXPECT_TRUE (std::ranges::any_of (getStops(), isNote));
 }
 
 TEST_F (FormulaManager, DeletesAndMarks)

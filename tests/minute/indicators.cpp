@@ -45,6 +45,9 @@ TEST (MinuteSeries, windows)
     const Series five { 1, 2, 3, 4, 5 };
     EXPECT_THAT (seriesMA (five, 3), ElementsAre (none, none, 2, 3, 4));
     EXPECT_THAT (seriesMA (five, 0), ElementsAre (1, 1.5, 2, 2.5, 3));
+    const auto still = seriesFill (12, 10.07);
+    EXPECT_EQ (seriesSub (seriesMA (still, 5), seriesMA (still, 10)).back(), 0.0);
+    EXPECT_EQ (seriesSub (still, seriesMA (still, 10)).back(), 0.0);
     EXPECT_THAT (seriesRef (Series { 7 }, 1), ElementsAre (none));
     EXPECT_THAT (seriesRef (five, 0), five);
     EXPECT_THAT (seriesEMA (Series { none, none }, 3), ElementsAre (none, none));

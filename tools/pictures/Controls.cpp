@@ -138,6 +138,15 @@ Drawings controlDrawings()
           } },
         { "leaf", [] (Canvas& c) { c.line ("M3.75 1.75 H9.5 L12.25 4.5 V14.25 H3.75 Z M6.25 7.75 H9.75 M6.25 10.75 H9.75"); } },
         { "pencil", [] (Canvas& c) { c.line ("M2.5 13.5 L3.25 10 L11 2.25 L13.75 5 L6 12.75 Z M9 4.25 L11.75 7"); } },
+        { "closed hand",
+          [] (Canvas& c)
+          {
+              constexpr auto hand = "M4.5 9.5 V7 Q4.5 5.5 6 5.5 Q7 5.5 7.25 6.25 Q7.5 4.5 9 4.5 Q10.25 4.5 10.5 5.75 Q11 4.75 12.25 5 Q13.25 5.25 13.5 6.5 "
+                                    "Q14 5.75 15 6 Q16.25 6.25 16.25 8 V11.5 Q16 14.5 14.5 16.5 H7.75 Q5.5 14.5 3.75 12 Q2.75 10 4.5 9.5 Z";
+              c.fill (hand, juce::Colours::white);
+              c.line (hand, juce::Colours::black, 1.25f);
+              c.line ("M7.25 6.25 V8.75 M10.5 5.75 V8.75 M13.5 6.5 V8.75", juce::Colours::black, 1);
+          } },
         { "branch open", [] (Canvas& c) { c.fill ("M0.5 2 H8.5 L4.5 7 Z", c.ink()); } },
         { "branch closed", [] (Canvas& c) { c.fill ("M2 0.5 V8.5 L7 4.5 Z", c.ink()); } },
         { "share",

@@ -109,6 +109,7 @@ inline constexpr PictureSize namedPictures[]
     { "tree_close", 16, 16, "folder", PictureState::paper },
     { "tree_empty", 16, 16, "leaf", PictureState::paper },
     { "pen", 16, 16, "pencil", PictureState::paper },
+    { "drag_hand", 20, 20, "closed hand" },              // a mouse pointer
     { "openbutton", 9, 9, "branch open", PictureState::paper },
     { "closebutton", 9, 9, "branch closed", PictureState::paper },
     { "popup_icon_shares_default", 16, 16, "share", PictureState::paper },

@@ -21,6 +21,13 @@ juce::MouseCursor makePenCursor()
     return pen.isValid() ? juce::MouseCursor (pen, 0, pen.getHeight() - 1) : juce::MouseCursor (juce::MouseCursor::CrosshairCursor);
 }
 
+// The toolkit's own reads beyond its data.
+juce::MouseCursor makeHandCursor()
+{
+    const auto hand = loadImageFile ("drag_hand");
+    return hand.isValid() ? juce::MouseCursor (hand, hand.getWidth() / 2, hand.getHeight() / 2) : juce::MouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
+}
+
 }
 
 juce::Colour inPresentSkin (juce::uint32 argb)
@@ -237,7 +244,7 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
     else if (item->line != selected)
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     else
-        setMouseCursor (findPointAt (item->points, place) >= 0 ? juce::MouseCursor::UpDownLeftRightResizeCursor : juce::MouseCursor::DraggingHandCursor);
+        setMouseCursor (findPointAt (item->points, place) >= 0 ? juce::MouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor) : makeHandCursor());
 }
 
 //======================================================================================================================

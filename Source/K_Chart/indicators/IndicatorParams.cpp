@@ -1,6 +1,7 @@
 #include "K_Chart/indicators/IndicatorParams.h"
 
 #include "formula/FormulaStore.h"
+#include "formula/Inputs.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
@@ -74,7 +75,7 @@ public:
         editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
         editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
         editor.setFont (makeYaHeiFont (18.0f));
-        editor.setText (juce::String (value), false);
+        editor.setText (juce::String (formatParamValue (value)), false);
         editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
         editor.onTextChange = [this] { textChanged(); };
         up.onClick = [this] { step (1); };
@@ -84,7 +85,7 @@ public:
     }
 
     std::function<void (float value)> onChange;
-    void show (float value) { editor.setText (juce::String (value), false); }
+    void show (float value) { editor.setText (juce::String (formatParamValue (value)), false); }
 
     void resized() override
     {
@@ -122,7 +123,7 @@ private:
             return report (value);
         }
         const bool above = by > 0;
-        showPrompt ((above ? "超出了允许输入的最大值"_s : "超出了允许输入的最小值"_s) + juce::String (above ? param.maximum : param.minimum) + ",请重新输入"_s);
+        showPrompt ((above ? "超出了允许输入的最大值"_s : "超出了允许输入的最小值"_s) + juce::String (formatParamValue (above ? param.maximum : param.minimum)) + ",请重新输入"_s);
     }
 
     void report (float value)
@@ -151,7 +152,7 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
     if (fits (param, value))
         return { TypedNumber::accepted, value };
     if (value > param.maximum)
-        return { TypedNumber::refused, param.defaultValue, "超出了允许输入的最大值"_s + juce::String (param.maximum) + ",请重新输入"_s, juce::String (param.defaultValue) };
+        return { TypedNumber::refused, param.defaultValue, "超出了允许输入的最大值"_s + juce::String (formatParamValue (param.maximum)) + ",请重新输入"_s, juce::String (formatParamValue (param.defaultValue)) };
     return {};                                           // more digits may follow
 }
 
@@ -261,7 +262,7 @@ private:
         auto& row = *rows.emplace_back (std::make_unique<Row> (param, param.getValue()));
         const auto name = averages.empty() ? juce::String (param.name) : "MA" + juce::String (i + 1);
         setUpLabel (row.name, name + ":", textColour, 18.0f);
-        setUpLabel (row.range, " (参数值："_s + juce::String (param.minimum) + "——"_s + juce::String (param.maximum) + "）"_s, rangeColour, 15.0f);
+        setUpLabel (row.range, " (参数值："_s + juce::String (formatParamValue (param.minimum)) + "——"_s + juce::String (formatParamValue (param.maximum)) + "）"_s, rangeColour, 15.0f);
         row.range.setMinimumHorizontalScale (0.8f);
         row.spinner.onChange = [this, i] (float value) { valueChanged (i, value); };
         for (auto* child : std::initializer_list<juce::Component*> { &row.name, &row.spinner, &row.range })

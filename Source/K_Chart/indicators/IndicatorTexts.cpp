@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "QZ_Common/Text.h"
-#include "formula/Formula.h"
+#include "formula/Inputs.h"
 
 namespace
 {
@@ -52,6 +52,6 @@ juce::String formatIndicatorTitle (const CFormula& formula, int decimals)
     auto title = juce::String (formula.getName());
     juce::StringArray values;
     for (const auto& param : formula.params)
-        values.add (decimals > 0 ? formatFixed (param.getValue(), decimals) : juce::String (param.getValue()));
+        values.add (decimals > 0 ? formatFixed (param.getValue(), decimals) : juce::String (formatParamValue (param.getValue())));
     return values.isEmpty() ? title : title + "(" + values.joinIntoString (",") + ")";
 }

@@ -15,6 +15,7 @@ CNewFormulaGroupComponent::CNewFormulaGroupComponent (GroupNameRequest newReques
     editor.onReturnKey = [this] { saveChanges(); };
     ok.onClick = [this] { saveChanges(); };
     cancel.onClick = [this] { discardChanges(); };
+    setSize (358, 168);
 }
 
 void CNewFormulaGroupComponent::saveChanges()
@@ -61,6 +62,5 @@ juce::String askGroupName (const GroupNameRequest& request)
     const auto title = request.renames ? "修改公式组"_s : "新建公式组"_s;
     CModifiableTipDlg dialog (title, title, content, content, juce::DocumentWindow::closeButton);
     dialog.setWantsKeyboardFocus (false);
-    dialog.centreWithSize (360, 200);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }

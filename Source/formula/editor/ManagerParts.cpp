@@ -54,6 +54,7 @@ NoteComponent::NoteComponent()
     note.setFont (makeYaHeiFont (16.0f));
     note.setJustification (juce::Justification::topLeft);
     note.setEscapeAndReturnKeysConsumed (false);
+    note.setWantsKeyboardFocus (false);
     note.setColour (juce::TextEditor::backgroundColourId, juce::Colour (noteGround));
     note.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
     note.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
@@ -65,6 +66,7 @@ void NoteComponent::slide (bool shouldBeIn)
 {
     if (std::exchange (in, shouldBeIn) == shouldBeIn)
         return;
+    note.setWantsKeyboardFocus (in);                     // no stop for Tab beside the window
     const int width = getNoteWidth();
     if (in)
         setBounds (getParentWidth(), 0, width, getParentHeight());

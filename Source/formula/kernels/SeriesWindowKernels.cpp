@@ -1,5 +1,6 @@
 // The same functions with a window of its own for every bar.
 #include "formula/kernels/Kernels.h"
+#include "formula/kernels/Rounding.h"
 
 #include <algorithm>
 #include <vector>
@@ -50,7 +51,7 @@ int sum (const KernelCall& call)
         double total = 0;
         for (int k = getWindowStart (call, i, length); length > 0 && k <= i; ++k)
             total = add (total, x[k]);
-        return length == 0 ? running : total;
+        return length == 0 ? running : dropRounding (total);
     });
 }
 
@@ -110,7 +111,7 @@ int average (const KernelCall& call)
         double total = 0;
         for (int k = start; k <= i; ++k)
             total += call.x.values[k];
-        call.out[i] = total / length;
+        call.out[i] = dropRounding (total / length, call.x.values[i]);
     }
     return first < call.count ? first : -1;
 }

@@ -1,5 +1,6 @@
 // Functions that look back or forward over a number of bars.
 #include "formula/kernels/Kernels.h"
+#include "formula/kernels/Rounding.h"
 #include "formula/kernels/Sliding.h"
 
 #include <algorithm>
@@ -26,6 +27,8 @@ template <auto function> int accumulate (const KernelCall& call)
     if (length > 0)
     {
         slideWindow ([x] (int i) { return function (x[i]); }, call.out, first, call.count, length, std::plus<>());
+        for (int i = first + length - 1; i < call.count; ++i)
+            call.out[i] = dropRounding (call.out[i]);
         return first + length - 1;
     }
     double sum = 0;
@@ -75,6 +78,14 @@ template <auto better> int extreme (const KernelCall& call)
     return first;
 }
 
+void finishAverages (const double* x, double* out, int count, double length)
+{
+    const double part = 1 / length;
+    ELEMENTWISE
+    for (int i = 0; i < count; ++i)
+        out[i] = dropRounding (out[i] * part, x[i]);
+}
+
 WIDE int average (const KernelCall& call)
 {
     const int length = getLength (call, 1, getValidBars (call)), first = call.x.first;
@@ -83,13 +94,10 @@ WIDE int average (const KernelCall& call)
     if (length < 0)
         return -1;
     // Sums are divided while they are in the cache.
-    const double divisor = length;
     int finished = first + length - 1;
     const auto finish = [&] (int end)
     {
-        ELEMENTWISE
-        for (int i = finished; i < end; ++i)
-            out[i] /= divisor;
+        finishAverages (x + finished, out + finished, end - finished, length);
         finished = end;
     };
     constexpr int finishedAtOnce = 1024;
@@ -132,7 +140,7 @@ WIDE int weightedAverage (const KernelCall& call)
     const double scale = 2 / (length * (length + 1.0));                // the newest value weighs length, the oldest 1
     slideLine (x, start, call.count, length, [&] (int i, const LineSums& window, int pivot)
     {
-        call.out[i] = toPivot (x[pivot]) + (window.weighted + (length - (i - pivot)) * window.sum) * scale;
+        call.out[i] = dropRounding (toPivot (x[pivot]) + (window.weighted + (length - (i - pivot)) * window.sum) * scale, x[i]);
     });
     return start;
 }

@@ -16,7 +16,7 @@ CFormulaList::CFormulaList()
     addAndMakeVisible (tree);
 }
 
-void CFormulaList::setTable (const std::vector<FormulaGroup>& table)
+void CFormulaList::setTable (const std::vector<IndicatorGroup>& table)
 {
     auto root = makeTreeItemNode ("特色指标"_s, true, 1, {}, false, false);
     for (const auto& group : table)

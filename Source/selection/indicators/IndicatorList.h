@@ -3,15 +3,15 @@
 
 #include "widgets/TreeList.h"
 
-struct FormulaItem  { juce::String formulaId {}, name {}; };                     // formulaId: the function code of the right to it
-struct FormulaGroup { juce::String name {}; std::vector<FormulaItem> items {}; };
+struct IndicatorItem  { juce::String formulaId {}, name {}; };                     // formulaId: the function code of the right to it
+struct IndicatorGroup { juce::String name {}; std::vector<IndicatorItem> items {}; };
 
 class CFormulaList : public juce::Component, private CTreeList::CListener
 {
 public:
     CFormulaList();
 
-    void setTable (const std::vector<FormulaGroup>& table);                      // nothing is marked afterwards
+    void setTable (const std::vector<IndicatorGroup>& table);                    // nothing is marked afterwards
     void mark (const juce::String& name);                                        // reports nothing
     std::function<void (const juce::String& name)> onSelect;                     // by the user
 

@@ -21,9 +21,9 @@ constexpr int runningActivity = 2, endedActivity = 3, trialLevel = 4;
 constexpr int usualDays = 10, longStartDays = 6;         // without the signal before it counts as new
 const auto pageTitle = "特色指标选股"_s, longStart = "多头启动"_s, allShares = "qz_1_sec_8"_s;
 
-const std::vector<FormulaGroup>& allIndicators()
+const std::vector<IndicatorGroup>& allIndicators()
 {
-    static const std::vector<FormulaGroup> groups { { "上涨状态"_s, { { "20040", "放量上攻"_s }, { "20041", "趋势共振"_s } } },
+    static const std::vector<IndicatorGroup> groups { { "上涨状态"_s, { { "20040", "放量上攻"_s }, { "20041", "趋势共振"_s } } },
                                                     { "震荡状态"_s, { { "20042", "震荡突破"_s }, { "20043", "探底回升"_s } } },
                                                     { "下跌状态"_s, { { "20044", "趋势反转"_s }, { "20045", "背离反弹"_s } } } };
     return groups;
@@ -137,11 +137,11 @@ bool CFormulaSelectStock::isUsable (const juce::String& indicator) const
 // Rights may come after the page. The indicator on show stays while it may be used.
 void CFormulaSelectStock::rightsChanged()
 {
-    std::vector<FormulaGroup> listed;
+    std::vector<IndicatorGroup> listed;
     juce::String firstUsable;
     for (auto group : table)
     {
-        std::erase_if (group.items, [] (const FormulaItem& item) { return item.formulaId.isNotEmpty() && Function_Mgr::getInstance()->checkPermission (item.formulaId) == FunctionRight::notListed; });
+        std::erase_if (group.items, [] (const IndicatorItem& item) { return item.formulaId.isNotEmpty() && Function_Mgr::getInstance()->checkPermission (item.formulaId) == FunctionRight::notListed; });
         for (const auto& item : group.items)
             if (firstUsable.isEmpty() && isUsable (item.name))
                 firstUsable = item.name;
