@@ -68,13 +68,7 @@ void BatchOperationPanel::setStocks (const juce::StringArray& codes, const std::
 void BatchOperationPanel::showPanel (bool showRemove)
 {
     buttons.front()->setVisible (showRemove);
-    addsAfterwards = false;
     runUserDialog (*this, getTitle());
-    if (! addsAfterwards)
-        return;
-    auto* chooser = ChooseBlockPanel::getInstance();
-    chooser->addCodes (getTickedCodes());
-    chooser->showPanel (! showRemove);                   // from another list they may go to the default group too
 }
 
 juce::String BatchOperationPanel::getTitle() const
@@ -129,8 +123,12 @@ void BatchOperationPanel::removeTicked()
 
 void BatchOperationPanel::addTicked()
 {
-    addsAfterwards = true;
-    endDialog (*this, dialogOk);
+    auto* chooser = ChooseBlockPanel::getInstance();
+    chooser->addCodes (getTickedCodes());
+    const SafePointer alive (this);
+    chooser->showPanel (! buttons.front()->isVisible()); // from another list they may go to the default group too
+    if (alive != nullptr && ! chooser->ranOutOfRoom())   // else the user ticks fewer
+        endDialog (*this, dialogOk);
 }
 
 //======================================================================================================================
