@@ -328,7 +328,19 @@ void CResizableMsgComponent::paint (juce::Graphics& g)
 }
 
 //======================================================================================================================
-PromptComp::PromptComp (const juce::String& newText) : text (newText), icon (loadLargeIcon (MessageIcon::warning)) { setSize (420, 260); }
+PromptComp::PromptComp (const juce::String& newText) : text (newText), icon (loadLargeIcon (MessageIcon::warning))
+{
+    setWantsKeyboardFocus (true);
+    setSize (420, 260);
+}
+
+bool PromptComp::keyPressed (const juce::KeyPress& key)
+{
+    if (key != juce::KeyPress::returnKey)
+        return false;
+    endDialog (*this, dialogOk);
+    return true;
+}
 
 void PromptComp::paint (juce::Graphics& g)
 {
