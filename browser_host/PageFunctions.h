@@ -65,6 +65,7 @@ constexpr PageFunction pageFunctions[] =
     { "onMaximized", Answer::program, Caller::anyPage },
     { "forbidKeyboardSearch", Answer::program, Caller::anyPage },
     { "closeCurrentPage", Answer::program, Caller::anyPage },
+    { "holdText", Answer::program, Caller::trustedPage },
     { "setStateWithBack", Answer::program, Caller::anyPage },
     { "setBrowserTitle", Answer::program, Caller::anyPage },
     { "setStyleWithUserCenter", Answer::program, Caller::anyPage },

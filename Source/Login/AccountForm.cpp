@@ -174,6 +174,7 @@ void makeLink (CHvButton& button)
     for (const int colour : { text, textOver, textOn })
         button.setColour (colour, linkColour);
     button.setColour (disabledText, hintColour);
+    button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field
     button.setFont (makeYaHeiFont (16.0f));
     button.setSize (getTextWidth (button.getFont(), button.getButtonText()) + 2 * linkMargin, linkHeight);
 }

@@ -251,6 +251,14 @@ public:
         showPage (file);
     }
 
+    bool keyPressed (const juce::KeyPress& key) override
+    {
+        if (key != juce::KeyPress::returnKey)
+            return false;
+        next.triggerClick();
+        return true;
+    }
+
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
 
     void resized() override
@@ -281,6 +289,8 @@ private:
         next.setButtonText (page == done ? "完成"_s : "下一步"_s);
         addAndMakeVisible (*content);
         resized();
+        if (page != file && isShowing())
+            next.grabKeyboardFocus();
     }
 
     void goOn()

@@ -41,6 +41,7 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     for (const auto* code : shownIndices)
         addAndMakeVisible (*indices.emplace_back (std::make_unique<Quote_Label> (code)));
     riskLink.setWantsKeyboardFocus (false);
+    riskLink.setMouseClickGrabsKeyboardFocus (false);    // nor gives it to the search field beside it
     riskLink.onClick = openRiskNotice;
     addAndMakeVisible (riskLink);
     news.onArticle = [] (const juce::String& address) { WebDialog::getInstance()->showUrl (address, BaseAddress::news); };

@@ -66,18 +66,8 @@ void BatchOperationPanel::setStocks (const juce::StringArray& codes, const std::
 
 void BatchOperationPanel::showPanel (bool showRemove)
 {
-    auto* chooser = ChooseBlockPanel::getInstance();
     buttons.front()->setVisible (showRemove);
-    do
-    {
-        addsAfterwards = false;
-        runComponentInDialog (*this, getTitle());
-        if (! addsAfterwards)
-            return;
-        chooser->addCodes (getTickedCodes());
-        chooser->showPanel (! showRemove);               // from another list they may go to the default group too
-    }
-    while (chooser->wasFull());            // he takes some ticks away, or chooses another group
+    runComponentInDialog (*this, getTitle());
 }
 
 juce::String BatchOperationPanel::getTitle() const
@@ -132,8 +122,12 @@ void BatchOperationPanel::removeTicked()
 
 void BatchOperationPanel::addTicked()
 {
-    addsAfterwards = true;
-    endDialog (*this, dialogOk);
+    auto* chooser = ChooseBlockPanel::getInstance();
+    chooser->addCodes (getTickedCodes());
+    const SafePointer alive (this);
+    chooser->showPanel (! buttons.front()->isVisible()); // from another list they may go to the default group too
+    if (alive != nullptr && ! chooser->ranOutOfRoom())   // else the user ticks fewer
+        endDialog (*this, dialogOk);
 }
 
 //======================================================================================================================

@@ -40,5 +40,4 @@ private:
     GroupName group;
     juce::ListBox list;
     std::vector<std::unique_ptr<CHvButton>> buttons;
-    bool addsAfterwards = false;                         // the chooser opens once this dialog is closed
 };

@@ -34,12 +34,11 @@ ChooseBlockPanel::ChooseBlockPanel()
     for (auto* button : { &newButton, &renameButton, &deleteButton, &okButton, &cancelButton })
     {
         button->setFont (makeYaHeiFont (16.0f));
-        button->setWantsKeyboardFocus (false);           // a name being typed is finished by the button, not lost
+        button->setMouseClickGrabsKeyboardFocus (false); // a name being typed is finished by the button, not lost
         addAndMakeVisible (button);
     }
 
     editor.setInputFilter (new CInputMyStockBlockFilter, true);          // the editor owns it
-    editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
     editor.setFont (makeYaHeiFont (16.0f));
     editor.setJustification (juce::Justification::centredLeft);
     editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
@@ -47,6 +46,7 @@ ChooseBlockPanel::ChooseBlockPanel()
     editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
     editor.addListener (this);
     addChildComponent (editor);
+    setWantsKeyboardFocus (true);                        // for the list
     setSize (360, 380);
 }
 
@@ -55,7 +55,6 @@ ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
-    full = false;
     const bool chosen = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
     editor.setVisible (false);
     queuedCodes.clear();
@@ -71,6 +70,7 @@ void ChooseBlockPanel::refresh (bool includeDefault)
     rows.clear();
     deleted.clear();
     editedRow = -1;
+    groupWasFull = false;
     editor.setVisible (false);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
         if (includeDefault || ! isDefault (group.name.text))
@@ -199,7 +199,7 @@ void ChooseBlockPanel::apply()
         return;
 
     const auto result = CMyStockMgr::getInstance()->addStocks (codes, target);
-    full = result == WatchListResult::full;
+    groupWasFull = result == WatchListResult::full;
     reportGroupChange (*this, result, true, listsAreFull);
 }
 
@@ -235,6 +235,20 @@ void ChooseBlockPanel::applyGroups()
 
 //======================================================================================================================
 juce::Rectangle<int> ChooseBlockPanel::getRowBounds (int row) const { return { 5, 5 + rowPitch * row, getWidth() - buttonColumn - 10, rowHeight }; }
+
+bool ChooseBlockPanel::keyPressed (const juce::KeyPress& key)
+{
+    const int row = findRow (selectedName), last = (int) rows.size() - 1;
+    if (key == juce::KeyPress::returnKey)
+        okButton.triggerClick();
+    else if (last >= 0 && key == juce::KeyPress::downKey)
+        select (juce::jmin (row + 1, last));
+    else if (last >= 0 && key == juce::KeyPress::upKey)
+        select (row < 0 ? last : juce::jmax (row - 1, 0));
+    else
+        return false;
+    return true;
+}
 
 void ChooseBlockPanel::mouseDown (const juce::MouseEvent& event)
 {

@@ -13,7 +13,7 @@ public:
     bool showPanel (bool includeDefault);                // true: 确 定
     GroupName getSelectedGroupName() const;
     void addCodes (const juce::StringArray& codes);      // go to the chosen group on 确 定; forgotten otherwise
-    bool wasFull() const { return full; }                // the last codes found no room in the chosen group
+    bool ranOutOfRoom() const { return groupWasFull; }   // they did not go there
 
     void refresh (bool includeDefault);                  // the groups as they are now
 
@@ -24,6 +24,7 @@ public:
     void apply();
     void enterName (const juce::String& name);           // into the row being named
 
+    bool keyPressed (const juce::KeyPress&) override;
     void mouseDown (const juce::MouseEvent&) override;
     void mouseDoubleClick (const juce::MouseEvent&) override;
     void paint (juce::Graphics&) override;
@@ -48,7 +49,7 @@ private:
     juce::StringArray deleted, queuedCodes;
     juce::String selectedName;                           // the mark follows the name
     int editedRow = -1;
-    bool full = false;
+    bool groupWasFull = false;
     juce::TextEditor editor;
     CHvButton newButton, renameButton, deleteButton, okButton, cancelButton;
 };

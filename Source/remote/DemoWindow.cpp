@@ -113,6 +113,7 @@ public:
         setTitleBarHeight (30);
         setContentNonOwned (&content, true);
         setResizable (true, true);
+        moveToMainScreen (*this);
         centreWithSize (getWidth(), getHeight());
         setWantsKeyboardFocus (true);
         setVisible (true);

@@ -48,6 +48,7 @@ public:
     virtual void SSO_WeChat (bool /*success*/, const juce::String& /*data*/) {}
     virtual void onClose() {}
     virtual void forbidKeyboardSearch() {}
+    virtual void holdText (bool /*holds*/) {}            // something typed that closing would lose
     virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
 
 protected:

@@ -37,6 +37,7 @@ void WebWindow::apply (const WebDialogParam& param)
     setPinVisible (param.pinButton);
     setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
+    moveToMainScreen (*this);
     centreWithSize (param.width, param.height);
     setTopLeftPosition (getX(), juce::jmax (0, getY()));
 
@@ -68,6 +69,7 @@ void WebWindow::loadPage (const juce::String& urlTemplate)
     if (address.isEmpty())
         return;
     pageUrl = urlTemplate;
+    holdsText = false;
     makeBrowser();
     setVisible (true);
     toFront (true);
@@ -83,8 +85,28 @@ void WebWindow::loadText (const juce::String& html)
 
 void WebWindow::refreshUser()
 {
-    if (browser != nullptr && isVisible())
+    if (browser != nullptr && isVisible() && ! holdsText)
         loadPage (pageUrl);
+}
+
+bool WebWindow::mayLeavePage()
+{
+    if (! isVisible() || ! holdsText)
+        return true;
+    if (std::exchange (asking, true))                    // the window can be used beside the question
+        return false;
+    const SafePointer self (this);
+    const bool agreed = showQZMessageBox ("提示"_s, "内容还没有提交，确定要放弃吗？"_s, true) == dialogOk;
+    if (self == nullptr)
+        return false;
+    asking = false;
+    return agreed;
+}
+
+void WebWindow::closeButtonPressed()
+{
+    if (mayLeavePage())
+        closeWindow();
 }
 
 void WebWindow::closeWindow()
@@ -92,6 +114,7 @@ void WebWindow::closeWindow()
     if (! isVisible())
         return;
     closeBuried();
+    holdsText = false;
     setVisible (false);
     // A page may have asked for this: its browser still runs.
     callLater (*this, [this]
@@ -110,7 +133,7 @@ void WebWindow::closeWindow()
 bool WebWindow::keyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::escapeKey)
-        closeWindow();
+        closeButtonPressed();
     return true;
 }
 
@@ -124,7 +147,7 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
     else if (message.text == "OnLoadShown")
         pageShown();
     else if (message.text == "juceBack")
-        closeWindow();
+        closeButtonPressed();
     else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")
         requestArrived (message.text);
 }
@@ -151,7 +174,7 @@ void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::
 
 void WebDialog::open (const juce::String& url, const WebDialogParam& options)
 {
-    if (url.isEmpty())
+    if (url.isEmpty() || ! mayLeavePage())
         return;
     onWeChatLogin = nullptr;                             // of the page before
     CComponentMgr::getInstance()->webDialog = [this] (const ComponentCommand& command)

@@ -21,11 +21,12 @@ public:
     ~WebWindow() override;
 
     virtual void closeWindow();
-    void closeButtonPressed() override { closeWindow(); }
+    void closeButtonPressed() override;
     bool keyPressed (const juce::KeyPress& key) override;
 
     void setBrowserTitle (const juce::String& title) override { setName (title); }
     void onClose() override { closeWindow(); }
+    void holdText (bool holds) override { holdsText = holds; }
     void loadLink (const juce::String& address) override { loadPage (address); }
 
 protected:
@@ -35,6 +36,7 @@ protected:
     void loadText (const juce::String& html);            // the program's own
     const juce::String& getPageUrl() const { return pageUrl; }                   // as it was asked for
     void refreshUser();                                  // the page loads again for him
+    bool mayLeavePage();                                 // asks the user when something typed would be lost
     void apply (const WebDialogParam& param);
     virtual void closed() {}
     virtual void requestArrived (const juce::String& text) { handlePageRequest (text); }
@@ -48,6 +50,7 @@ private:
     std::unique_ptr<CCefBrowser> browser;
     std::unique_ptr<juce::LookAndFeel> ownLook;
     juce::String pageUrl;
+    bool holdsText = false, asking = false;
 };
 
 // The common web window.

@@ -1,6 +1,5 @@
 #include "widgets/MessagePanels.h"
 
-#include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
@@ -331,13 +330,13 @@ void CResizableMsgComponent::paint (juce::Graphics& g)
 //======================================================================================================================
 PromptComp::PromptComp (const juce::String& newText) : text (newText), icon (loadLargeIcon (MessageIcon::warning))
 {
-    setSize (420, 260);
     setWantsKeyboardFocus (true);
+    setSize (420, 260);
 }
 
 bool PromptComp::keyPressed (const juce::KeyPress& key)
 {
-    if (! key.isKeyCode (juce::KeyPress::returnKey))
+    if (key != juce::KeyPress::returnKey)
         return false;
     endDialog (*this, dialogOk);
     return true;

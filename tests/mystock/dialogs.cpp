@@ -53,6 +53,8 @@ TEST_F (Dialogs, GroupsChangeOnlyWhenConfirmed)
 
     panel.refresh (true);
     EXPECT_EQ (panel.getSelectedGroupName().text, "丁"_s) << "the mark follows the name";
+    panel.keyPressed (juce::KeyPress (juce::KeyPress::upKey));
+    EXPECT_EQ (panel.getSelectedGroupName().text, "甲"_s);
     select (0);
     panel.deleteSelected();                              // the default group stays
     select (1);
