@@ -108,11 +108,14 @@ void CRankComponent::paint (juce::Graphics& g)
     g.fillRect (0, 0, getWidth(), titleHeight);
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (findColour (skin::ranking::titleText));
-    g.drawText (rankings[ranking].title, 0, 0, getWidth(), titleHeight, juce::Justification::centred);
+    const auto& title = rankings[ranking].title;
+    const int periodX = getWidth() - 135;
+    const bool reachesPeriod = period.isVisible() && (getWidth() + getTextWidth (g.getCurrentFont(), title)) / 2 > periodX;
+    g.drawText (title, 0, 0, reachesPeriod ? periodX : getWidth(), titleHeight, juce::Justification::centred);
     if (period.isVisible())
     {
         g.setColour (findColour (skin::ranking::period));
-        g.drawText ("周期："_s, getWidth() - 135, 0, 50, titleHeight, juce::Justification::centred);
+        g.drawText ("周期："_s, periodX, 0, 50, titleHeight, juce::Justification::centred);
     }
 }
 

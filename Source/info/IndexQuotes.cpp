@@ -29,8 +29,10 @@ void Quote_Label::paint (juce::Graphics& g)
     auto area = getLocalBounds();
     const auto draw = [&] (const juce::String& text, int gap)
     {
-        const auto width = static_cast<int> (std::ceil (g.getCurrentFont().getStringWidthFloat (text))) + gap;
-        g.drawText (text, area.removeFromLeft (width), juce::Justification::centredLeft);
+        const auto width = static_cast<int> (std::ceil (g.getCurrentFont().getStringWidthFloat (text)));
+        if (width > area.getWidth())                     // half a figure would be another one
+            area = {};
+        g.drawText (text, area.removeFromLeft (width + gap), juce::Justification::centredLeft);
     };
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (skin::statusBar::indexName));

@@ -211,7 +211,8 @@ void CodeListComponent::resized()
     searchIcon.setBounds (start.reduced (6));
     backButton.setBounds (start.withTrimmedLeft (2).withSizeKeepingCentre (60, 30));
     importButton.setBounds (row.removeFromRight (90).withSizeKeepingCentre (90, 30));
-    clearButton.setBounds (row.removeFromRight (30).reduced (5));
+    if (clearButton.isVisible())                         // else the hint has its room
+        clearButton.setBounds (row.removeFromRight (30).reduced (5));
     editor.setBounds (row);
 
     auto area = getFrame().reduced (1);

@@ -10,6 +10,7 @@ namespace
 {
 constexpr int titleX = 20, titleWidth = 74, titleGap = 13, lineHeight = 18, lineGap = 15;
 constexpr int firstX = titleX + titleWidth + titleGap;
+constexpr int stMargin = 15;
 constexpr int radioGroup = 999, includeGroup = 100110;   // within their row
 }
 
@@ -136,7 +137,7 @@ STCondition_Component::STCondition_Component()
     setMouseClickGrabsKeyboardFocus (false);
     caption.setMouseClickGrabsKeyboardFocus (false);
     caption.setFont (makeYaHeiFont (20.0f));
-    caption.setBorderSize ({});
+    caption.setBorderSize ({ 0, titleX - stMargin, 0, 0 });
     caption.setJustificationType (juce::Justification::centredLeft);
     addAndMakeVisible (caption);
     for (auto* choice : { &yes, &no })
@@ -159,7 +160,7 @@ void STCondition_Component::lookAndFeelChanged() { caption.setColour (juce::Labe
 
 void STCondition_Component::resized()
 {
-    const auto area = getLocalBounds().reduced (15, 1);
+    const auto area = getLocalBounds().reduced (stMargin, 1);
     caption.setBounds (area.withWidth (93));
     yes.setBounds (area.getX() + 93, area.getY(), 90, area.getHeight());
     no.setBounds (area.getX() + 183, area.getY(), 50, area.getHeight());

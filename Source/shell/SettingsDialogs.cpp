@@ -26,6 +26,7 @@ public:
         icon.setImage (firstImage (47));
         label.setFont (makeYaHeiFont (20.0f));
         label.setColour (juce::Label::textColourId, juce::Colours::black);
+        label.setBorderSize ({});
         sounds.addItem ("默认声音"_s, (int) NoticeSound::standard);
         sounds.addItem ("无声音"_s, (int) NoticeSound::none);
         sounds.setSelectedId ((int) getNoticeSound(), juce::dontSendNotification);
@@ -54,7 +55,7 @@ public:
         const int side = icon.getImage().getWidth();
         icon.setBounds (25, 30, side, side);
         label.setBounds (50, 20, 110, 40);
-        sounds.setBounds (155, 27, 175, 25);
+        sounds.setBounds (162, 27, 175, 25);
         ok.setBounds (237, 207, 70, 30);
         cancel.setBounds (317, 207, 70, 30);
     }

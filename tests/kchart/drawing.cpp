@@ -4,9 +4,11 @@
 #include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/drawing/Figures.h"
 #include "K_Chart/drawing/LineManager.h"
+#include "K_Chart/drawing/StyleControls.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "widgets/LookAndFeelManager.h"
 
 namespace
 {
@@ -159,6 +161,38 @@ TEST (Drawing, DashesEndWithTheirLine)
                 between += image.getPixelAt (x, y).getAlpha();
         EXPECT_EQ (between, 0);
     }
+}
+
+TEST (Drawing, ANoteCanBeReadOnItsGroundInBothSkins)
+{
+    constexpr juce::uint32 white = 0xffffffff, dark = 0xff333333, orange = 0xffff6600, ownGrey = 0xffdddddd;
+    struct Case { juce::uint32 ink, ground, onBlack, onWhite; };
+    for (const auto& [ink, ground, onBlack, onWhite] : { Case { white, 0, white, dark }, { dark, 0, white, dark }, { dark, white, dark, dark },
+                                                         { white, white, dark, dark }, { white, orange, white, white }, { ownGrey, white, ownGrey, ownGrey } })
+        for (const auto& [style, seen] : { std::pair (Skin::white, onWhite), { Skin::black, onBlack } })
+        {
+            CLookAndFeelMgr::getInstance()->setStyle (style);
+            EXPECT_EQ (getInk ({ .colour = ink, .backgroundColour = ground }).getARGB(), seen) << std::hex << ink << " on " << ground;
+        }
+}
+
+TEST (Drawing, TheColourSelectorGoesWithItsSwatch)
+{
+    auto swatch = std::make_unique<ColorButton>();
+    swatch->setSize (24, 24);
+    swatch->addToDesktop (0);
+    swatch->setVisible (true);
+    swatch->clicked();
+    auto* box = juce::Component::getCurrentlyModalComponent();
+    ASSERT_NE (box, nullptr);
+    auto& selector = dynamic_cast<juce::ColourSelector&> (*box->getChildComponent (0));
+    selector.setCurrentColour (juce::Colours::red, juce::sendNotificationSync);
+    EXPECT_EQ (swatch->getColour(), juce::Colours::red);
+
+    swatch = nullptr;                                    // its dialog was ended
+    selector.setCurrentColour (juce::Colours::blue, juce::sendNotificationSync);
+    runMessageLoop (50);
+    EXPECT_EQ (juce::Component::getCurrentlyModalComponent(), nullptr);
 }
 
 //======================================================================================================================

@@ -28,21 +28,38 @@ juce::MouseCursor makeHandCursor()
     return hand.isValid() ? juce::MouseCursor (hand, hand.getWidth() / 2, hand.getHeight() / 2) : juce::MouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
 }
 
+// A line colour of either skin; null for any other.
+const SkinColour* findLineColour (juce::uint32 argb)
+{
+    const auto colours = getSkinColours();
+    const auto found = std::ranges::find_if (colours, [argb] (const auto& entry)
+    {
+        return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9 && (entry.dark == argb || entry.light == argb);
+    });
+    return found != colours.end() ? &*found : nullptr;
+}
 }
 
 juce::Colour inPresentSkin (juce::uint32 argb)
 {
-    static const auto lineColours = []
-    {
-        std::vector<SkinColour> colours;
-        std::ranges::copy_if (getSkinColours(), std::back_inserter (colours), [] (const auto& entry) { return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9; });
-        return colours;
-    }();
-    for (const auto& entry : lineColours)
-        if (entry.dark == argb || entry.light == argb)
-            return getSkinColour (entry.id);
+    if (const auto* colour = findLineColour (argb))
+        return getSkinColour (colour->id);
     const auto& skins = *CLookAndFeelMgr::getInstance();
     return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) argb) : juce::Colour (argb);      // the tools' own yellow, for example
+}
+
+juce::Colour getInk (const LineOption& style)
+{
+    const juce::Colour ground (style.backgroundColour), chosen (style.colour);
+    if (ground.getFloatAlpha() < 0.5f)
+        return inPresentSkin (style.colour);
+
+    constexpr float readable = 0.45f;
+    const auto contrast = [&] (juce::Colour ink) { return std::abs (ink.getPerceivedBrightness() - ground.getPerceivedBrightness()); };
+    const auto* colour = findLineColour (style.colour);
+    if (colour == nullptr || contrast (chosen) >= readable)
+        return chosen;
+    return std::max (juce::Colour (colour->dark), juce::Colour (colour->light), [&] (auto one, auto other) { return contrast (one) < contrast (other); });
 }
 
 CLine_Manager::CLine_Manager()
@@ -169,7 +186,7 @@ void CLine_Manager::layOut()
 void CLine_Manager::paint (juce::Graphics& g)
 {
     layOut();
-    const auto colourOf = [] (const Line_Data& line, const Figure& figure) { return inPresentSkin (figure.fixedColour != 0 ? figure.fixedColour : line.style.colour); };
+    const auto colourOf = [] (const Line_Data& line, const Figure& figure) { return figure.fixedColour != 0 ? inPresentSkin (figure.fixedColour) : getInk (line.style); };
     const auto visible = g.getClipBounds().toFloat();
     for (const auto& item : shown)
         item.figure.paint (g, item.line->style, colourOf (*item.line, item.figure), visible);

@@ -8,6 +8,7 @@
 struct DrawingTool;
 // New drawings get a line colour of the skin; in the other skin it could hardly be seen, and its counterpart takes its place.
 juce::Colour inPresentSkin (juce::uint32 argb);
+juce::Colour getInk (const LineOption& style);           // the same; on a ground of its own as it was chosen, as far as it can be read there
 
 struct BarStep { float step = 0, gap = 0; };             // pixels
 

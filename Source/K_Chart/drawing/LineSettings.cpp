@@ -207,7 +207,7 @@ private:
     void showStyle()
     {
         text.applyFontToAllText (line.style.font);
-        ink.setColour (inPresentSkin (line.style.colour));
+        ink.setColour (getInk (line.style));
         text.applyColourToAllText (ink.getColour());
         text.setColour (juce::TextEditor::backgroundColourId, line.style.backgroundColour != 0 ? juce::Colour (line.style.backgroundColour) : findColour (juce::ResizableWindow::backgroundColourId));
         text.repaint();

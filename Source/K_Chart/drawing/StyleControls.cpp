@@ -1,7 +1,5 @@
 #include "K_Chart/drawing/StyleControls.h"
 
-#include <juce_gui_extra/juce_gui_extra.h>
-
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -31,23 +29,32 @@ void ColorButton::paintButton (juce::Graphics& g, bool, bool)
     g.drawRect (getLocalBounds());
 }
 
-void ColorButton::clicked()
+ColorButton::~ColorButton()
 {
-    auto selector = std::make_unique<juce::ColourSelector>();
-    selector->setColour (juce::ColourSelector::backgroundColourId, juce::Colours::transparentBlack);
-    selector->setColour (juce::ColourSelector::labelTextColourId, juce::Colours::white);               // on the call-out's dark ground
-    selector->setSize (200, 250);
-    selector->setCurrentColour (colour.isTransparent() ? colour.withAlpha (1.0f) : colour, juce::dontSendNotification);       // what is chosen from here can be seen
-    selector->addChangeListener (this);
-    juce::CallOutBox::launchAsynchronously (std::move (selector), getScreenBounds(), nullptr);
+    if (selector != nullptr)
+        selector->removeChangeListener (this);
+    if (box != nullptr)
+        box->dismiss();
 }
 
-void ColorButton::changeListenerCallback (juce::ChangeBroadcaster* source)
+void ColorButton::clicked()
 {
-    if (const auto* selector = dynamic_cast<juce::ColourSelector*> (source))
-    {
-        setColour (selector->getCurrentColour());
-        if (onColour)
-            onColour (colour);
-    }
+    const juce::Colour ground (0xfffafafa), ink (0xff333333), outline (0xff808080);         // as the dialogs
+    auto content = std::make_unique<juce::ColourSelector>();
+    content->setColour (juce::ColourSelector::backgroundColourId, ground);
+    content->setColour (juce::ColourSelector::labelTextColourId, ink);
+    content->setSize (200, 250);
+    content->setCurrentColour (colour.isTransparent() ? colour.withAlpha (1.0f) : colour, juce::dontSendNotification);       // what is chosen from here can be seen
+    content->addChangeListener (this);
+    selector = content.get();
+    box = CFixDockCallOutBox::launch (std::move (content), { .target = getScreenBounds(), .placement = 0, .fill = ground, .outline = outline, .inset = 6 });
+}
+
+void ColorButton::changeListenerCallback (juce::ChangeBroadcaster*)
+{
+    if (selector == nullptr)
+        return;
+    setColour (selector->getCurrentColour());
+    if (onColour)
+        onColour (colour);
 }

@@ -3,15 +3,19 @@
 
 #include <functional>
 
+#include <juce_gui_extra/juce_gui_extra.h>
+
 #include "widgets/Buttons.h"
+#include "widgets/CallOutBox.h"
 
 void styleDialogButtons (CHvButton& ok, CHvButton& cancel);
 
-// A swatch that opens a colour selector.
+// A swatch that opens a colour selector, which goes with it.
 class ColorButton final : public juce::Button, private juce::ChangeListener
 {
 public:
     ColorButton() : juce::Button ("ColorButton") {}
+    ~ColorButton() override;
 
     juce::Colour getColour() const { return colour; }
     void setColour (juce::Colour newColour);
@@ -24,4 +28,6 @@ private:
     void changeListenerCallback (juce::ChangeBroadcaster* source) override;
 
     juce::Colour colour;
+    SafePointer<juce::ColourSelector> selector;
+    SafePointer<CFixDockCallOutBox> box;
 };
