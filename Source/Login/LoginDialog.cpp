@@ -38,6 +38,8 @@ public:
         for (int i = waiting.getNumModalComponents(); --i >= 0;)
             openBefore.emplace_back (waiting.getModalComponent (i));
         showNonModal();
+        if (! openBefore.empty())                        // the one that was asked before gets the keyboard back first
+            callLater (*this, [this] { toFront (true); });
     }
 
     bool isUsableBeside (const juce::Component& dialog) const override { return std::ranges::find (openBefore, &dialog, &SafePointer<juce::Component>::getComponent) != openBefore.end(); }
