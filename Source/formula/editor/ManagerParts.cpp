@@ -56,7 +56,8 @@ NoteComponent::NoteComponent()
     note.setEscapeAndReturnKeysConsumed (false);
     note.setColour (juce::TextEditor::backgroundColourId, juce::Colour (noteGround));
     note.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
-    note.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
+    note.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (formulaColours::focusedFrame));
+    note.setWantsKeyboardFocus (false);                  // while it is out
 }
 
 int NoteComponent::getNoteWidth() const { return getParentWidth() * 3 / 5 - 11; }
@@ -65,6 +66,7 @@ void NoteComponent::slide (bool shouldBeIn)
 {
     if (std::exchange (in, shouldBeIn) == shouldBeIn)
         return;
+    note.setWantsKeyboardFocus (in);
     const int width = getNoteWidth();
     if (in)
         setBounds (getParentWidth(), 0, width, getParentHeight());
