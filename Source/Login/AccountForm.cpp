@@ -255,8 +255,12 @@ void AccountForm::setBusy (bool isNowBusy)
 void AccountForm::showRefusal (int code, const juce::String& message)
 {
     showError (message);
-    if (const auto field = fieldsByRefusal.find (code); field != fieldsByRefusal.end())
-        field->second->correct();
+    const auto wrong = fieldsByRefusal.find (code);
+    if (wrong == fieldsByRefusal.end())
+        return;
+    for (auto* field : fields)
+        field->getEditor().setHighlightedRegion ({});
+    wrong->second->correct();
 }
 
 bool AccountForm::check (FormField& field, bool isRight, const juce::String& problem)

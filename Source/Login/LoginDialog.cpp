@@ -12,7 +12,7 @@ namespace
 constexpr int longestSilence = 2000;                     // milliseconds
 
 // Whoever can't sign in may ask for help from here. What was open before doesn't keep anybody from signing in.
-class LoginDialog final : public CQZCommonDialog, public WindowBesideDialogs
+class LoginDialog final : public CQZCommonDialog, public WindowBesideDialogs, private juce::Timer
 {
 public:
     LoginDialog (juce::Component* page, bool offersHelp) : CQZCommonDialog (ProductDisplayName, page)
@@ -38,8 +38,8 @@ public:
         for (int i = waiting.getNumModalComponents(); --i >= 0;)
             openBefore.emplace_back (waiting.getModalComponent (i));
         showNonModal();
-        if (! openBefore.empty())                        // the one that was asked before gets the keyboard back first
-            callLater (*this, [this] { toFront (true); });
+        if (! openBefore.empty())
+            startTimer (100);
     }
 
     bool isUsableBeside (const juce::Component& dialog) const override { return std::ranges::find (openBefore, &dialog, &SafePointer<juce::Component>::getComponent) != openBefore.end(); }
@@ -52,7 +52,17 @@ public:
     }
 
 private:
+    // The window manager may first give the keyboard back to what was open before.
+    void timerCallback() override
+    {
+        if (hasKeyboardFocus (true) || --keyboardChecks == 0)
+            stopTimer();
+        else
+            toFront (true);
+    }
+
     CHvButton help { "远程协助"_s };
+    int keyboardChecks = 10;
     std::vector<SafePointer<juce::Component>> openBefore;
 };
 

@@ -139,6 +139,7 @@ public:
             toggle.onClick = [this] { repaint(); };
             list.addAndMakeVisible (toggle);
         }
+        viewport.setWantsKeyboardFocus (false);          // its list has it
         viewport.setViewedComponent (&list, false);
         viewport.setScrollBarsShown (true, false);
         viewport.setScrollBarThickness (12);

@@ -113,8 +113,8 @@ public:
         setTitleBarHeight (30);
         setContentNonOwned (&content, true);
         setResizable (true, true);
-        moveToMainScreen (*this);
         centreWithSize (getWidth(), getHeight());
+        moveToMainScreen (*this);
         setWantsKeyboardFocus (true);
         setVisible (true);
         setFullScreen (true);

@@ -66,6 +66,7 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
       lookup (std::make_unique<CBlockLookComponent>()),
       selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"), .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
 {
+    pageView.setWantsKeyboardFocus (false);              // its page has it
     pageView.setScrollBarsShown (true, false);
     pageView.setScrollBarThickness (13);
     pageView.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));

@@ -37,9 +37,9 @@ void WebWindow::apply (const WebDialogParam& param)
     setPinVisible (param.pinButton);
     setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
-    moveToMainScreen (*this);
     centreWithSize (param.width, param.height);
     setTopLeftPosition (getX(), juce::jmax (0, getY()));
+    moveToMainScreen (*this);
 
     setLookAndFeel (nullptr);
     ownLook = param.style == 0 ? std::make_unique<LookAndFeel_S3>() : nullptr;

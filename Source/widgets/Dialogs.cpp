@@ -20,8 +20,13 @@ bool isAnyWindowOnTop()
 
 void moveToMainScreen (juce::Component& window)
 {
-    if (const auto* main = juce::TopLevelWindow::getTopLevelWindow (0); main != nullptr && main != &window)      // the first that was made
-        window.setCentrePosition (main->getBounds().getCentre());
+    const auto& displays = juce::Desktop::getInstance().getDisplays();
+    const auto* main = juce::TopLevelWindow::getTopLevelWindow (0);              // the first that was made
+    const auto* from = displays.getPrimaryDisplay();
+    const auto* to = main != nullptr && main != &window ? displays.getDisplayForRect (main->getBounds()) : nullptr;
+    const auto centre = window.getBounds().getCentre();
+    if (from != nullptr && to != nullptr && from != to && from->totalArea.contains (centre))
+        window.setCentrePosition (centre + to->userArea.getCentre() - from->userArea.getCentre());
 }
 
 //======================================================================================================================
@@ -34,7 +39,6 @@ CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* ne
     setTitleBarTextCentred (false);
     setWantsKeyboardFocus (false);                       // the content's first control takes it
     addMouseListener (this, true);
-    moveToMainScreen (*this);
     centreWithSize (getWidth(), getHeight());
     if (getY() < 0)
         setTopLeftPosition (getX(), 0);
@@ -50,8 +54,10 @@ CQZCommonDialog::~CQZCommonDialog()
 // Only once its place is set: a window that moves while the desktop takes it in may end up in the upper left corner.
 void CQZCommonDialog::joinDesktop()
 {
-    if (onDesktop && ! isOnDesktop())
-        juce::TopLevelWindow::addToDesktop();
+    if (! onDesktop || isOnDesktop())
+        return;
+    moveToMainScreen (*this);
+    juce::TopLevelWindow::addToDesktop();
 }
 
 int CQZCommonDialog::runModal()

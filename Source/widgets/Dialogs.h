@@ -140,7 +140,7 @@ private:
 
 void endDialog (juce::Component& content, int result);   // ends the dialog around the component
 
-// Where the main window is, when there are several screens: centreWithSize then stays there.
+// Where the main window is, when there are several screens: the toolkit centres windows on the primary one.
 void moveToMainScreen (juce::Component& window);
 
 // True while a window of this program is kept above the others: a new dialog must be too, or it would open behind.
@@ -149,7 +149,8 @@ bool isAnyWindowOnTop();
 // No size: the content's. In the middle of the screen, or over another window.
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize = {}, juce::Component* over = nullptr);
 
-// For what comes by itself: Return and Space may be meant for a field, and answer nothing until Tab has led to a button.
+// For what comes by itself: Return and Space may be meant for a field, and answer nothing until Tab, pressed after a pause, has
+// led to a button.
 int runUnaskedDialog (juce::Component& content, const juce::String& title);
 
 int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel = false);

@@ -11,6 +11,32 @@ int run (CQZCommonDialog& dialog)
 }
 }
 
+namespace
+{
+// The window has the keyboard itself. Tab leads into its content once nobody types any more.
+class UnaskedDialog final : public CQZCommonDialog
+{
+public:
+    UnaskedDialog (const juce::String& title, juce::Component& newContent) : CQZCommonDialog (title, &newContent), content (newContent) { setWantsKeyboardFocus (true); }
+
+    bool keyPressed (const juce::KeyPress& key) override
+    {
+        constexpr juce::uint32 quietTime = 1000;         // milliseconds
+        const auto now = juce::Time::getMillisecondCounter();
+        const bool isQuiet = now - std::exchange (lastKey, now) >= quietTime;
+        if (! hasKeyboardFocus (false) || key != juce::KeyPress::tabKey)
+            return CQZCommonDialog::keyPressed (key);
+        if (isQuiet)
+            content.grabKeyboardFocus();
+        return true;
+    }
+
+private:
+    juce::Component& content;
+    juce::uint32 lastKey = juce::Time::getMillisecondCounter();
+};
+}
+
 void endDialog (juce::Component& content, int result)
 {
     if (auto* dialog = content.findParentComponentOfClass<juce::DocumentWindow>())
@@ -33,8 +59,7 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
 
 int runUnaskedDialog (juce::Component& content, const juce::String& title)
 {
-    CQZCommonDialog dialog (title, &content);
-    dialog.setWantsKeyboardFocus (true);
+    UnaskedDialog dialog (title, content);
     return dialog.runModal();
 }
 

@@ -124,6 +124,8 @@ struct DesktopWindows::Watch
         sendEvent = std::exchange (symbols.xSendEvent, [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event) -> Status
         {
             bringForward (display, *event);
+            if (instance->takesKeysFromNewWindow (display, *event))
+                return 1;
             return instance->sendEvent (display, window, propagate, mask, event);
         });
         setHints = std::exchange (symbols.xSetWMNormalHints, [] (::Display* display, Window window, XSizeHints* hints)
@@ -151,7 +153,8 @@ struct DesktopWindows::Watch
     // toolkit would read that, take it for a move, and write it back: until the window is there, its place is the wanted one.
     void willOpen (::Display* display, Window window)
     {
-        shownOn = display;
+        if (std::exchange (shownOn, display) != display)
+            XSelectInput (display, DefaultRootWindow (display), SubstructureNotifyMask | StructureNotifyMask | PropertyChangeMask);        // the first is the toolkit's
         auto* peer = findPeer (window);
         XWindowAttributes attributes;
         if (peer == nullptr || ! isManaged (*peer) || XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsUnmapped)
@@ -174,8 +177,15 @@ struct DesktopWindows::Watch
             focusTime = time;
         else if (peer == nullptr || isManaged (*peer))
             time = focusTime;
-        if (takesKeys (window))
-            giveFocus (display, keys != 0 ? keys : window, revert, time);
+        if (! takesKeys (window))
+            return;
+        giveFocus (display, keys != 0 ? keys : window, revert, time);
+
+        // A window remembers who had its keyboard when it hears that it has lost it, which is too late when the next one has
+        // named a new owner at once.
+        const auto* focused = juce::Component::getCurrentlyFocusedComponent();
+        if (auto* former = focused != nullptr ? focused->getPeer() : nullptr; former != nullptr && peer != nullptr && former != peer && peer->isFocused())
+            former->handleFocusLoss();
     }
 
     // The toolkit gives the keyboard to each window that is clicked, wanted or not.
@@ -194,6 +204,23 @@ struct DesktopWindows::Watch
         if (event.type == ClientMessage && event.xclient.message_type == XInternAtom (display, "_NET_ACTIVE_WINDOW", False))
             if (auto* peer = findPeer (event.xclient.window); peer != nullptr && ! isManaged (*peer) && ! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
                 XRaiseWindow (display, event.xclient.window);
+    }
+
+    // Whenever a window comes forward the toolkit brings the waiting dialog before it, and with it the keyboard: not when the
+    // window may be used beside the dialog.
+    bool takesKeysFromNewWindow (::Display* display, const XEvent& event)
+    {
+        if (event.type != ClientMessage || event.xclient.message_type != XInternAtom (display, "_NET_ACTIVE_WINDOW", False))
+            return false;
+        const auto* dialog = juce::Component::getCurrentlyModalComponent();
+        auto* peer = findPeer (event.xclient.window);
+        if (dialog == nullptr || peer == nullptr)
+            return false;
+        if (&peer->getComponent() == dialog->getTopLevelComponent() || peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
+            return besideDialog;
+        besideDialog = true;
+        juce::MessageManager::callAsync ([] { if (instance != nullptr) instance->besideDialog = false; });
+        return false;
     }
 
     void raise (Window window)
@@ -225,6 +252,9 @@ struct DesktopWindows::Watch
     {
         if (event.type == MapNotify)
             windowOpened (display, event.xmap.window);
+        else if ((event.type == ConfigureNotify && event.xconfigure.window == DefaultRootWindow (display))
+                 || (event.type == PropertyNotify && event.xproperty.atom == XInternAtom (display, "_NET_WORKAREA", False)))
+            juce::MessageManager::callAsync (screensChanged);
         else if (event.type == ConfigureNotify && event.xconfigure.event == event.xconfigure.window)
         {
             if (const auto place = places.find (event.xconfigure.window); place != places.end())
@@ -236,6 +266,27 @@ struct DesktopWindows::Watch
         {
             keepKeysFromPages (display, event.xfocus.window);
             keepKeysInDialog (event.xfocus.window);
+            juce::MessageManager::callAsync ([window = event.xfocus.window]
+            {
+                if (auto* peer = findPeer (window))
+                    giveKeysOn (*peer);
+            });
+        }
+    }
+
+    // The toolkit looks at the screens only once.
+    static void screensChanged()
+    {
+        auto& desktop = juce::Desktop::getInstance();
+        const_cast<juce::Displays&> (desktop.getDisplays()).refresh();
+        for (int i = desktop.getNumComponents(); --i >= 0;)
+        {
+            auto* window = dynamic_cast<juce::TopLevelWindow*> (desktop.getComponent (i));
+            if (window == nullptr || ! window->isVisible() || window->getPeer() == nullptr || window->getPeer()->isFullScreen())
+                continue;
+            const auto bounds = window->getBounds();
+            if (const auto* screen = desktop.getDisplays().getDisplayForRect (bounds))
+                window->setTopLeftPosition (bounds.constrainedWithin (screen->userArea).getPosition());
         }
     }
 
@@ -281,9 +332,20 @@ struct DesktopWindows::Watch
     {
         juce::MessageManager::callAsync ([window]
         {
-            if (auto* peer = findPeer (window))
+            auto* peer = findPeer (window);
+            if (peer == nullptr)
+                return;
+            if (! peer->getComponent().isCurrentlyModal (false))                 // the toolkit ends a dialog that it finds minimised
                 peer->handleMovedOrResized();
+            giveKeysOn (*peer);
         });
+    }
+
+    // The toolkit overlooks a keyboard that comes back at once, or while the window still counts as minimised.
+    static void giveKeysOn (juce::ComponentPeer& peer)
+    {
+        if (juce::Component::getCurrentlyFocusedComponent() == nullptr && peer.isFocused() && ! peer.isMinimised())
+            peer.handleFocusGain();
     }
 
     void keepKeysFromPages (::Display* display, Window window)
@@ -328,6 +390,7 @@ struct DesktopWindows::Watch
     juce::X11Symbols::XSetWMNormalHints setHints;
     std::map<Window, Place> places;
     ::Display* shownOn = nullptr;
+    bool besideDialog = false;                           // a window that may be used beside the dialog is coming forward
     Time focusTime = CurrentTime;                        // of the latest change with a time
 };
 

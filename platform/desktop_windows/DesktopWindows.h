@@ -12,6 +12,7 @@ namespace platform
 // - a window opens where the program has put it,
 // - a dialog that waits for its answer stays above the window that it belongs to,
 // - one that is always on top stays there, also when it is shown again,
+// - open windows come back into a screen that shrinks,
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
 // - keys go to the component with the focus, never to a web page that lies under the mouse, nor to a window that was
 //   made with windowIgnoresKeyPresses and clicked.

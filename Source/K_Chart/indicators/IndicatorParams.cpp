@@ -311,6 +311,7 @@ private:
 CFormulaParamter::CFormulaParamter() : tabs (std::make_unique<Tabs>()), restoreButton ("恢复默认值"_s), okButton ("确 定"_s)
 {
     tabs->onChange = [this] (const juce::String& name) { showRows (name); };
+    viewport.setWantsKeyboardFocus (false);              // its rows have it
     viewport.setScrollBarThickness (13);
     viewport.setScrollBarsShown (true, false);
     viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (scrollThumb));

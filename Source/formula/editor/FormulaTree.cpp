@@ -169,6 +169,15 @@ FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : l
     setRootItemVisible (false);
     setMultiSelectEnabled (false);
     getViewport()->setScrollBarThickness (13);
+    getViewport()->setWantsKeyboardFocus (false);        // the tree has it
+}
+
+// Else nobody sees where Tab has led.
+void FormulaTreeView::focusGained (FocusChangeType cause)
+{
+    juce::TreeView::focusGained (cause);
+    if (cause == focusChangedByTabKey && getSelected() == nullptr && root != nullptr && root->getNumSubItems() > 0)
+        root->getSubItem (0)->setSelected (true, true);
 }
 
 void FormulaTreeView::show (const FormulaNode& node)

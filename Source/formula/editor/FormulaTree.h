@@ -78,6 +78,7 @@ public:
     bool select (const juce::String& name, int level);   // opens the way to it alone
 
     bool keyPressed (const juce::KeyPress&) override;
+    void focusGained (FocusChangeType) override;
 
 private:
     CTreeViewItemMain::CListener& listener;

@@ -73,8 +73,6 @@ void CFormulaDrawButton::paintButton (juce::Graphics& g, bool over, bool down)
     g.fillAll (fill);
     const auto ink = findColour (! isEnabled() ? skin::formula::disabledText : kind == dismiss ? skin::formula::cancelText : skin::formula::buttonText);
     g.setColour (ink);
-    if (hasKeyboardFocus (false))
-        g.drawRect (getLocalBounds().reduced (2));
     g.setFont (makeYaHeiFont (16.0f));
     g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centred, true);
 }

@@ -84,14 +84,14 @@ void CFormulaMainComponent::askForGroup (bool renames)
     const auto* item = getTree().getSelected();
     const auto name = item->getText();
     const int category = item->getCategory();
-    const bool isOpen = renames && item->isOpen();
+    const bool wasOpen = item->isOpen();
     const SafePointer<juce::Component> alive (this);
     const auto chosen = askGroupName ({ name, renames, [this] (const juce::String& text) { return isInTree (text); },
                                         [&] (const juce::String& text) { return renames ? renameGroup (name, text, category) : createGroup (text, category); } });
     if (alive == nullptr || chosen.isEmpty())
         return;
-    if (selectFormula (chosen, groupLevel))
-        getTree().getSelected()->setOpen (isOpen);
+    if (selectFormula (chosen, groupLevel) && renames)
+        getTree().getSelected()->setOpen (wasOpen);
     if (! renames && showTipDialog (TipKind::created, {}) == dialogOk && alive != nullptr)
         showFormulaEditorDialog ({ .formulaType = category, .group = chosen }, *this);
 }

@@ -57,7 +57,7 @@ NoteComponent::NoteComponent()
     note.setWantsKeyboardFocus (false);
     note.setColour (juce::TextEditor::backgroundColourId, juce::Colour (noteGround));
     note.setColour (juce::TextEditor::outlineColourId, juce::Colours::transparentWhite);
-    note.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentWhite);
+    note.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (formulaColours::focusedFrame));
 }
 
 int NoteComponent::getNoteWidth() const { return getParentWidth() * 3 / 5 - 11; }
