@@ -9,6 +9,7 @@
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Network.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UserManager.h"
 #include "QZ_Common/Waiting.h"
@@ -76,7 +77,10 @@ void carryOut (const Change& change)
     getCallbacks (UserChangeStep::loadNewUser).call();
 
     if (! change.user)
+    {
+        waitForMarketConnection ({});                    // who signs in has told the market already
         Analytics::getInstance()->clearLogin (users.getDeviceId());
+    }
     else if (change.user->loginType != LoginType::visitor)
         Analytics::getInstance()->login (change.user->userId);
     getSignInCallbacks().call (change.backToHome);
