@@ -60,7 +60,6 @@ juce::String askGroupName (const GroupNameRequest& request)
     CNewFormulaGroupComponent content (request);
     const auto title = request.renames ? "修改公式组"_s : "新建公式组"_s;
     CModifiableTipDlg dialog (title, title, content, content, juce::DocumentWindow::closeButton);
-    dialog.setWantsKeyboardFocus (false);
     dialog.centreWithSize (360, 200);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }
