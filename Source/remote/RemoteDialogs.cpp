@@ -274,7 +274,6 @@ bool showRemoteAssistMessage (const juce::String& content, const juce::String& o
     RemoteAssistMessageComponent panel ({ .message = content, .okText = okText, .cancelText = cancelText });
     CQZCommonDialog dialog ("提示"_s, &panel, { .buttons = 0 });
     dialog.centreWithSize (360, 236);
-    dialog.setWantsKeyboardFocus (false);                // the content's
     openMessage = &panel;
     return dialog.runModal() == dialogOk;
 }

@@ -1,4 +1,5 @@
 """The K-line chart as its user leaves it and finds it again."""
+import time
 import unittest
 
 from program_case import ProgramCase
@@ -9,6 +10,7 @@ WEEKS, MONTHS = 6, 7
 class Chart(ProgramCase):
     def open_chart(self, **options):
         self.open_program(**options)
+        self.addCleanup(self.desktop.stop_program)
         self.enter_as_visitor()
         self.desktop.type("600000")
         self.desktop.key("Return")
@@ -29,6 +31,23 @@ class Chart(ProgramCase):
         self.expect_equal(lambda: self.kept_chart("Period"), MONTHS)
         self.assertEqual(self.kept_chart("SubChart"), ["VOL", "MACD", "DMA"])
         self.assertTrue(self.desktop.program_runs())
+
+    def test_escape_hides_the_cross_hair_first(self):
+        view = (0, 150, 20, 70)                          # K线 among the views at the left
+        self.open_chart()
+        self.desktop.move(700, 400)
+        time.sleep(1)
+        shown = self.desktop.picture(*view)
+        self.desktop.click(700, 400, times=2)
+        self.desktop.type("60")                          # takes the keyboard to the search field
+        self.desktop.key("Escape")
+        line = (1000, 380, 1, 60)
+        self.expect(lambda: b"\xff\xff\xff" in self.desktop.picture(*line), "the cross-hair")
+        self.desktop.key("Escape")
+        self.expect(lambda: b"\xff\xff\xff" not in self.desktop.picture(*line), "the cross-hair stays")
+        self.assertEqual(self.desktop.picture(*view), shown)
+        self.desktop.key("Escape")
+        self.expect(lambda: self.desktop.picture(*view) != shown, "with nothing to hide it leaves")
 
 
 if __name__ == "__main__":

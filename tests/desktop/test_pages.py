@@ -1,4 +1,5 @@
 """The main window as its user meets it: keys, typed shortcuts, menus, page tabs, and the window itself."""
+import time
 import unittest
 
 from program_case import MENU, ProgramCase
@@ -96,6 +97,22 @@ class Pages(ProgramCase):
         expect(120, 46, 1280, 768)
         self.desktop.click(900, 60, times=2)
         expect(0, 0, WIDTH, HEIGHT)
+
+
+class Strategies(ProgramCase):
+    def test_return_opens_the_marked_share(self):
+        self.open_program()
+        self.desktop.type("demo128")
+        self.desktop.key("Tab")
+        self.desktop.type(self.account("demo128")["password"])
+        self.desktop.key("Return")
+        self.expect_home()
+        self.desktop.click(1316, 41)                     # 策略精选, whose first button shows an introduction
+        self.expect(lambda: len(set(self.desktop.picture(50, 150, 300, 300))) > 50, "the list")
+        time.sleep(1)
+        self.desktop.key("Return")
+        self.expect(lambda: any(not code.startswith(("SH000", "SZ399")) for code in self.registered("IMinStock")), "no share")
+        self.assertIsNone(self.desktop.window("策略介绍"))
 
 
 if __name__ == "__main__":

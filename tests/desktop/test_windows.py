@@ -76,6 +76,32 @@ class Windows(ProgramCase):
         self.expect_keys(LOGIN)
         self.close(LOGIN)
 
+    def test_a_dialog_outlives_the_minimising(self):
+        self.desktop.key("ctrl+f")
+        x, y, width, _ = self.expect_keys("公式管理")
+        self.desktop.type("ma")                          # into its search field
+        typed = (x + width - 200, y + 55, 60, 22)
+        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
+        before = self.desktop.picture(*typed)
+        self.desktop.xdotool("windowminimize", main)
+        self.expect_gone("公式管理")
+        self.desktop.xdotool("windowmap", main)
+        self.expect_keys("公式管理")
+        self.desktop.type("c")
+        self.expect(lambda: self.desktop.picture(*typed) != before, "the cursor is back")
+        self.desktop.key("Escape")                       # the matches
+        self.close("公式管理")
+
+    def test_escape_closes_the_window_in_front_alone(self):
+        self.open(SIGN_IN, LOGIN)
+        self.desktop.click_in(LOGIN, 290, 445)
+        self.expect_keys("账号注册")
+        self.desktop.click_in("账号注册", 261, 299)
+        for title, below in (("用户协议", "账号注册"), ("账号注册", LOGIN), (LOGIN, MAIN)):
+            self.expect_keys(title)
+            self.close(title)
+            self.expect_keys(below)
+
     def test_a_notice_takes_neither_keys_nor_clicks(self):
         last_digit = (WIDTH - 266, HEIGHT - 24, 6, 18)
         self.desktop.type("600000")
@@ -117,6 +143,9 @@ class Windows(ProgramCase):
         self.assertEqual(self.desktop.picture(*text), typed)
         self.desktop.key("Escape")
         self.desktop.click(x + 905, y + 15)
+        self.expect_keys("提示")                         # before the text is lost
+        self.desktop.key("Return")
+        self.expect_gone("意见反馈")
 
 
 if __name__ == "__main__":

@@ -288,7 +288,6 @@ void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorC
     CFormulaEditorComponent editor (request, listener);
     CModifiableTipDlg dialog ("修改指标"_s, request.formula != nullptr ? "公式编辑器-修改"_s : "公式编辑器-新建"_s, editor, editor,
                               juce::DocumentWindow::maximiseButton | juce::DocumentWindow::closeButton);
-    dialog.setWantsKeyboardFocus (false);
     dialog.centreWithSize (802, 682);
     dialog.runModal();
 }

@@ -61,6 +61,5 @@ juce::String askGroupName (const GroupNameRequest& request)
     CNewFormulaGroupComponent content (request);
     const auto title = request.renames ? "修改公式组"_s : "新建公式组"_s;
     CModifiableTipDlg dialog (title, title, content, content, juce::DocumentWindow::closeButton);
-    dialog.setWantsKeyboardFocus (false);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }
