@@ -1,12 +1,12 @@
 """A formula of the user's own, from the first key to the chart of the next day."""
-import time
 import unittest
 
-from program_case import ProgramCase
+from program_case import MAIN, ProgramCase
 
 MANAGER, EDITOR = "公式管理", "公式编辑器-新建"
 FIRST_CATEGORY, NEW, PREVIEW = (60, 94), (71, 654), (728, 654)                   # in the manager
-SOURCE, OK = (530, 450), (618, 654)                      # in the editor
+PREVIEW_GROUND = (685, 654)                              # grey while there is nothing to preview
+SOURCE, SOURCE_FRAME, OK = (530, 450), (291, 450), (618, 654)                    # in the editor
 
 
 class Formulas(ProgramCase):
@@ -18,6 +18,10 @@ class Formulas(ProgramCase):
         self.desktop.key("ctrl+f")
         self.expect_keys(MANAGER)
 
+    def colour_in(self, title, x, y):
+        left, top, *_ = self.desktop.window(title)
+        return self.desktop.colour(left + x, top + y)
+
     def test_a_new_formula_outlives_a_killed_program(self):
         self.open_manager()
         self.desktop.click_in(MANAGER, *FIRST_CATEGORY)
@@ -28,29 +32,32 @@ class Formulas(ProgramCase):
         self.expect_keys("提示")
         self.desktop.key("Return")                       # 添加
         self.expect_keys(EDITOR)
-        self.desktop.type("测试")
+        self.desktop.type("MY7")
+        unfocused = self.colour_in(EDITOR, *SOURCE_FRAME)
         self.desktop.click_in(EDITOR, *SOURCE)
-        time.sleep(0.5)
+        self.expect(lambda: self.colour_in(EDITOR, *SOURCE_FRAME) != unfocused, "the source has no cursor")
         self.desktop.type("A:MA(C,7);")
-        time.sleep(0.5)                                  # it is checked once the keys rest
         self.desktop.click_in(EDITOR, *OK)
         self.expect_gone(EDITOR)
         self.expect_keys(MANAGER)
         self.desktop.click_in(MANAGER, *PREVIEW)         # it is marked
-        self.expect_equal(lambda: self.kept_chart("MainChart"), ["测试"])
+        self.expect_equal(lambda: self.kept_chart("MainChart"), ["MY7"])
 
         self.desktop.stop_program(force=True)
         self.open_manager(keep=True)
-        self.desktop.type("测试")
+        disabled = self.colour_in(MANAGER, *PREVIEW_GROUND)
+        self.desktop.type("MY7")
         self.desktop.key("Return")
-        time.sleep(1)
+        self.expect(lambda: self.colour_in(MANAGER, *PREVIEW_GROUND) != disabled, "the formula isn't found")
         self.desktop.click_in(MANAGER, *PREVIEW)
-        time.sleep(2)
+        self.expect(lambda: self.registered("ITick"), "no chart")
         self.desktop.key("Escape")
         self.expect_gone(MANAGER)
+        self.expect_keys(MAIN)
+        panes = self.kept_chart("SubChart")
         self.desktop.key("alt+4")                        # the chart keeps its arrangement anew
-        time.sleep(2)
-        self.assertEqual(self.kept_chart("MainChart"), ["测试"])
+        self.expect(lambda: self.kept_chart("SubChart") != panes, "the chart has no other panes")
+        self.assertEqual(self.kept_chart("MainChart"), ["MY7"])
 
 
 if __name__ == "__main__":

@@ -33,7 +33,7 @@ private:
     void leaveUsagePage();
 
     const juce::String eventId;
-    std::vector<IndicatorGroup> table;                     // all there are, whatever the rights
+    std::vector<IndicatorGroup> table;                   // all there are, whatever the rights
     juce::String chosen;                                 // the indicator on show; empty: none may be used
     juce::var kept;                                      // the page as it was left, until its indicator may be used
 
