@@ -112,7 +112,7 @@ std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int d
 
 static DayPath::Kind kindOf (const Share& share)
 {
-    return share.story != Story::none && share.story != Story::limitRun ? DayPath::Kind::early : DayPath::Kind::share;
+    return share.story != Story::none && share.story != Story::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
 }
 
 uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (day)); }
