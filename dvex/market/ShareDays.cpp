@@ -179,8 +179,8 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     state.rewind();
 
     facts.fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
-    auto days = model.days (share, facts.fixed ? 0 : day - 14, day);
-    if (std::ranges::count (days, false, &DayBar::traded) > 5)       // a suspension; nine days with trade are needed before today
+    auto days = model.days (share, facts.fixed ? 0 : day - 9, day);
+    if (std::ranges::count (days, false, &DayBar::traded) > 4)       // a suspension; five days with trade are needed before today
         days = model.days (share, day - 40, day);
     const auto time = allTradingDays()[static_cast<size_t> (day)];
     const auto capital = model.capital (share, day);
@@ -219,10 +219,10 @@ void ShareDays::begin (State& state, const Share& share, int day) const
         facts.past[i] = { share.circulating * before.shares * bar->scale.price (price), before.paid };
     }
 
-    // Backwards over the days before; closes are carried to today's terms.
+    // Backwards over the days before; closes are carried to today's terms. Money flows count days of the market, prices and
+    // volumes those on which the share traded.
     double factor = facts.bar.exFactor;
     int passed = 0, counted = 0;
-    int64_t net = 0;
     double lots = 0;
     for (size_t i = days.size() - 1; i-- > 0;)
     {
@@ -234,8 +234,13 @@ void ShareDays::begin (State& state, const Share& share, int day) const
                 facts.close3Days = bar.close * factor;
             if (passed == 5)
                 facts.close5Days = bar.close * factor;
-            if (! share.isB() && passed <= 9)
-                net += bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
+            if (const int ago = facts.bar.day - bar.day; ! share.isB() && ago <= 9)
+            {
+                const auto net = bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
+                facts.net9Days += net;
+                facts.net4Days += ago <= 4 ? net : 0;
+                facts.net2Days += ago <= 2 ? net : 0;
+            }
             if (passed <= 5)
             {
                 lots += static_cast<double> (bar.lots);
@@ -243,12 +248,6 @@ void ShareDays::begin (State& state, const Share& share, int day) const
             }
         }
         factor *= bar.exFactor;
-        if (passed <= 2)
-            facts.net2Days = net;
-        if (passed <= 4)
-            facts.net4Days = net;
-        if (passed <= 9)
-            facts.net9Days = net;
     }
     facts.lotsPerMinute = counted > 0 ? lots / counted / (minutesPerDay - 1) : 0;
     state.flows = flowCursor (share, facts.bar);
