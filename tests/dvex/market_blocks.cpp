@@ -115,7 +115,7 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
         ASSERT_EQ (values.size(), codes.size());
         const bool needsNoTrade = field == 258 || field == 261 || field == 1003;         // today: from the last close, and of several days
         for (size_t i = 0; i < codes.size(); ++i)
-            if (moments[i].quote.last == 0 && ! needsNoTrade)
+            if ((moments[i].quote.last == 0 && ! needsNoTrade) || std::isnan (expected (moments[i])))
             {
                 EXPECT_TRUE (std::isnan (values[i])) << codes[i];
             }
