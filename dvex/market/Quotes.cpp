@@ -298,7 +298,7 @@ Moment Quotes::moment (const v1::ObjInfo& info, const Present& present) const
         fillShare (*share, present, ShareDays::everything, q, &moment.flows, &moment.orders);
     else
     {
-        fillBlock (directory.findBlock (info.code), present, ShareDays::flows, true, q, &moment.flows);
+        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, true, q, &moment.flows);
         moment.orders.previousClose = q.previousClose;
     }
     if (q.time == 0)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 #include "Calendar.h"
 #include "Random.h"
@@ -34,6 +35,8 @@ struct ShareDays::State
 
     int        slotsMinute = -1;      // whose trades `slots` holds
     SlotTrades slots;
+    int        earlierMinute = -1;    // before which the latest trade was this one
+    int64_t    earlierLots = 0, earlierTime = 0;
 
     FlowCursor flows;
     int        flowMinute = 0;        // the next one to be added
@@ -46,7 +49,7 @@ struct ShareDays::State
         minute = countedMinute = 0;
         high = low = 0;
         lots = amount = trades = 0;
-        slotsMinute = splitMinute = -1;
+        slotsMinute = splitMinute = earlierMinute = -1;
     }
 };
 
@@ -290,7 +293,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     if (state.minute > progress.minute)
         state.rewind();
     const int running = std::min (progress.minute, minutesPerDay - 1);
-    const bool withFlows = (parts & flows) != 0, withTrades = (parts & latestTrade) != 0;
+    const bool withFlows = (parts & flows) != 0, withTrades = (parts & tradeCount) != 0;
     if (withFlows && state.flowMinute > progress.minute)
     {
         state.flows = flowCursor (share, state.facts.bar);
@@ -387,18 +390,27 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         if (partLots > 0)
             moment.lastTime = slotTime (start, progress.minute, static_cast<int> (moment.lastTime) + 1);
         else
-            for (int minute = progress.minute - 1; minute >= 0; --minute)
-                if (const auto earlierPath = viewOf (state, share, minute, minute, scratch); earlierPath[minute].lots > 0)
-                {
-                    SlotTrades slots;
-                    earlierPath.trades (minute, slots);
-                    for (int i = slotsPerMinute; i-- > 0 && moment.lastLots == 0;)
+        {
+            if (std::exchange (state.earlierMinute, progress.minute) != progress.minute)
+            {
+                state.earlierLots = state.earlierTime = 0;
+                for (int minute = progress.minute - 1; minute >= 0 && state.earlierLots == 0; --minute)
+                    if (const auto earlierPath = viewOf (state, share, minute, minute, scratch); earlierPath[minute].lots > 0)
                     {
-                        moment.lastLots = slots[static_cast<size_t> (i)].lots;
-                        moment.lastTime = slotTime (start, minute, i + 1);
+                        SlotTrades others;
+                        if (state.slotsMinute != minute)
+                            earlierPath.trades (minute, others);
+                        const auto& slots = state.slotsMinute == minute ? state.slots : others;
+                        for (int i = slotsPerMinute; i-- > 0 && state.earlierLots == 0;)
+                        {
+                            state.earlierLots = slots[static_cast<size_t> (i)].lots;
+                            state.earlierTime = slotTime (start, minute, i + 1);
+                        }
                     }
-                    break;
-                }
+            }
+            moment.lastLots = state.earlierLots;
+            moment.lastTime = state.earlierTime;
+        }
     }
     return moment;
 }
