@@ -273,7 +273,9 @@ Account AccountStore::create (Account account)
 {
     std::lock_guard lock (mutex);
     loadLocked();
-    account.userid = std::to_string (++lastUserId);
+    // They follow the clock: lists and archives of a user outlive a lost file of accounts, and nobody else may get his number.
+    lastUserId = std::max (lastUserId + 1, secondsNow());
+    account.userid = std::to_string (lastUserId);
     if (account.username.empty())
         account.username = "tw" + account.userid;
     if (account.nickName.empty())
