@@ -1,7 +1,6 @@
 #include "browser_host/KeptTexts.h"
 
 #include <cstdio>
-#include <fstream>
 #include <sstream>
 
 #include <fcntl.h>
@@ -78,9 +77,12 @@ std::string textOf (const KeptTexts& texts)
 // False: the file is damaged, and `texts` holds what could still be read.
 bool read (const std::string& file, KeptTexts& texts)
 {
-    std::ifstream in (file);
-    if (! in || in.peek() == std::ifstream::traits_type::eof())
+    std::string content;
+    if (safe_file::read (file, content) == safe_file::Reading::failed)
+        return false;
+    if (content.empty())
         return true;                                     // none yet
+    std::istringstream in (content);
     long version = 0, users = 0, entries = 0;
     if (! readNumber (in, version) || ! readNumber (in, users))
         return false;

@@ -90,21 +90,31 @@ void retryLater()
 }
 }
 
-juce::var readJsonFile (const juce::File& file)
+std::optional<juce::MemoryBlock> readOwnFile (const juce::File& file)
+{
+    std::string content;
+    const auto reading = safe_file::read (file.getFullPathName().toStdString(), content);
+    if (reading == safe_file::Reading::failed)
+        setFileAside (file);
+    return reading == safe_file::Reading::done ? std::optional (juce::MemoryBlock (content.data(), content.size())) : std::nullopt;
+}
+
+juce::var readJsonFile (const juce::File& file, const juce::String& example)
 {
     {
         const std::lock_guard lock (jsonFiles);
         if (const auto unsaved = unsavedFiles.find (file.getFullPathName()); unsaved != unsavedFiles.end())
             return parseJson (unsaved->second.content);
     }
-    if (! file.existsAsFile() || file.getSize() == 0)
+    const auto content = readOwnFile (file);
+    if (! content || content->isEmpty())
         return {};
 
-    juce::MemoryBlock content;
-    auto json = file.loadFileAsData (content) ? parseJson (content.toString().toStdString()) : juce::var();
-    if (json.isVoid())
-        setFileAside (file);
-    return json;
+    auto json = parseJson (std::string (static_cast<const char*> (content->getData()), content->getSize()));
+    if (isBuiltLike (json, parseJson (example)))
+        return json;
+    setFileAside (file);
+    return {};
 }
 
 void setUnsavedSettingsCallback (std::function<void (const juce::String&)> callback) { unsavedSettingsCallback = std::move (callback); }

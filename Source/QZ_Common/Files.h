@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include <juce_core/juce_core.h>
 
@@ -22,8 +23,11 @@ void finishBackgroundWriting();                          // before such a file i
 // Keeps an unreadable file as <name>.bad, so that something new can be written in its place.
 void setFileAside (const juce::File& file);
 
-// The JSON in a file of the user. Void: no such file or an empty one, or it was no JSON and has been set aside.
-juce::var readJsonFile (const juce::File& file);
+// The content of a file that is written again. Nothing: there is none, or it can't be read and has been set aside.
+std::optional<juce::MemoryBlock> readOwnFile (const juce::File& file);
+
+// The JSON in a file of the user. Void: no such file or an empty one, or it wasn't built like the example and has been set aside.
+juce::var readJsonFile (const juce::File& file, const juce::String& example = "{}");
 
 // Void deletes the file. False: the disk took nothing. It is tried again every few seconds, and readJsonFile gives the new content already.
 bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how = {});

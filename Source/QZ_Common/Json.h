@@ -23,6 +23,9 @@ juce::Array<juce::var> readElements (const juce::var& array);
 juce::Array<juce::var> readElements (const juce::var& object, const juce::Identifier& key);
 juce::StringArray readTexts (const juce::var& array);    // the elements as texts
 
+// Whether objects and arrays are where the example has some, if there is anything. One element of an array stands for all.
+bool isBuiltLike (const juce::var& value, const juce::var& example);
+
 // Most pushes of the library: something at a path was made, changed or deleted.
 struct NodePush
 {

@@ -186,11 +186,12 @@ void CUserMgr::resumeLogin (std::function<void (bool, const UserRecord&)> onAnsw
 void CUserMgr::readUserList()
 {
     const auto file = getUserListFile();
-    if (! file.existsAsFile())
+    const auto content = readOwnFile (file);
+    if (! content)
         return;
 
-    const auto list = juce::parseXML (file);
-    if (list == nullptr)
+    const auto list = juce::parseXML (juce::String::createStringFromData (content->getData(), static_cast<int> (content->getSize())));
+    if (list == nullptr || ! list->hasTagName ("users"))
         return setFileAside (file);
 
     if (const auto* property = list->getChildByName ("property"))

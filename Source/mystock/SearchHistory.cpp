@@ -78,10 +78,10 @@ void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
 void KeyboardSpiritHistory::load()
 {
     finishBackgroundWriting();
-    juce::MemoryBlock content;
-    if (! historyFile().existsAsFile() || ! historyFile().loadFileAsData (content))
+    const auto content = readOwnFile (historyFile());
+    if (! content)
         return;
-    juce::MemoryInputStream in (content, false);
+    juce::MemoryInputStream in (*content, false);
     if (in.readInt() != fileFormat)
     {
         setFileAside (historyFile());

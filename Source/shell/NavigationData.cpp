@@ -143,7 +143,7 @@ CNavigationData::~CNavigationData()
 
 std::optional<MenuItems> CNavigationData::loadSavedNavigation() const
 {
-    const auto json = readJsonFile (file);
+    const auto json = readJsonFile (file, R"({"content":[{"child":[{}]}]})");
     if (! json.isObject() || ! json.hasProperty ("productid"))
         return {};
     return readMenuItems (json["content"]);

@@ -310,7 +310,7 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
         inParts (members.size(), [&] (size_t, size_t first, size_t last)
                  {
                      for (size_t i = first; i < last; ++i)
-                         shares.moment (memberAt (i), day, progress, parts & ShareDays::flows);
+                         shares.moment (memberAt (i), day, progress, parts);
                  });
     {
         std::lock_guard lock (state.mutex);
@@ -327,7 +327,7 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     for (const int number : directory.memberShares (block))
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
-        const auto m = shares.moment (share, day, progress, parts & ~unsigned { ShareDays::latestTrade }, &facts);
+        const auto m = shares.moment (share, day, progress, parts, &facts);
         const auto& scale = facts.bar.scale;
         const int price = m.opened ? m.last : facts.bar.previousClose;
         const auto weight = weightOf (facts);

@@ -265,7 +265,7 @@ bool Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int6
     if (kind == Buyer::seats)
     {
         const bool story = isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor();
-        if (out.day > newestListedDay (time) || (bar.close != bar.up && ! story) || reasonOf (share, bar) == nullptr)
+        if (out.day > newestListedDay (time) || reasonOf (share, bar) == nullptr)
             return false;
         for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
             if (seat.money > 0)
@@ -305,7 +305,7 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last
     }
     return search<Purchase> ([&] (const Share& share, std::vector<Purchase>& found)
     {
-        for (const auto& bar : model.days (share, from, to, kind == Buyer::seats ? DailyModel::Whole::limitUps : DailyModel::Whole::all))
+        for (const auto& bar : model.days (share, from, to))
         {
             Purchase purchase;
             if (midnightOf (bar.day) < first || ! purchaseOf (kind, share, bar, time, purchase))

@@ -373,7 +373,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
         {
             bar.traded = true;
             close = bar.close = closeOf (share, bar, target);
-            if (day >= first && (whole == Whole::all || (whole == Whole::limitUps && (close == bar.up || share.story != Story::none))))
+            if (day >= first && whole == Whole::all)
                 shapeDay (share, usual, touchesLimit (share, segment, day), bar);
         }
         if (day >= first)

@@ -65,7 +65,7 @@ public:
     DailyModel (const Directory& directory, const FixedHistory& fixed, uint64_t seed, int anchorDay);
 
     // All days from `first` to `last`, days without trade included. Bars that nobody needs whole cost half: they have a close only.
-    enum class Whole { all, limitUps, none };
+    enum class Whole { all, none };
     std::vector<DayBar> days (const Share& share, int first, int last, Whole whole = Whole::all) const;
     Flows  flowsOf (const Share& share, const DayBar& bar) const;
     int    listedDay (const Share& share) const;

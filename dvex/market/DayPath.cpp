@@ -107,25 +107,31 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
     double highest = top, lowest = bottom;
     const bool surges = bar.high == bar.up;              // first of all to the limit
     const int firstTurn = 9 + static_cast<int> (key >> 20 & 0xff) % 12, secondTurn = firstTurn + 16 + static_cast<int> (key >> 30 & 0xff) % 12;
+    // Far enough for many prices; most of the highest and lowest ones come later.
+    const double upwards = 0.88 + 0.18 * static_cast<double> (key >> 41 & 0xff) / 256, downwards = 0.88 + 0.18 * static_cast<double> (key >> 49 & 0xff) / 256;
     for (int m = 0; m < minutesPerDay; ++m)
     {
         double value = scale * path[at (m)];
-        if (kind == Kind::early)
+        if (kind == Kind::lively)
         {
-            // to both sides within the first hour, and quieter afterwards
+            // to both sides within the first hour
             const double wave = m < firstTurn ? static_cast<double> (m) / firstTurn
                               : m < secondTurn ? 1 - 2.0 * (m - firstTurn) / (secondTurn - firstTurn)
                               : m < secondTurn + 14 ? (m - secondTurn - 14) / 14.0 : 0;
-            value = value * std::clamp ((90 - m) / 50.0, 0.5, 1.0) + (surges ? 1.4 : 0.75) * range * (surges || (key >> 40 & 1) != 0 ? wave : -wave);
+            const double reach = surges || (key >> 40 & 1) != 0 ? wave : -wave;
+            if (surges)
+                value = value * std::clamp ((90 - m) / 50.0, 0.5, 1.0) + 1.4 * range * reach;
+            else
+                value = value * std::clamp ((m - 30) / 40.0, 0.15, 0.8) + reach * (reach > 0 ? upwards * (bar.high - bar.open) : downwards * (bar.open - bar.low));
         }
         path[at (m)] = value += bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
         highest = std::max (highest, value);
         lowest = std::min (lowest, value);
     }
     // A side on which the walk hardly went, but the day did: one hill or valley.
-    const auto visit = [&] (int target, uint64_t bits)
+    const auto visit = [&] (int target, uint64_t bits, int earliest = 4, int latest = 153)
     {
-        const int length = 24 + static_cast<int> (bits % 50), begin = 4 + static_cast<int> ((bits >> 16) % 150);
+        const int length = 24 + static_cast<int> (bits % 50), begin = earliest + static_cast<int> ((bits >> 16) % static_cast<uint64_t> (latest + 1 - earliest));
         const double height = (target - path[at (begin + length / 2)]) * 4 / (length * length);
         for (int m = 0; m <= length; ++m)
         {
@@ -135,10 +141,20 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
             lowest = std::min (lowest, value);
         }
     };
-    if (bar.high > top && highest < top + 0.4 * (bar.high - top))
-        visit (bar.high, key >> 8);
-    if (bar.low < bottom && lowest > bottom - 0.4 * (bottom - bar.low))
-        visit (bar.low, key >> 16);
+    if (kind == Kind::lively && ! surges)
+    {
+        const bool highFirst = (key >> 57 & 1) != 0;
+        for (const bool toHigh : { highFirst, ! highFirst })
+            if ((toHigh ? upwards : downwards) < 1)
+                visit (toHigh ? bar.high : bar.low, key >> (toHigh ? 8 : 16), toHigh == highFirst ? 62 : 140, toHigh == highFirst ? 70 : 160);
+    }
+    else
+    {
+        if (bar.high > top && highest < top + 0.4 * (bar.high - top))
+            visit (bar.high, key >> 8);
+        if (bar.low < bottom && lowest > bottom - 0.4 * (bottom - bar.low))
+            visit (bar.low, key >> 16);
+    }
     // Stretched a little, and turned back where it would leave the day.
     const double up = highest > top ? std::clamp ((bar.high - top) / (highest - top), 0.5, 2.5) : 1;
     const double down = lowest < bottom ? std::clamp ((bottom - bar.low) / (bottom - lowest), 0.5, 2.5) : 1;

@@ -80,7 +80,7 @@ private:
 class DayPath
 {
 public:
-    enum class Kind { share, early, index };             // early: highest and lowest price lie in the first hour; index: amounts follow volumes
+    enum class Kind { share, lively, index };            // lively: far to both sides within the first hour; index: amounts follow volumes
 
     DayPath() = default;
     DayPath (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind);

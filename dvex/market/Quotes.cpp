@@ -27,6 +27,7 @@ void derive (v1::Dyna& q)
         q.sharesPerTrade = q.volume / q.tradeCount;
 }
 
+double ratio (double value, double figure) { return figure != 0 ? value / figure : dvex::unknown; }      // 0: nothing published
 double growth (double now, double before) { return before > 0 && now > 0 ? now / before - 1 : 0; }
 
 void fillFlows (const Flows& flows, v1::FundFlow& record)
@@ -187,8 +188,8 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     const double price = m.opened ? scale.price (m.last) : q.previousClose;
     q.circulatingValue = price * q.circulatingShares;
     q.totalValue = price * q.totalShares;
-    q.pe = facts.profit != 0 ? q.totalValue / facts.profit : 0;
-    q.pb = facts.equity != 0 ? q.totalValue / facts.equity : 0;
+    q.pe = ratio (q.totalValue, facts.profit);
+    q.pb = ratio (q.totalValue, facts.equity);
     if (orders != nullptr)
         orders->previousClose = q.previousClose;
     if (flows != nullptr)
@@ -248,8 +249,8 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     q.falling = m->falling;
     q.circulatingValue = m->circulatingValue;
     q.totalValue = m->totalValue;
-    q.pe = m->profit != 0 ? q.totalValue / m->profit : 0;
-    q.pb = m->equity != 0 ? q.totalValue / m->equity : 0;
+    q.pe = ratio (q.totalValue, m->profit);
+    q.pb = ratio (q.totalValue, m->equity);
     if (flows != nullptr)
         fillLongerFlows (*m, *flows);
     if (! m->opened)
@@ -297,7 +298,7 @@ Moment Quotes::moment (const v1::ObjInfo& info, const Present& present) const
         fillShare (*share, present, ShareDays::everything, q, &moment.flows, &moment.orders);
     else
     {
-        fillBlock (directory.findBlock (info.code), present, ShareDays::flows, true, q, &moment.flows);
+        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, true, q, &moment.flows);
         moment.orders.previousClose = q.previousClose;
     }
     if (q.time == 0)

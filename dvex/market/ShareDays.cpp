@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 #include "Calendar.h"
 #include "Random.h"
@@ -34,6 +35,8 @@ struct ShareDays::State
 
     int        slotsMinute = -1;      // whose trades `slots` holds
     SlotTrades slots;
+    int        earlierMinute = -1;    // before which the latest trade was this one
+    int64_t    earlierLots = 0, earlierTime = 0;
 
     FlowCursor flows;
     int        flowMinute = 0;        // the next one to be added
@@ -46,7 +49,7 @@ struct ShareDays::State
         minute = countedMinute = 0;
         high = low = 0;
         lots = amount = trades = 0;
-        slotsMinute = splitMinute = -1;
+        slotsMinute = splitMinute = earlierMinute = -1;
     }
 };
 
@@ -112,7 +115,7 @@ std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int d
 
 static DayPath::Kind kindOf (const Share& share)
 {
-    return share.story != Story::none && share.story != Story::limitRun ? DayPath::Kind::early : DayPath::Kind::share;
+    return share.story != Story::none && share.story != Story::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
 }
 
 uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (model.mixed (share.key), 0x70, static_cast<uint64_t> (day)); }
@@ -179,8 +182,8 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     state.rewind();
 
     facts.fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
-    auto days = model.days (share, facts.fixed ? 0 : day - 14, day);
-    if (std::ranges::count (days, false, &DayBar::traded) > 5)       // a suspension; nine days with trade are needed before today
+    auto days = model.days (share, facts.fixed ? 0 : day - 9, day);
+    if (std::ranges::count (days, false, &DayBar::traded) > 4)       // a suspension; five days with trade are needed before today
         days = model.days (share, day - 40, day);
     const auto time = allTradingDays()[static_cast<size_t> (day)];
     const auto capital = model.capital (share, day);
@@ -219,10 +222,10 @@ void ShareDays::begin (State& state, const Share& share, int day) const
         facts.past[i] = { share.circulating * before.shares * bar->scale.price (price), before.paid };
     }
 
-    // Backwards over the days before; closes are carried to today's terms.
+    // Backwards over the days before; closes are carried to today's terms. Money flows count days of the market, prices and
+    // volumes those on which the share traded.
     double factor = facts.bar.exFactor;
     int passed = 0, counted = 0;
-    int64_t net = 0;
     double lots = 0;
     for (size_t i = days.size() - 1; i-- > 0;)
     {
@@ -234,8 +237,13 @@ void ShareDays::begin (State& state, const Share& share, int day) const
                 facts.close3Days = bar.close * factor;
             if (passed == 5)
                 facts.close5Days = bar.close * factor;
-            if (! share.isB() && passed <= 9)
-                net += bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
+            if (const int ago = facts.bar.day - bar.day; ! share.isB() && ago <= 9)
+            {
+                const auto net = bar.scale.wholeYuan (mainNetOf (model.flowsOf (share, bar)));
+                facts.net9Days += net;
+                facts.net4Days += ago <= 4 ? net : 0;
+                facts.net2Days += ago <= 2 ? net : 0;
+            }
             if (passed <= 5)
             {
                 lots += static_cast<double> (bar.lots);
@@ -243,12 +251,6 @@ void ShareDays::begin (State& state, const Share& share, int day) const
             }
         }
         factor *= bar.exFactor;
-        if (passed <= 2)
-            facts.net2Days = net;
-        if (passed <= 4)
-            facts.net4Days = net;
-        if (passed <= 9)
-            facts.net9Days = net;
     }
     facts.lotsPerMinute = counted > 0 ? lots / counted / (minutesPerDay - 1) : 0;
     state.flows = flowCursor (share, facts.bar);
@@ -291,7 +293,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     if (state.minute > progress.minute)
         state.rewind();
     const int running = std::min (progress.minute, minutesPerDay - 1);
-    const bool withFlows = (parts & flows) != 0, withTrades = (parts & latestTrade) != 0;
+    const bool withFlows = (parts & flows) != 0, withTrades = (parts & tradeCount) != 0;
     if (withFlows && state.flowMinute > progress.minute)
     {
         state.flows = flowCursor (share, state.facts.bar);
@@ -388,18 +390,27 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
         if (partLots > 0)
             moment.lastTime = slotTime (start, progress.minute, static_cast<int> (moment.lastTime) + 1);
         else
-            for (int minute = progress.minute - 1; minute >= 0; --minute)
-                if (const auto earlierPath = viewOf (state, share, minute, minute, scratch); earlierPath[minute].lots > 0)
-                {
-                    SlotTrades slots;
-                    earlierPath.trades (minute, slots);
-                    for (int i = slotsPerMinute; i-- > 0 && moment.lastLots == 0;)
+        {
+            if (std::exchange (state.earlierMinute, progress.minute) != progress.minute)
+            {
+                state.earlierLots = state.earlierTime = 0;
+                for (int minute = progress.minute - 1; minute >= 0 && state.earlierLots == 0; --minute)
+                    if (const auto earlierPath = viewOf (state, share, minute, minute, scratch); earlierPath[minute].lots > 0)
                     {
-                        moment.lastLots = slots[static_cast<size_t> (i)].lots;
-                        moment.lastTime = slotTime (start, minute, i + 1);
+                        SlotTrades others;
+                        if (state.slotsMinute != minute)
+                            earlierPath.trades (minute, others);
+                        const auto& slots = state.slotsMinute == minute ? state.slots : others;
+                        for (int i = slotsPerMinute; i-- > 0 && state.earlierLots == 0;)
+                        {
+                            state.earlierLots = slots[static_cast<size_t> (i)].lots;
+                            state.earlierTime = slotTime (start, minute, i + 1);
+                        }
                     }
-                    break;
-                }
+            }
+            moment.lastLots = state.earlierLots;
+            moment.lastTime = state.earlierTime;
+        }
     }
     return moment;
 }

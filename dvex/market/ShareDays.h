@@ -44,7 +44,7 @@ struct ShareMoment
 class ShareDays
 {
 public:
-    enum Parts : unsigned { prices = 0, flows = 1, latestTrade = 2, everything = 3 };
+    enum Parts : unsigned { prices = 0, flows = 1, latestTrade = 2, tradeCount = 4, everything = 7 };
 
     ShareDays (const Directory& directory, DailyModel& model, const Company& company);
     explicit ShareDays (const ShareDays& other);             // the same shares, which have seen nothing yet

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include "platform/files/SafeFile.h"
+#include "runtime/Json.h"
 #include "runtime/Log.h"
 
 namespace runtime
@@ -25,13 +26,32 @@ bool makeFolder (const std::string& path, int mode)
 
 std::optional<std::string> readFile (const std::string& path, size_t limit)
 {
-    std::error_code error;
-    if (! fs::is_regular_file (path, error) || fs::file_size (path, error) > limit)
-        return {};
-    std::ifstream in (path, std::ios::binary);
-    if (! in)
-        return {};
-    return std::string (std::istreambuf_iterator<char> (in), {});
+    std::string content;
+    const auto reading = safe_file::read (path, content, limit);
+    if (reading == safe_file::Reading::failed)
+        log (path + " can't be read: " + std::strerror (errno));
+    return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
+}
+
+std::optional<std::string> readOwnFile (const std::string& path)
+{
+    std::string content;
+    const auto reading = safe_file::read (path, content);
+    if (reading == safe_file::Reading::failed)
+        setAside (path);
+    return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
+}
+
+rapidjson::Document readOwnJson (const std::string& path, const std::string& example)
+{
+    const auto content = readOwnFile (path);
+    auto root = json::parse (content.value_or (""));
+    if (content && ! json::isLike (root, json::parse (example)))
+    {
+        setAside (path);
+        root.SetNull();
+    }
+    return root;
 }
 
 bool writeFile (const std::string& path, const std::string& content, int mode)
@@ -57,6 +77,6 @@ bool appendLine (const std::string& path, const std::string& line, size_t limit)
 
 void setAside (const std::string& path)
 {
-    log (path + " can't be read" + (safe_file::setAside (path) ? "; it is kept as .bad" : ""));
+    log (path + " can't be read" + (safe_file::setAside (path) ? "; it is kept as .bad" : " nor set aside: nothing is written there"));
 }
 }

@@ -4,10 +4,16 @@
 #include <optional>
 #include <string>
 
+#include <rapidjson/document.h>
+
 namespace runtime
 {
 bool makeFolder (const std::string& path, int mode = 0755);                // with its parents; false: not there afterwards
-std::optional<std::string> readFile (const std::string& path, size_t limit = 64'000'000);
+std::optional<std::string> readFile (const std::string& path, size_t limit = 64'000'000);         // nothing: missing, or unreadable, and logged
+
+// Files that are written again: what is there and can't be read is set aside first.
+std::optional<std::string> readOwnFile (const std::string& path);
+rapidjson::Document readOwnJson (const std::string& path, const std::string& example);            // null: none that is like the example
 bool writeFile (const std::string& path, const std::string& content, int mode = 0644);   // false, and logged: the old content is still there
 bool appendLine (const std::string& path, const std::string& line, size_t limit);        // the file starts anew at the limit
 void setAside (const std::string& path);                                   // <path>.bad, .bad2 and so on

@@ -1,5 +1,6 @@
 #include "runtime/Json.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include <rapidjson/prettywriter.h>
@@ -79,6 +80,22 @@ std::string pretty (std::string_view text)
     writer.SetFormatOptions (rapidjson::kFormatSingleLineArray);
     document.Accept (writer);
     return buffer.GetString();
+}
+
+bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
+{
+    if (example.IsObject())
+        return value.IsObject() && std::all_of (value.MemberBegin(), value.MemberEnd(), [&] (const auto& entry)
+        {
+            const auto* known = member (example, entry.name.GetString());
+            known = known != nullptr ? known : member (example, "*");
+            return known == nullptr || isLike (entry.value, *known);
+        });
+    if (example.IsArray())
+        return value.IsArray() && std::all_of (value.Begin(), value.End(), [&] (const auto& entry) { return example.Empty() || isLike (entry, example[0]); });
+    if (example.IsString())
+        return value.IsString() || value.IsNumber();     // text() reads both
+    return example.IsBool() ? value.IsBool() : value.IsInt64() == example.IsInt64();
 }
 
 const rapidjson::Value* member (const rapidjson::Value& object, const char* name)

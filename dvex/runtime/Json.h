@@ -19,9 +19,9 @@ std::string numberText (double number);                  // shortest text that r
 struct Value
 {
     Value() = default;
-    Value (std::string_view content) : text (quoted (content)) {}
-    Value (const std::string& content) : text (quoted (content)) {}
-    Value (const char* content) : text (quoted (content)) {}
+    Value (std::string_view content) : text (json::quoted (content)) {}
+    Value (const std::string& content) : text (json::quoted (content)) {}
+    Value (const char* content) : text (json::quoted (content)) {}
     Value (std::same_as<bool> auto truth) : text (truth ? "true" : "false") {}
     Value (std::floating_point auto number) : text (std::isfinite (number) ? numberText (number) : "") {}
     template <std::integral Number> requires (! std::same_as<Number, bool>)
@@ -71,6 +71,8 @@ inline Value embedded (const Value& value) { return Value (value.text); }  // a 
 // Reading: null when the text is no JSON. Members that are missing or of another type give the default.
 rapidjson::Document parse (std::string_view text);
 std::string pretty (std::string_view text);
+// Whether everything that the example has, and the value has too, is of the same type. One element or a member "*" stands for all.
+bool isLike (const rapidjson::Value& value, const rapidjson::Value& example);
 const rapidjson::Value* member (const rapidjson::Value& object, const char* name);
 std::string text (const rapidjson::Value& object, const char* name);      // numbers as their text
 int64_t     number (const rapidjson::Value& object, const char* name, int64_t fallback = 0);   // also from texts

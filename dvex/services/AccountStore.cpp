@@ -88,6 +88,14 @@ static json::Value written (const Account& account)
                           { "rights", rights }, { "sessions", sessions } };
 }
 
+static std::string textOf (int64_t lastUserId, const std::vector<Account>& accounts)
+{
+    json::Array list;
+    for (const auto& account : accounts)
+        list.add (written (account));
+    return json::Object { { "lastUserId", lastUserId }, { "accounts", list } }.text();
+}
+
 static Account readAccount (const rapidjson::Value& entry)
 {
     Account account;
@@ -122,17 +130,17 @@ void AccountStore::loadLocked()
     if (std::exchange (loaded, true))
         return;
 
-    if (const auto content = runtime::readFile (accountsFile))
-    {
-        const auto root = json::parse (*content);
-        if (const auto* list = json::member (root, "accounts"); list != nullptr && list->IsArray())
-            for (const auto& entry : list->GetArray())
-                accounts.push_back (readAccount (entry));
-        else
-            runtime::setAside (accountsFile);
-        lastUserId = std::max (lastUserId, json::number (root, "lastUserId"));
-    }
-    for (const auto& line : runtime::split (runtime::readFile (samplesFile).value_or (""), '\n'))
+    Account example;
+    example.rights["*"];
+    example.sessions.emplace_back();
+    const auto root = runtime::readOwnJson (accountsFile, textOf (0, { example }));
+    if (const auto* list = json::member (root, "accounts"))
+        for (const auto& entry : list->GetArray())
+            accounts.push_back (readAccount (entry));
+    else if (! root.IsNull())
+        runtime::setAside (accountsFile);
+    lastUserId = json::number (root, "lastUserId");
+    for (const auto& line : runtime::split (runtime::readOwnFile (samplesFile).value_or (""), '\n'))
         if (const auto words = runtime::split (line, ' '); words.size() >= 3)
             samplePasswords[words[0]] = words[2] == "-" ? "" : words[2];
     makeSamples();
@@ -185,11 +193,8 @@ void AccountStore::makeSamples()
 
 bool AccountStore::save()
 {
-    json::Array list;
-    for (const auto& account : accounts)
-        list.add (written (account));
     runtime::makeFolder (folder, 0700);
-    return runtime::writeFile (accountsFile, json::Object { { "lastUserId", lastUserId }, { "accounts", list } }.text(), 0600);
+    return runtime::writeFile (accountsFile, textOf (lastUserId, accounts), 0600);
 }
 
 void AccountStore::saveSamples()
@@ -273,7 +278,9 @@ Account AccountStore::create (Account account)
 {
     std::lock_guard lock (mutex);
     loadLocked();
-    account.userid = std::to_string (++lastUserId);
+    // They follow the clock: lists and archives of a user outlive a lost file of accounts, and nobody else may get his number.
+    lastUserId = std::max (lastUserId + 1, secondsNow());
+    account.userid = std::to_string (lastUserId);
     if (account.username.empty())
         account.username = "tw" + account.userid;
     if (account.nickName.empty())

@@ -69,7 +69,7 @@ private:
     std::mutex mutex;
     bool loaded = false;
     std::atomic<bool> stopping { false };
-    int64_t lastUserId = 20'000;
+    int64_t lastUserId = 0;
     std::vector<Account> accounts;
     std::map<std::string, std::string> samplePasswords;  // phone -> password
     std::string present;

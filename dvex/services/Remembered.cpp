@@ -16,35 +16,26 @@ void Remembered::load()
 {
     if (std::exchange (loaded, true))
         return;
-    const auto content = readFile (rememberedFile);
-    if (! content)
-        return;
-    const auto root = json::parse (*content);
-    if (! root.IsObject())
-    {
-        setAside (rememberedFile);
-        return;
-    }
-
-    if (const auto* list = json::member (root, "recent"); list != nullptr && list->IsArray())
+    const Group example { "", { std::string() } };
+    const auto root = readOwnJson (rememberedFile, textOf ({ v1::Minimal() }, { { "*", std::vector { example } } }));
+    if (const auto* list = json::member (root, "recent"))
         for (const auto& entry : list->GetArray())
             browsed.push_back ({ json::text (entry, "code"), json::text (entry, "name") });
 
-    if (const auto* byUser = json::member (root, "groups"); byUser != nullptr && byUser->IsObject())
+    if (const auto* byUser = json::member (root, "groups"))
         for (const auto& [user, list] : byUser->GetObject())
-            if (list.IsArray())
-                for (const auto& entry : list.GetArray())
-                {
-                    Group group { json::text (entry, "name"), {} };
-                    if (const auto* codes = json::member (entry, "codes"); codes != nullptr && codes->IsArray())
-                        for (const auto& code : codes->GetArray())
-                            if (code.IsString())
-                                group.codes.emplace_back (code.GetString());
-                    users[user.GetString()].push_back (std::move (group));
-                }
+            for (const auto& entry : list.GetArray())
+            {
+                Group group { json::text (entry, "name"), {} };
+                if (const auto* codes = json::member (entry, "codes"))
+                    for (const auto& code : codes->GetArray())
+                        if (code.IsString())
+                            group.codes.emplace_back (code.GetString());
+                users[user.GetString()].push_back (std::move (group));
+            }
 }
 
-std::string Remembered::text() const
+std::string Remembered::textOf (const std::vector<v1::Minimal>& browsed, const std::map<std::string, std::vector<Group>>& users)
 {
     json::Array recentList;
     for (const auto& security : browsed)
@@ -74,7 +65,7 @@ void Remembered::save()
         std::lock_guard lock (mutex);
         if (! std::exchange (unsaved, false))
             return;
-        content = text();
+        content = textOf (browsed, users);
     }
     if (writeFile (rememberedFile, content, 0600))
         return;

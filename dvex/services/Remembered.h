@@ -28,7 +28,7 @@ public:
 private:
     void load();
     void changed();
-    std::string text() const;
+    static std::string textOf (const std::vector<v1::Minimal>& browsed, const std::map<std::string, std::vector<Group>>& users);
 
     runtime::Executor& executor;
     std::mutex mutex, saving;

@@ -61,17 +61,14 @@ private:
             return;
         loadedFor = Library::running();
         users.clear();
-        const auto root = json::parse (runtime::readFile (form.file).value_or ("{}"));
-        if (! root.IsObject())
-            runtime::setAside (form.file);
-        else
+        const auto root = runtime::readOwnJson (form.file, json::Object { { "*", json::Array().add (form.write ({})) } }.text());
+        if (root.IsObject())
             for (const auto& user : root.GetObject())
-                if (user.value.IsArray())
-                {
-                    auto& list = users[user.name.GetString()];                   // an empty one counts, too
-                    for (const auto& entry : user.value.GetArray())
-                        list.push_back (form.read (entry));
-                }
+            {
+                auto& list = users[user.name.GetString()];                       // an empty one counts, too
+                for (const auto& entry : user.value.GetArray())
+                    list.push_back (form.read (entry));
+            }
         if (const auto account = library.accounts.byName ("demo16"); account && ! users.contains (account->userid))
         {
             users[account->userid] = form.samples (library);

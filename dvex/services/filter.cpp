@@ -149,11 +149,8 @@ std::vector<std::string> choose (const Exchange& exchange, std::vector<std::stri
     std::vector<double> quotes[std::size (quoteFields)];
     const auto read = [&] (int place)
     {
-        if (! quotes[place].empty())
-            return;
-        quotes[place] = exchange.fieldValues (codes, quoteFields[place].field);
-        if (const std::string keyword = quoteFields[place].keyword; keyword == "IncomeRatio" || keyword == "NetRatio")
-            std::replace (quotes[place].begin(), quotes[place].end(), 0.0, std::nan (""));       // nothing published
+        if (quotes[place].empty())
+            quotes[place] = exchange.fieldValues (codes, quoteFields[place].field);
     };
     bool needsFigures = false;
     for (const auto& group : groups)

@@ -107,7 +107,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
         Part { "资金", points (10 + mainShare), "主力净额占成交额" + fixedText (mainShare, 2) + "%。" },
         Part { "量能", points (8 + 5 * (ratio - 0.5)), volume },
         Part { "业绩", figures == nullptr ? 0 : points (10 + figures->profitGrowth / 5), figures == nullptr ? "暂无财务数据。" : "净利润同比" + fixedText (figures->profitGrowth, 2) + "%，净资产收益率" + fixedText (figures->roe, 2) + "%。" },
-        Part { "估值", quote.pe <= 0 ? 4 : points (20 - quote.pe / 5), quote.pe <= 0 ? "市盈率为负或暂缺。" : "市盈率" + fixedText (quote.pe, 2) + "，市净率" + fixedText (quote.pb, 2) + "。" } };
+        Part { "估值", quote.pe > 0 ? points (20 - quote.pe / 5) : 4, quote.pe > 0 ? "市盈率" + fixedText (quote.pe, 2) + "，市净率" + fixedText (quote.pb, 2) + "。" : "市盈率为负或暂缺。" } };
     json::Array list;
     int score = 0;
     for (const auto& part : parts)

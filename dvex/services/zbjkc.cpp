@@ -55,10 +55,10 @@ void watch (service::Library& library, const service::Arguments& arguments)
 }
 }
 
-// The room of a user level, for its page: with the seconds since the lesson began.
+// The room of a user level, named as in addresses of web pages, for its page: with the seconds since the lesson began.
 json::Value service::makeLesson (Library& library, const std::string& level)
 {
-    const auto* channel = level == "128" ? "TwkZbjSixService" : level == "64" || level == "32" ? "TwkZbjSixMarketing" : level == "16" ? "TwkZbjFourMarketing" : "twkzbj";
+    const auto* channel = level == "66" ? "TwkZbjSixService" : level == "5" || level == "4" ? "TwkZbjSixMarketing" : level == "3" ? "TwkZbjFourMarketing" : "twkzbj";
     return lessonOf (library, channel).add ("seconds", library.exchange.now() % 3600);
 }
 

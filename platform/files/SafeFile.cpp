@@ -3,6 +3,8 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
+#include <mutex>
+#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -21,6 +23,43 @@ bool writeAll (int handle, std::string_view content)
     }
     return true;
 }
+
+// Unreadable files that stayed where they are, for want of rights. Whoever gets these back must not lose the file by it.
+std::mutex heldMutex;
+std::set<std::string> heldFiles;
+
+bool isHeld (const std::string& path)
+{
+    const std::lock_guard lock (heldMutex);
+    return heldFiles.contains (path);
+}
+}
+
+safe_file::Reading safe_file::read (const std::string& path, std::string& content, size_t limit)
+{
+    content.clear();
+    const int handle = ::open (path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    if (handle < 0)
+        return errno == ENOENT || errno == ENOTDIR ? Reading::missing : Reading::failed;
+
+    struct stat file {};
+    int reason = ::fstat (handle, &file) != 0 ? errno : S_ISDIR (file.st_mode) ? EISDIR : ! S_ISREG (file.st_mode) ? EINVAL : 0;
+    char buffer[65536];
+    while (reason == 0)
+    {
+        const auto count = ::read (handle, buffer, sizeof (buffer));
+        if (count == 0)
+            break;
+        if (count > 0)
+            content.append (buffer, static_cast<size_t> (count));
+        else if (errno != EINTR)
+            reason = errno;
+        if (content.size() > limit)
+            reason = EFBIG;
+    }
+    ::close (handle);
+    errno = reason;
+    return reason == 0 ? Reading::done : Reading::failed;
 }
 
 bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool keepFormer)
@@ -36,7 +75,7 @@ bool safe_file::replace (const std::string& path, std::string_view content, int 
     bool ok = handle >= 0 && writeAll (handle, content) && ::fsync (handle) == 0;
     if (handle >= 0)
         ok = ::close (handle) == 0 && ok;
-    ok = ok && (! keepFormer || setAside (path)) && ::rename (temporary.c_str(), path.c_str()) == 0;
+    ok = ok && (! (keepFormer || isHeld (path)) || setAside (path) || errno == ENOENT) && ::rename (temporary.c_str(), path.c_str()) == 0;
 
     if (! ok)
     {
@@ -52,7 +91,16 @@ bool safe_file::setAside (const std::string& path)
     auto kept = path + ".bad";
     for (int number = 2; ::access (kept.c_str(), F_OK) == 0; ++number)
         kept = path + ".bad" + std::to_string (number);
-    return ::rename (path.c_str(), kept.c_str()) == 0;
+    const bool ok = ::rename (path.c_str(), kept.c_str()) == 0;
+
+    const int reason = errno;
+    const std::lock_guard lock (heldMutex);
+    if (ok || reason == ENOENT)
+        heldFiles.erase (path);
+    else
+        heldFiles.insert (path);
+    errno = reason;
+    return ok;
 }
 
 std::string safe_file::getReason (int error)

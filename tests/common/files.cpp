@@ -47,6 +47,31 @@ TEST (Files, AnUnreadableFileIsKept)
     EXPECT_EQ (getFile ("files/broken.json.bad").loadFileAsString(), "{\"a\":");
 }
 
+// JSON, but not what is written there; or something that can't be read as a file at all.
+TEST (Files, WhatIsntBuiltAsExpectedIsKept)
+{
+    const char* const navigation = R"({"content":[{"child":[{}]}]})";
+    const std::tuple<const char*, const char*, bool> cases[] {
+        { "{}", R"({"a":[1]})", true }, { "{}", "[1]", false }, { "[{}]", R"([{"a":1}])", true }, { "[{}]", "[1]", false }, { "[{}]", "{}", false },
+        { navigation, R"({"content":[{"menu_name":"a"},{"child":[{}]}]})", true }, { navigation, R"({"content":[{"child":["a"]}]})", false },
+        { navigation, R"({"content":"a"})", false } };
+    const auto file = getFile ("files/other.json"), kept = getFile ("files/other.json.bad");
+    for (const auto& [example, content, fits] : cases)
+    {
+        file.deleteFile();
+        kept.deleteFile();
+        replaceFile (file, content);
+        EXPECT_EQ (! readJsonFile (file, example).isVoid(), fits) << content;
+        EXPECT_EQ (kept.loadFileAsString() == content, ! fits) << content;
+    }
+    kept.deleteFile();
+    file.deleteFile();
+    file.getChildFile ("x").create();
+    EXPECT_TRUE (readJsonFile (file).isVoid());
+    EXPECT_TRUE (kept.getChildFile ("x").existsAsFile());
+    EXPECT_TRUE (replaceFile (file, "{}"));
+}
+
 TEST (Files, WhatCouldNotBeWrittenIsReadAndWrittenLater)
 {
     const auto file = getFile ("files/settings.json"), block = getFile ("files/settings.json.tmp");

@@ -1,4 +1,7 @@
 // The account server from the user's side: sign-in, codes, passwords, rights.
+#include <filesystem>
+#include <thread>
+
 #include <sys/stat.h>
 
 #include "library_support.h"
@@ -199,14 +202,56 @@ TEST_F (LibraryAccount, RightsFollowLevelAndChanges)
     yhqx::unsubscribe (userid);
 }
 
-TEST_F (LibraryAccount, AnUnreadableFileIsSetAside)
+// Half a file, one whose content is of another type somewhere, and a folder, which nobody can read as a file.
+TEST_F (LibraryAccount, UnreadableFilesAreSetAside)
 {
-    control ("accounts");
+    const auto useAll = []
+    {
+        EXPECT_EQ (codeOf (signIn ("demo2", "here")), 200);
+        answerOf ([] (auto callback) { zxg::get ("10016", callback); });
+        answerOf ([] (auto callback) { yjsd::get ("10016", callback); });
+        v1::QZdata_putRecentBrowseInfo ({ {} });
+    };
+    const std::pair<const char*, const char*> files[] { { "market/accounts/accounts.json", R"({"lastUserId":7,"accounts":[{"userid":["7"]}]})" },
+                                                        { "market/accounts/watchlists.json", R"({"7":[{"name":"a","codes":"SH600000"}],"8":"SH600000"})" },
+                                                        { "market/accounts/combinations.json", R"({"7":[{"key":"1","customName":"a","isST":"no"}]})" },
+                                                        { "market/remembered.json", R"({"recent":[],"groups":{"7":[{"name":"a","codes":[["SH600000"]]}]}})" } };
+    for (const auto& [file, wrong] : files)
+        for (const std::string content : { "{\"accounts\":[{\"userid\":", wrong, "" })
+        {
+            useAll();
+            dvx_fini();
+            const auto kept = std::string (file) + ".bad";
+            std::filesystem::remove_all (kept);
+            std::filesystem::remove_all (file);
+            if (content.empty())
+                std::filesystem::create_directory (file);
+            else
+                std::ofstream (file) << content;
+            SetUp();
+            useAll();
+            dvx_fini();
+            EXPECT_TRUE (std::filesystem::is_regular_file (file)) << file << " is made anew";
+            EXPECT_EQ (std::filesystem::is_directory (kept), content.empty()) << file;
+            if (std::ifstream in (kept); ! content.empty())
+            {
+                EXPECT_EQ (std::string (std::istreambuf_iterator<char> (in), {}), content) << file;
+            }
+            SetUp();
+        }
+}
+
+// Lists and combinations of a user are still there when the accounts are lost.
+TEST_F (LibraryAccount, NobodyGetsTheNumberOfAnother)
+{
+    const auto first = registered (newPhone(), "secret1")["data"];
     dvx_fini();
-    std::ofstream ("market/accounts/accounts.json") << "{\"accounts\":[{\"userid\":";
+    std::filesystem::remove ("market/accounts/accounts.json");
+    std::this_thread::sleep_for (std::chrono::seconds (1));
     SetUp();
-    EXPECT_EQ (codeOf (signIn ("demo2", "here")), 200);
-    EXPECT_TRUE (std::ifstream ("market/accounts/accounts.json.bad").good());
+    const auto second = registered (newPhone(), "secret1")["data"], third = registered (newPhone(), "secret1")["data"];
+    EXPECT_TRUE (text (first["userid"]) != text (second["userid"]) && text (second["userid"]) != text (third["userid"]));
+    EXPECT_NE (text (first["username"]), text (second["username"]));
 }
 
 TEST_F (LibraryAccount, TheCalendarComesAtOnce)

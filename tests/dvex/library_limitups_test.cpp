@@ -100,5 +100,17 @@ TEST_F (LimitUpTest, eachLiveRoomIsAtAnotherPointOfItsLesson)
         states.emplace_back (lesson["status"], lesson["hasvod"]);
     }
     EXPECT_EQ (states, (std::vector<std::pair<int, int>> { { 1, 0 }, { 2, 0 }, { 3, 0 }, { 3, 1 }, { 4, 0 } }));
+
+    // Its page knows the user's level by the name that addresses give it.
+    const std::pair<const char*, const char*> levels[] { { "0", "twkzbj" }, { "6", "twkzbj" }, { "3", "TwkZbjFourMarketing" }, { "4", "TwkZbjSixMarketing" }, { "5", "TwkZbjSixMarketing" },
+                                                         { "66", "TwkZbjSixService" } };
+    for (const auto& [level, room] : levels)
+    {
+        const auto path = std::string ("/figures/lesson?level=") + level;
+        const auto onPage = parsed (answerOf ([&] (JsonCallback callback) { dvex::QZdata_get ("http://live.tarnwick.test", 80, path, callback); }).text);
+        const auto lesson = parsed (answerOf ([&, channel = room] (JsonCallback callback) { zbjkc::get (callback, channel); }).text)["lesson"];
+        EXPECT_TRUE (lesson["title"].toString().isNotEmpty());
+        EXPECT_EQ (onPage["title"].toString(), lesson["title"].toString()) << level;
+    }
     EXPECT_TRUE (rowsOf (parsed (answerOf (zbjkc::getCover).text)["data"])[0]["cover"].toString().startsWith ("https://"));
 }

@@ -81,6 +81,22 @@ TEST_P (MarketBlocks, AreTheSumOfTheirMembers)
     }
 }
 
+// Whenever one looks: the latest trade may be some seconds old, or of the minute before.
+TEST (MarketBlocksLatestTrade, IsKnownAtAnyMoment)
+{
+    Exchange exchange (settingsAt ("2024-05-10 09:26:00"));
+    for (const auto* time : { "09:26:00", "10:30:00", "10:30:03", "10:31:00", "12:00:00", "14:58:30", "15:00:03", "18:00:00" })
+    {
+        exchange.moveClock (parseTime (std::string ("2024-05-10 ") + time));
+        for (const auto& block : exchange.findBlock ("qz_1_sec_1")->members)
+            EXPECT_GT (exchange.moment (block).quote.lastVolume, 0) << block << ' ' << time;
+        double sum = 0;
+        for (const auto& member : exchange.findBlock ("QZ885301")->members)
+            sum += static_cast<double> (exchange.moment (member).quote.lastVolume);
+        EXPECT_EQ (static_cast<double> (exchange.moment ("QZ885301").quote.lastVolume), sum) << time;
+    }
+}
+
 TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
 {
     std::vector<std::string> codes = sampleOfShares (exchange, 151);
@@ -95,6 +111,7 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
         { 37, [] (const Moment& m) { return m.quote.high; } },
         { 42, [] (const Moment& m) { return static_cast<double> (m.quote.volume); } },
         { 43, [] (const Moment& m) { return m.quote.amount; } },
+        { 195, [] (const Moment& m) { return static_cast<double> (m.quote.lastVolume); } },
         { 196, [] (const Moment& m) { return m.quote.inner; } },
         { 199, [] (const Moment& m) { return m.quote.changePercent; } },
         { 200, [] (const Moment& m) { return m.quote.speed; } },
@@ -115,7 +132,7 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
         ASSERT_EQ (values.size(), codes.size());
         const bool needsNoTrade = field == 258 || field == 261 || field == 1003;         // today: from the last close, and of several days
         for (size_t i = 0; i < codes.size(); ++i)
-            if (moments[i].quote.last == 0 && ! needsNoTrade)
+            if ((moments[i].quote.last == 0 && ! needsNoTrade) || std::isnan (expected (moments[i])))
             {
                 EXPECT_TRUE (std::isnan (values[i])) << codes[i];
             }

@@ -1,4 +1,5 @@
 // A whole day of many shares: trades, order books, minutes and bars agree from the opening to the close.
+#include <dvex/market/PeriodFlows.h>
 #include <dvex/market/ShareFigures.h>
 
 #include <map>
@@ -148,22 +149,57 @@ TEST (MarketDay, MinutesOfLimitDaysMakeTheirBars)
     EXPECT_GT (days, 1000);
 }
 
+// Days of the market, whether a share traded on them or not: the same figures as those of a chosen period.
+TEST (MarketDay, FlowsOfSeveralDaysAreThoseOfThePeriod)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
+    const auto days = exchange.tradingDays();
+    const auto today = std::ranges::find (days, exchange.currentDay());
+    const std::pair<int, int64_t v1::FundFlow::*> figures[] { { 3, &v1::FundFlow::mainNet3Days }, { 5, &v1::FundFlow::mainNet5Days }, { 10, &v1::FundFlow::mainNet10Days } };
+    for (const auto& [count, figure] : figures)
+        for (const bool sectors : { false, true })
+        {
+            const auto first = *(today - (count - 1));
+            const auto period = sectors ? exchange.periodFlows().ofSectors (first, *today) : exchange.periodFlows().ofShares (first, *today);
+            ASSERT_GT (period.size(), sectors ? 300u : 4500u);
+            for (const auto& [code, net] : period)
+                EXPECT_EQ (exchange.moment (code).flows.*figure, net) << code << ' ' << count;
+        }
+}
+
+// The securities that examples use move much in the first hour, but seldom see the whole range of the day in it.
+TEST (MarketDay, ADaysRangeIsSeldomKnownInTheFirstHour)
+{
+    const Exchange exchange (settingsAt ("2024-05-10 15:30:00"));
+    for (const std::string code : { "SH600519", "SZ000002", "SH600000", "SZ000001" })
+    {
+        int highs = 0, lows = 0, both = 0;
+        const auto days = exchange.bars (code, 5, 120, newest, Adjustment::none);
+        for (const auto& bar : days)
+        {
+            double high = 0, low = 1e9;
+            for (const auto& minute : exchange.minutes (code, bar.time).minutes)
+                if (minute.time <= bar.time + 10 * 3600 + 1800)
+                {
+                    high = std::max (high, minute.high);
+                    low = std::min (low, minute.low);
+                }
+            highs += high == bar.high;
+            lows += low == bar.low;
+            both += high == bar.high && low == bar.low;
+        }
+        EXPECT_LT (highs, 72) << code;
+        EXPECT_LT (lows, 72) << code;
+        EXPECT_LT (both, 36) << code;
+    }
+}
+
 // Nothing happens to a suspended share, but the days before stay known.
 TEST (MarketDay, SuspensionsKeepWhatWasBefore)
 {
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
     const std::string code = "SH600951";
-    const auto bars = exchange.bars (code, 5, 9, newest, Adjustment::none);
-    double sum = 0, days[10] {};
-    for (size_t i = 1; i <= 9; ++i)
-        days[i] = sum += mainNet (bars[bars.size() - i]);
-    const auto flows = exchange.moment (code).flows;
-    EXPECT_EQ (flows.mainNet, 0);
-    EXPECT_NE (flows.mainNet3Days, 0);
-    EXPECT_EQ (static_cast<double> (flows.mainNet3Days), days[2]);
-    EXPECT_EQ (static_cast<double> (flows.mainNet5Days), days[4]);
-    EXPECT_EQ (static_cast<double> (flows.mainNet10Days), days[9]);
-    EXPECT_EQ (exchange.fieldValues (std::vector { code }, 1001)[0], days[2]);
+    EXPECT_GT (exchange.moment (code).quote.previousClose, 0);
 
     // Investors from abroad hold as much on each day without trade as on the one before it.
     const auto held = exchange.figures().northbound (code);

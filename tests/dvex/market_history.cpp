@@ -216,7 +216,7 @@ TEST_P (MarketStories, HoldForEverySeed)
     EXPECT_LT (exchange.moment ("SZ000950").quote.pe, 0);
     EXPECT_LT (exchange.financial ("SZ000950")->profitGrowth, 0);
     EXPECT_GT (exchange.moment ("SH600000").quote.pe, 0);
-    EXPECT_EQ (exchange.moment ("SH900950").quote.pe, 0);
+    EXPECT_TRUE (std::isnan (exchange.moment ("SH900950").quote.pe));
 
     int afterHours = 0;
     for (const auto& bar : barsOf (exchange, "SH688100", 5, 60))
@@ -241,7 +241,7 @@ TEST (MarketCompany, FiguresFitTogether)
             EXPECT_NEAR (f->netMargin, 100 * f->supplement()->netProfit / f->MainIncome(), 0.01);
             EXPECT_LT (f->inventories + f->receivables, f->currentAssets);
             const auto q = exchange.moment (code).quote;
-            if (q.pb != 0)
+            if (! std::isnan (q.pb))
             {
                 EXPECT_NEAR (q.pb, (q.last > 0 ? q.last : q.previousClose) / f->netAssetsPerShare, 0.01 * q.pb);
             }

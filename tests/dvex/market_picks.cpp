@@ -155,6 +155,8 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
         const auto day = parseTime ("2024-05-09");
         const auto changeOf = [&] (const char* index) { const auto bar = exchange.bars (index, 5, 1, day + secondsPerDay, Adjustment::none).back(); return 100 * (bar.close / bar.previousClose - 1); };
         const double shanghai = changeOf ("SH000001"), shenzhen = changeOf ("SZ399106");
+        const auto bought = buyers.purchases (Buyer::seats, day, day, exchange.now());
+        EXPECT_EQ (bought.size(), buyers.listed (day).size()) << "whoever was published has buyers";
         std::set<std::string> reasons;
         for (const auto& share : buyers.listed (day))
         {

@@ -96,4 +96,8 @@ TEST (KeptTexts, ADamagedFileIsSetAside)
         EXPECT_EQ (former.loadFileAsString(), written);
         EXPECT_EQ (host::findKeptText (path, "user", "new"), "x");
     }
+    const auto file = fileInTestFolder ("folder.bin");
+    file.getChildFile ("x").create();
+    EXPECT_TRUE (host::keepText (file.getFullPathName().toStdString(), "user", "new", "x"));
+    EXPECT_TRUE (file.getSiblingFile ("folder.bin.bad").getChildFile ("x").existsAsFile());
 }

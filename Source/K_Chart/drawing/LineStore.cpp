@@ -14,7 +14,7 @@ juce::File drawingFolder() { return userFolder().getChildFile ("DrawLine"); }
 
 DrawnLines::DrawnLines (const juce::File& source) : file (source)
 {
-    for (const auto& entry : readElements (readJsonFile (file), "qz_lines"))
+    for (const auto& entry : readElements (readJsonFile (file, R"({"qz_lines":[]})"), "qz_lines"))
         lines.push_back (std::make_shared<Line_Data> (Line_Data::fromJson (entry)));
 }
 
@@ -100,7 +100,7 @@ void LineOptionMgr::setOption (int tool, const LineOption& option)
 void LineOptionMgr::load()
 {
     options.clear();
-    for (const auto& entry : readElements (readJsonFile (drawingFolder().getChildFile ("LineOption.json"))))
+    for (const auto& entry : readElements (readJsonFile (drawingFolder().getChildFile ("LineOption.json"), "[{}]")))
     {
         LineOption option;
         option.thick = juce::jlimit (0.5f, 20.0f, static_cast<float> (readDouble (entry, "LINETHICK", 1)));

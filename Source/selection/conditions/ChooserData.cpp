@@ -99,13 +99,13 @@ void Data::clearSelection()
 // Id and name, each with a zero byte behind it; the newest first.
 Blocks Data::readRecent() const
 {
-    juce::MemoryBlock content;
-    if (! recentFile.existsAsFile() || ! recentFile.loadFileAsData (content))
+    const auto content = readOwnFile (recentFile);
+    if (! content)
         return {};
 
     juce::StringArray texts;
-    const auto* const data = static_cast<const char*> (content.getData());
-    for (size_t start = 0, i = 0; i < content.getSize(); ++i)
+    const auto* const data = static_cast<const char*> (content->getData());
+    for (size_t start = 0, i = 0; i < content->getSize(); ++i)
         if (data[i] == 0)
         {
             texts.add (juce::String::fromUTF8 (data + start, static_cast<int> (i - start)));

@@ -192,13 +192,10 @@ void combine_condition_mgr::loadAll()
     files.sort();
     for (const auto& file : files)
     {
-        juce::MemoryBlock content;
-        if (! file.loadFileAsData (content))
-        {
-            getLogger().error ("{} can't be opened", file.getFullPathName().toStdString());
+        const auto content = readOwnFile (file);
+        if (! content)
             continue;
-        }
-        auto combination = readCombination ({ static_cast<const char*> (content.getData()), content.getSize() });
+        auto combination = readCombination ({ static_cast<const char*> (content->getData()), content->getSize() });
         if (! combination)
         {
             getLogger().error ("{} is damaged and was set aside", file.getFullPathName().toStdString());

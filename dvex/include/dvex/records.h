@@ -135,7 +135,7 @@ struct Dyna                                       // real-time quote of a securi
     double  inner = 0, outer = 0;                 // shares sold into bids, bought from asks
     double  limitUp = 0, limitDown = 0;           // 0 for indices and blocks
     double  mainNet = 0;                          // as FundFlow::mainNet
-    double  pe = 0, pb = 0;                       // pe is negative for a loss
+    double  pe = 0, pb = 0;                       // pe is negative for a loss; NaN: nothing published
     double  totalShares = 0, totalValue = 0;
     double  circulatingShares = 0, circulatingValue = 0;
     uint32_t rising = 0, falling = 0;             // members of an index or block
