@@ -17,7 +17,6 @@ class LoginDialog final : public CQZCommonDialog, public WindowBesideDialogs, pr
 public:
     LoginDialog (juce::Component* page, bool offersHelp) : CQZCommonDialog (ProductDisplayName, page)
     {
-        setWantsKeyboardFocus (false);                   // the page's
         if (! offersHelp)
             return;
         help.setFont (makeYaHeiFont (14.0f));

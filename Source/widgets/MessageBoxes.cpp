@@ -3,16 +3,6 @@
 
 namespace
 {
-// The keyboard belongs to the content: its first control that takes it.
-int run (CQZCommonDialog& dialog)
-{
-    dialog.setWantsKeyboardFocus (false);
-    return dialog.runModal();
-}
-}
-
-namespace
-{
 // The window has the keyboard itself. Tab leads into its content once nobody types any more.
 class UnaskedDialog final : public CQZCommonDialog
 {
@@ -54,7 +44,7 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
         dialog.centreAroundComponent (over, windowSize.x, windowSize.y);
     else
         dialog.centreWithSize (windowSize.x, windowSize.y);
-    return run (dialog);
+    return dialog.runModal();
 }
 
 int runUnaskedDialog (juce::Component& content, const juce::String& title)
@@ -68,7 +58,7 @@ int showQZMessageBox (const juce::String& title, const juce::String& message, bo
     CQZMessageBox panel (message, withCancel);
     CQZCommonDialog dialog (title, &panel);
     dialog.centreAroundComponent (nullptr, 360, 200);    // the active window
-    return run (dialog);
+    return dialog.runModal();
 }
 
 int showClearMessageBox (const juce::String& title, const juce::String& message)
@@ -82,14 +72,14 @@ int showMessageComponentDialog (const MessageText& text)
     CMessageComponent panel (text);
     CQZCommonDialog dialog (text.title, &panel);
     dialog.centreWithSize (360, 200);
-    return run (dialog);
+    return dialog.runModal();
 }
 
 int showMsgComponentDialog (const MessageText& text)
 {
     MsgComponent panel (text);
     CQZCommonDialog dialog (text.title, &panel);
-    return run (dialog);
+    return dialog.runModal();
 }
 
 int showResizableMsgDialog (const MessageText& text)
@@ -97,7 +87,7 @@ int showResizableMsgDialog (const MessageText& text)
     CResizableMsgComponent panel (text);
     CQZCommonDialog dialog (text.title, &panel);
     dialog.centreWithSize (360, 236);
-    return run (dialog);
+    return dialog.runModal();
 }
 
 void showLargeMsgDialog (const juce::String& message, const juce::String& okText)
@@ -105,7 +95,7 @@ void showLargeMsgDialog (const juce::String& message, const juce::String& okText
     MsgComponent panel ({ .message = message, .okText = okText, .icon = MessageIcon::success });
     CQZCommonDialog dialog ("提示"_s, &panel);
     dialog.centreWithSize (500, 360);
-    run (dialog);
+    dialog.runModal();
 }
 
 void showPrompt (const juce::String& message)

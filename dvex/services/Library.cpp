@@ -139,9 +139,11 @@ void WaitForConnected (const std::string& session, std::function<void (bool)> ca
         return;
     library->calls.record ("WaitForConnected", { service::secret (session), std::to_string (timeoutSeconds), std::to_string (retries), backupNetwork ? "backup" : "main" });
     const auto deadline = service::Clock::now() + std::chrono::seconds (std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100));
-    library->executor.postAfter (library->delay(), [&library = *library, session, deadline, callback = std::move (callback)]
+    const auto number = ++library->sessions;
+    library->executor.postAfter (library->delay(), [&library = *library, number, session, deadline, callback = std::move (callback)]
     {
-        library.accounts.setPresentUser (session);
+        if (number == library.sessions)                  // of two calls the later one counts, whichever gets through first
+            library.accounts.setPresentUser (session);
         library.connection.wait (deadline, [callback] (bool connected) { if (callback) callback (connected); });
     });
 }

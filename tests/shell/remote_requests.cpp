@@ -52,8 +52,8 @@ TEST_F (ShellTest, CustomerServiceAsksTheUserOnceAtATime)
         control ("agent demo");
         EXPECT_TRUE (waitUntil ([&] { return demonstrated == "10016"; }));
 
-        changeToVisitor();
-        control ("agent demo");
+        changeUser ({ .userName = "demo32", .userId = "10032", .phone = "19900000032", .loginType = LoginType::password, .level = 32 });
+        control ("agent demo");                          // for 10016 still
         runMessageLoop (200);
         EXPECT_EQ (invited, 2) << "the former user's number is no longer listened to";
     }
