@@ -124,7 +124,9 @@ const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    const double turnover = static_cast<double> (bar.scale.shares (bar.lots)) / model.circulating (share, bar.day);
+    // Bonus shares never multiplied a capital by five: most days need no look at them.
+    const double traded = static_cast<double> (bar.scale.shares (bar.lots));
+    const double turnover = traded < 0.04 * share.circulating ? 0 : traded / model.circulating (share, bar.day);
     if (share.limitPercent == 20)
         return bar.change() >= 0.15 ? "日涨幅达15%" : bar.change() <= -0.15 ? "日跌幅达15%" : range >= 0.3 ? "日振幅值达30%" : turnover >= 0.3 ? "日换手率达30%" : nullptr;
 
@@ -264,9 +266,9 @@ bool Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int6
     }
     if (kind == Buyer::seats)
     {
-        const bool story = isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor();
-        if (out.day > newestListedDay (time) || reasonOf (share, bar) == nullptr)
+        if (reasonOf (share, bar) == nullptr || out.day > newestListedDay (time))
             return false;
+        const bool story = isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor();
         for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
             if (seat.money > 0)
             {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Calendar.h"
 #include "MinuteRules.h"
@@ -109,6 +110,7 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
     const int firstTurn = 9 + static_cast<int> (key >> 20 & 0xff) % 12, secondTurn = firstTurn + 16 + static_cast<int> (key >> 30 & 0xff) % 12;
     // Far enough for many prices; most of the highest and lowest ones come later.
     const double upwards = 0.88 + 0.18 * static_cast<double> (key >> 41 & 0xff) / 256, downwards = 0.88 + 0.18 * static_cast<double> (key >> 49 & 0xff) / 256;
+    double before = 0;
     for (int m = 0; m < minutesPerDay; ++m)
     {
         double value = scale * path[at (m)];
@@ -118,11 +120,12 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
             const double wave = m < firstTurn ? static_cast<double> (m) / firstTurn
                               : m < secondTurn ? 1 - 2.0 * (m - firstTurn) / (secondTurn - firstTurn)
                               : m < secondTurn + 14 ? (m - secondTurn - 14) / 14.0 : 0;
+            const double freedom = std::clamp ((m - 20) / 50.0, 0.25, 0.8), step = value - std::exchange (before, value);      // steps stay as they are
             const double reach = surges || (key >> 40 & 1) != 0 ? wave : -wave;
             if (surges)
                 value = value * std::clamp ((90 - m) / 50.0, 0.5, 1.0) + 1.4 * range * reach;
             else
-                value = value * std::clamp ((m - 30) / 40.0, 0.15, 0.8) + reach * (reach > 0 ? upwards * (bar.high - bar.open) : downwards * (bar.open - bar.low));
+                value = value * freedom + step * (0.8 - freedom) + reach * (reach > 0 ? upwards * (bar.high - bar.open) : downwards * (bar.open - bar.low));
         }
         path[at (m)] = value += bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
         highest = std::max (highest, value);
