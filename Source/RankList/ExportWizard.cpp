@@ -244,7 +244,11 @@ public:
     explicit CExportStock (CQuotationViewBase& listView) : view (&listView)
     {
         cancel.onClick = [this] { endDialog (*this, dialogClosed); };
-        previous.onClick = [this] { showPage (page == done ? columns : file); };
+        previous.onClick = [this]
+        {
+            if (view != nullptr)
+                showPage (page == done ? columns : file);
+        };
         next.onClick = [this] { goOn(); };
         for (auto* button : { &cancel, &previous, &next })
             addAndMakeVisible (button);
