@@ -97,9 +97,8 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
         };
         addAndMakeVisible (*indicatorTabs);
     }
-    restoreArchive (settings);
-    if (subPanes.empty() && ! pricePane.compactLegend)
-        addSubPane ("VOL");
+    defaults = settings;
+    restoreIndicators();
     refreshRights();
 
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
@@ -313,11 +312,19 @@ void MinuteView::refreshIndicatorTabs()
 
 juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juce::String() : subPanes.back()->getFormulaName(); }
 
-void MinuteView::restoreArchive (const juce::var& defaults)
+void MinuteView::restoreIndicators()
+{
+    subPanes.clear();
+    restoreArchive (defaults);
+    if (subPanes.empty() && ! pricePane.compactLegend)
+        addSubPane ("VOL");
+}
+
+void MinuteView::restoreArchive (const juce::var& otherwise)
 {
     auto state = archiveName.isNotEmpty() && ! isLite ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (! state.isObject())
-        state = defaults;
+        state = otherwise;
     if (const auto* names = state["SubChart"].getArray())
         for (const auto& entry : *names)
             if (const auto name = findMinuteIndicator (entry.toString()); name.isNotEmpty() && name != "STZF")
@@ -367,6 +374,11 @@ void MinuteView::refreshRights()
 
 void MinuteView::onLoginChanged()
 {
+    if (! isLite)                                        // another user has chosen others
+    {
+        restoreIndicators();
+        matchVolumeIndicator();
+    }
     refreshRights();
     refreshMyStock();
 }

@@ -41,7 +41,7 @@ public:
     int64_t getCrossHairTime() const { return isCrossHairOn() ? timeAxis.getHoverTime() : -1; }  // -1: off
 
     void applyLayoutParams (const juce::var& settings) override;
-    void restoreArchive (const juce::var& defaults) override;
+    void restoreArchive (const juce::var& otherwise) override;
     void saveArchive() override;
     void onLoginChanged() override;
     void reloadData() override;
@@ -66,6 +66,7 @@ private:
 
     // Layout
     void addSubPane (const juce::String& indicator);
+    void restoreIndicators();                                                    // those the user chose last
     void layoutPanes (juce::Rectangle<int> area);
 
     // Security
@@ -108,6 +109,7 @@ private:
     std::unique_ptr<CTabBarWithBorderLine> periodTabs;
     std::unique_ptr<BtnContent> indicatorTabs;
 
+    juce::var defaults;                                                          // of the page
     bool isLite = true, onlyIndexStock = false;
     bool isInColumn = false;                             // that scrolls with the wheel
     bool wantsBreakthrough = false;                                              // shown where right and security allow it

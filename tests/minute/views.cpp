@@ -125,7 +125,11 @@ TEST_F (MinuteViews, IndicatorIsThereTheNextDay)
     EXPECT_FALSE (chart->showIndicator ("KDJ"));
     chart->saveArchive();
     chart = nullptr;
-    EXPECT_EQ (makeChart (settings)->getSubIndicator(), "MACD");
+    chart = makeChart (settings);
+    EXPECT_EQ (chart->getSubIndicator(), "MACD");
+    CustomMgr::getInstance()->setValue ("minute_test", {});                      // another user, who has chosen none
+    chart->onLoginChanged();
+    EXPECT_EQ (chart->getSubIndicator(), "VOL");
 
     chart = makeChart (R"({"isLite":true,"SubChart":["VOL","MACD"]})");
     EXPECT_EQ (chart->getSubIndicator(), "MACD");

@@ -209,6 +209,28 @@ TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
     getWatchLists() = {};
 }
 
+TEST_F (Selections, AnotherUserSelectsFromHisOwnLists)
+{
+    std::vector<GroupName> groups { GroupName ("first's"), GroupName ("both") };
+    getWatchLists().getGroups = [&] { return groups; };
+    getWatchLists().getGroupStocks = [&] (const GroupName&) { return juce::StringArray { groups.size() == 2 ? "SH600000" : "SZ000001" }; };
+    auto page = makePage();
+    find<CConditionSelected> (*page).addOrReplace (makeCondition ("00x", "TotalMarketValue", Comparison::above, 0));
+    auto& panel = find<CConditionRange> (*page);
+    panel.setRanges ({ findRange ("first's", "x"), findRange ("both", "x") });
+
+    groups = { GroupName ("both") };
+    page->onLoginChanged();
+    EXPECT_EQ (panel.getRanges().size(), 1u);
+    ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 2; }));
+    EXPECT_EQ (result.commands[1].getTexts ("codes"), juce::StringArray ("SZ000001"));
+
+    groups.clear();
+    page->onLoginChanged();
+    EXPECT_EQ (panel.getRanges().front().id, "qz_1_sec_8");
+    getWatchLists() = {};
+}
+
 TEST_F (Selections, TheChooserRemembersWhatWasUsed)
 {
     const auto file = userFolder().getChildFile ("blockselect.txt");

@@ -93,6 +93,18 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
         postToSelf (ComponentCommand (HubCommand::runSelection));                // once the result list is there, too
 }
 
+// Watch lists, and with them the result, are those of the new user.
+void CBasicSelectStock::onLoginChanged()
+{
+    if (std::ranges::all_of (range.getRanges(), isLibraryBlock))
+        return;
+    range.dropUnknown();
+    if (range.getRanges().empty())
+        range.chooseAllShares();
+    if (! selected.getConditions().empty())
+        executeSelection();
+}
+
 //======================================================================================================================
 // The run
 

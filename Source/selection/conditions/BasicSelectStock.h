@@ -16,6 +16,7 @@ public:
 
     void commandArrived (const ComponentCommand& command) override;
     juce::var getPageState() const override;
+    void onLoginChanged() override;
     void paint (juce::Graphics& g) override;
     void resized() override;
     void lookAndFeelChanged() override;

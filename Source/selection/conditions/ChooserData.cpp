@@ -7,12 +7,17 @@
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/WatchLists.h"
 
+bool isLibraryBlock (const v1::stBlock& range)
+{
+    v1::stBlock block;
+    return v1::QZdata_GetBlockInfo (range.id, block);
+}
+
 bool isKnownRange (const v1::stBlock& range)
 {
     const auto groups = getWatchLists().getGroups ? getWatchLists().getGroups() : std::vector<GroupName>();
     const auto id = juce::String (range.id);
-    v1::stBlock block;
-    return std::ranges::any_of (groups, [&] (const GroupName& group) { return group.text == id; }) || v1::QZdata_GetBlockInfo (range.id, block);
+    return std::ranges::any_of (groups, [&] (const GroupName& group) { return group.text == id; }) || isLibraryBlock (range);
 }
 
 v1::stBlock findRange (const juce::String& id, const juce::String& name)

@@ -12,6 +12,7 @@
 // A range of shares is a block of the library or a group of the watch lists, whose id is its name. Either may be gone since it
 // was chosen.
 bool isKnownRange (const v1::stBlock& range);
+bool isLibraryBlock (const v1::stBlock& range);
 v1::stBlock findRange (const juce::String& id, const juce::String& name);       // id and name only: nobody needs the members
 
 namespace block_chooser

@@ -24,9 +24,11 @@ CConditionRange::CConditionRange() : CBaseConditionCom ("范围条件"_s)
     addAndMakeVisible (chooseButton);
     addAndMakeVisible (clearLink);
     addAndMakeVisible (chips);
-    ranges = { findRange ("qz_1_sec_8", "A股板块"_s) };
+    chooseAllShares();
     CConditionRange::lookAndFeelChanged();
 }
+
+void CConditionRange::chooseAllShares() { setRanges ({ findRange ("qz_1_sec_8", "A股板块"_s) }); }
 
 void CConditionRange::setRanges (std::vector<v1::stBlock> newRanges)
 {

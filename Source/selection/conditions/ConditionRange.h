@@ -11,6 +11,7 @@ public:
 
     const std::vector<v1::stBlock>& getRanges() const { return ranges; }
     void setRanges (std::vector<v1::stBlock> newRanges);
+    void chooseAllShares();
     void dropUnknown();                                  // groups of the watch lists that are gone
 
     void resized() override;
