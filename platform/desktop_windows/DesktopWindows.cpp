@@ -1,5 +1,6 @@
 #include "platform/desktop_windows/DesktopWindows.h"
 
+#include <algorithm>
 #include <map>
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -128,6 +129,12 @@ struct DesktopWindows::Watch
                 return 1;
             return instance->sendEvent (display, window, propagate, mask, event);
         });
+        // The toolkit names the window that is to be behind first, which puts it in front: of two dialogs, the one that waits.
+        stackWindows = std::exchange (symbols.xRestackWindows, [] (::Display* display, Window* windows, int count)
+        {
+            std::reverse (windows, windows + count);
+            instance->stackWindows (display, windows, count);
+        });
         setHints = std::exchange (symbols.xSetWMNormalHints, [] (::Display* display, Window window, XSizeHints* hints)
         {
             if (! isPassing (window, *hints))
@@ -145,6 +152,7 @@ struct DesktopWindows::Watch
         symbols.xTranslateCoordinates = findPlace;
         symbols.xSetInputFocus = giveFocus;
         symbols.xSendEvent = sendEvent;
+        symbols.xRestackWindows = stackWindows;
         symbols.xSetWMNormalHints = setHints;
         instance = nullptr;
     }
@@ -387,6 +395,7 @@ struct DesktopWindows::Watch
     juce::X11Symbols::XTranslateCoordinates findPlace;
     juce::X11Symbols::XSetInputFocus giveFocus;
     juce::X11Symbols::XSendEvent sendEvent;
+    juce::X11Symbols::XRestackWindows stackWindows;
     juce::X11Symbols::XSetWMNormalHints setHints;
     std::map<Window, Place> places;
     ::Display* shownOn = nullptr;
