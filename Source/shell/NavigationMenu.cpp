@@ -11,19 +11,34 @@ namespace
 {
 constexpr int stripWidth = 16, addButtonWidth = 18;
 constexpr int widestMargin = 22, smallestMargin = 4;     // of a caption, both sides together
+constexpr float smallestScale = 0.8f;                    // of its characters' width
 constexpr ConstantText groupNames[] { "看势", "观点", "打榜", "选股" };          // strips also while they are empty
 
 using namespace skin::button;
 
-// An entry of a paid service stands out by its outline.
-class CBoderLineButton final : public CHvButton
+// Its caption may be as wide as itself.
+class EntryButton : public CHvButton
 {
 public:
     using CHvButton::CHvButton;
 
+    void drawText (juce::Graphics& g, bool over, bool down) override
+    {
+        g.setColour (getTextColour (over, down));
+        g.setFont (getFont());
+        g.drawText (getButtonText(), getLocalBounds(), juce::Justification::centred, false);
+    }
+};
+
+// An entry of a paid service stands out by its outline.
+class CBoderLineButton final : public EntryButton
+{
+public:
+    using EntryButton::EntryButton;
+
     void paintButton (juce::Graphics& g, bool over, bool down) override
     {
-        CHvButton::paintButton (g, over, down);
+        EntryButton::paintButton (g, over, down);
         g.setColour (findColour (over ? frameOn : frame));
         g.drawRect (getLocalBounds().withTrimmedBottom (1).toFloat(), 0.5f);
     }
@@ -65,7 +80,12 @@ public:
         lookAndFeelChanged();
     }
 
-    int textMargin = widestMargin;
+    void setSpacing (int margin, float scale)
+    {
+        textMargin = margin;
+        for (auto& entry : buttons)
+            entry.button->setFont (makeYaHeiFont (16.0f).withHorizontalScale (scale));
+    }
 
     int getPreferredWidth() const
     {
@@ -125,8 +145,7 @@ private:
 
     void addEntry (CNavigationMenu& owner, const stMenuItem& entry)
     {
-        auto button = ! isPage && entry.important != 0 ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<CHvButton> (entry.menu_name);
-        button->setFont (makeYaHeiFont (16.0f));
+        auto button = ! isPage && entry.important != 0 ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<EntryButton> (entry.menu_name);
         button->setWantsKeyboardFocus (false);
         button->onClick = [&owner, id = entry.id] { owner.choose (id); };
         addAndMakeVisible (*button);
@@ -146,6 +165,7 @@ private:
 
     const bool isPage;
     const juce::String title;
+    int textMargin = widestMargin;
     std::vector<Entry> buttons;
     std::unique_ptr<CAddItemButton> addButton;
 };
@@ -192,18 +212,23 @@ void CNavigationMenu::rebuild()
 
 void CNavigationMenu::resized()
 {
-    const auto getWidthWith = [this] (int margin)
+    const auto fits = [this] (int margin, float scale)
     {
         int width = 0;
         for (auto& item : items)
         {
-            item->textMargin = margin;
+            item->setSpacing (margin, scale);
             width += item->getPreferredWidth() + 1;
         }
-        return width;
+        return width <= getWidth();
     };
-    for (int margin = widestMargin; getWidthWith (margin) > getWidth() && margin > smallestMargin;)      // the captions move closer
-        --margin;
+    int margin = widestMargin;                           // the captions move closer, then they become narrower
+    float scale = 1.0f;
+    while (! fits (margin, scale) && scale > smallestScale)
+        if (margin > smallestMargin)
+            --margin;
+        else
+            scale -= 0.02f;
 
     auto area = getLocalBounds();
     for (auto& item : items)

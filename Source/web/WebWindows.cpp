@@ -130,6 +130,13 @@ void WebWindow::closeWindow()
     closed();
 }
 
+// Nothing else in this window has a use for keys.
+void WebWindow::focusGained (FocusChangeType)
+{
+    if (browser != nullptr)
+        browser->grabKeyboardFocus();
+}
+
 bool WebWindow::keyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::escapeKey)
@@ -141,7 +148,7 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
     if (message.text == "OnLoadEnd" && hasKeyboardFocus (true))
-        browser->grabKeyboardFocus();                    // nothing else in this window has a use for keys
+        browser->grabKeyboardFocus();
     if (message.text == "OnLoadStart")
         market.forget();
     else if (message.text == "OnLoadShown")

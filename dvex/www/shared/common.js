@@ -47,6 +47,7 @@ function amount (number, digits = 2)
     return size >= 1e12 ? (number / 1e12).toFixed (digits) + '万亿' : size >= 1e8 ? (number / 1e8).toFixed (digits) + '亿' : size >= 1e4 ? (number / 1e4).toFixed (digits) + '万'
          : Number.isInteger (number) ? String (number) : number.toFixed (digits)
 }
+const priceText = (price, code) => price.toFixed (code.startsWith ('SH9') ? 3 : 2)            // shares traded in dollars
 const percent = number => (number > 0 ? '+' : '') + number.toFixed (2) + '%'
 
 function cellOf (value, kind)
@@ -167,8 +168,8 @@ function livePrice (code)
         price = quote.ZuiXinJia
         last.className = 'big ' + toneOf (quote.ZhangDie)
         change.className = toneOf (quote.ZhangDie)
-        change.textContent = price ? (quote.ZhangDie > 0 ? '+' : '') + quote.ZhangDie.toFixed (2) + '　' + percent (quote.ZhangFu) : ''
-        price ? last.textContent = price.toFixed (2) : explain()
+        change.textContent = price ? (quote.ZhangDie > 0 ? '+' : '') + priceText (quote.ZhangDie, code) + '　' + percent (quote.ZhangFu) : ''
+        price ? last.textContent = priceText (price, code) : explain()
     }
     client.registerQuotation && client.registerQuotation (code)
     return make ('div', { class: 'row' }, last, change)
@@ -178,5 +179,5 @@ function stockLinks (stocks)
 {
     const codes = stocks.map (stock => stock.code)
     return stocks.map (stock => make ('div', { class: 'row' }, make ('a', { style: 'flex:1', onclick: () => client.toTimePage2 (stock.code, codes) }, stock.name),
-                                      make ('span', {}, stock.last ? stock.last.toFixed (2) : '--'), make ('span', { class: toneOf (stock.change) }, percent (stock.change))))
+                                      make ('span', {}, stock.last ? priceText (stock.last, stock.code) : '--'), make ('span', { class: toneOf (stock.change) }, percent (stock.change))))
 }
