@@ -18,7 +18,7 @@ int getLength (const KernelCall& call, int minimum, int maximum)
 
 int getValidBars (const KernelCall& call) { return call.count - call.x.first; }
 
-template <auto function> int accumulate (const KernelCall& call)
+template <auto function, bool counts = false> WIDE int accumulate (const KernelCall& call)
 {
     const int first = call.x.first, length = getLength (call, 0, getValidBars (call));
     const double* x = call.x.values;
@@ -27,8 +27,8 @@ template <auto function> int accumulate (const KernelCall& call)
     if (length > 0)
     {
         slideWindow ([x] (int i) { return function (x[i]); }, call.out, first, call.count, length, std::plus<>());
-        for (int i = first + length - 1; i < call.count; ++i)
-            call.out[i] = dropRounding (call.out[i]);
+        if (! counts)                                     // whole numbers lose nothing
+            dropRounding (call.out + first + length - 1, call.count - first - length + 1, 1);
         return first + length - 1;
     }
     double sum = 0;
@@ -78,14 +78,6 @@ template <auto better> int extreme (const KernelCall& call)
     return first;
 }
 
-void finishAverages (const double* x, double* out, int count, double length)
-{
-    const double part = 1 / length;
-    ELEMENTWISE
-    for (int i = 0; i < count; ++i)
-        out[i] = dropRounding (out[i] * part, x[i]);
-}
-
 WIDE int average (const KernelCall& call)
 {
     const int length = getLength (call, 1, getValidBars (call)), first = call.x.first;
@@ -97,7 +89,7 @@ WIDE int average (const KernelCall& call)
     int finished = first + length - 1;
     const auto finish = [&] (int end)
     {
-        finishAverages (x + finished, out + finished, end - finished, length);
+        dropRounding (out + finished, end - finished, 1.0 / length, x + finished);
         finished = end;
     };
     constexpr int finishedAtOnce = 1024;
@@ -140,8 +132,9 @@ WIDE int weightedAverage (const KernelCall& call)
     const double scale = 2 / (length * (length + 1.0));                // the newest value weighs length, the oldest 1
     slideLine (x, start, call.count, length, [&] (int i, const LineSums& window, int pivot)
     {
-        call.out[i] = dropRounding (toPivot (x[pivot]) + (window.weighted + (length - (i - pivot)) * window.sum) * scale, x[i]);
+        call.out[i] = toPivot (x[pivot]) + (window.weighted + (length - (i - pivot)) * window.sum) * scale;
     });
+    dropRounding (call.out + start, call.count - start, 1, x + start);
     return start;
 }
 
@@ -294,7 +287,7 @@ double getRemainder (double value, double divisor)
 }
 
 constexpr KernelRow rows[] {
-    { 18, Shape::SN, accumulate<[] (double x) { return isSet (x) ? 1.0 : 0.0; }> },
+    { 18, Shape::SN, accumulate<[] (double x) { return isSet (x) ? 1.0 : 0.0; }, true> },
     { 19, Shape::SN, accumulate<[] (double x) { return x == -DBL_MAX ? 0.0 : x; }> },
     { 20, Shape::SN, shiftForward },
     { 45061, Shape::SN, shiftBack },
