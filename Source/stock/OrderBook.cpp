@@ -60,7 +60,7 @@ void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area
     const auto draw = [&] (const juce::String& label, double value, const juce::String& text, juce::Rectangle<float> place)
     {
         place = drawLabel (g, label, place);
-        const bool missing = data.isTimeToClear();
+        const bool missing = data.isBlank();
         g.setColour (getSkinColour (missing ? labelColour : signColour (value, labelColour)));
         g.drawText (missing ? getMissingText() : (value > 0 ? "+" : "") + text, place, juce::Justification::centred);
     };
@@ -82,11 +82,11 @@ void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area,
         const auto volume = data.toHands (isOffer ? orders.askVolume[level] : orders.bidVolume[level]);
 
         auto row = drawLabel (g, levelNames[i], area.removeFromTop (height));
-        if (price > 0 && ! data.isTimeToClear())
+        if (price > 0 && ! data.isBlank())
             g.setColour (getSkinColour (signColour (price - orders.previousClose, flatColour)));
         const auto show = [&] (const juce::String& text, bool known, juce::Rectangle<float> place)
         {
-            g.drawText (known && ! data.isTimeToClear() ? text : getMissingText(), place, juce::Justification::centredRight);
+            g.drawText (known && ! data.isBlank() ? text : getMissingText(), place, juce::Justification::centredRight);
         };
         show (formatFixed (price, data.getDecimals()), price > 0, row.removeFromLeft (row.getWidth() / 2));
         show (juce::String (volume), volume != 0, row);

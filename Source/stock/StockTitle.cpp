@@ -72,7 +72,7 @@ void CStockInfoTitle::paint (juce::Graphics& g)
                                        std::pair (percent, formatFixed (percent, 2) + "%") })
     {
         box.translate (box.getWidth(), 0);
-        if (data.isTimeToClear())
+        if (data.isBlank())
             drawMissing (box);
         else
             drawChange (g, value, text, box);

@@ -345,6 +345,8 @@ struct DesktopWindows::Watch
                 return;
             if (! peer->getComponent().isCurrentlyModal (false))                 // the toolkit ends a dialog that it finds minimised
                 peer->handleMovedOrResized();
+            if (peer->isMinimised())
+                juce::PopupMenu::dismissAllActiveMenus();                        // the window manager leaves them on the empty screen
             giveKeysOn (*peer);
         });
     }

@@ -253,9 +253,11 @@ TEST_F (StockPanels, ShareCapitalIsTheSecuritysOwn)
     EXPECT_GT (unpublished.totalShares, 1e7);
     EXPECT_LT (unpublished.totalShares, 1e9);
     EXPECT_GT (unpublished.tradeCount, 0);
+    EXPECT_FALSE (data.isBlank());
 
     data.setCode ("XX999999", true);
     runMessageLoop (50);
     EXPECT_EQ (data.getDyna().last, 0);
     EXPECT_EQ (data.getDyna().totalShares, 0);
+    EXPECT_TRUE (data.isBlank()) << "a 市盈率 of 0.00 is none";
 }
