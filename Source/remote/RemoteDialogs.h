@@ -7,8 +7,8 @@
 struct RemotePrompt { int pictureId = 0; juce::String title {}, content {}; juce::StringArray buttons {}; };   // the last button accepts
 
 // Accepts what somebody far away asks for. The question comes by itself, perhaps under the mouse of somebody who is clicking:
-// a press counts only once the window has been seen for a moment. The moment is counted in turns of the message loop: clicks
-// that waited while the program stood still are no older than it, and clocks are set and don't run in a sleeping computer.
+// a press counts only once the window has been seen for a moment. That is counted in turns of the message loop, not by the clock:
+// a click that had to wait while the program stood still would pass for a late one.
 class ConsentButton final : public GradientHvButton, private juce::Timer
 {
 public:
