@@ -1,10 +1,10 @@
 #include "minute/SeriesOperations.h"
 
-#include "formula/kernels/Rounding.h"
-
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+
+#include "formula/kernels/Rounding.h"
 
 namespace minute_series
 {

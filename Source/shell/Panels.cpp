@@ -8,7 +8,7 @@
 #include "mystock/Panels.h"
 #include "remote/Panels.h"
 #include "selection/Panels.h"
-#include "shell/framework/ShellPanels.h"
+#include "shell/framework/Panels.h"
 #include "stock/Panels.h"
 #include "web/Panels.h"
 

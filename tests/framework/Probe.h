@@ -5,7 +5,7 @@
 
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/ComponentMgr.h"
-#include "shell/framework/ShellPanels.h"
+#include "shell/framework/Panels.h"
 #include "tests/support/MessageLoop.h"
 
 class Probe : public BaseComponent

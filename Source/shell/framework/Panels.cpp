@@ -1,4 +1,4 @@
-#include "shell/framework/ShellPanels.h"
+#include "shell/framework/Panels.h"
 
 #include "shell/framework/Analysis.h"
 #include "shell/framework/Combine.h"
