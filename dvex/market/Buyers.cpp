@@ -36,7 +36,13 @@ std::string executiveName (const Share& share, size_t post)
 bool isDayOfStory (const Share& share, int day, int anchor) { return share.story == Story::limitBroken && day <= anchor && day > anchor - 2; }
 } // namespace
 
-Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b) : directory (d), model (m), shares (s), blocks (b) {}
+Buyers::Buyers (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
+    : directory (d), model (m), shares (s), blocks (b), indexChanges (allTradingDays().size())
+{
+    for (auto& day : indexChanges)
+        for (auto& change : day)
+            change = std::nan ("");
+}
 
 // Looks through all A shares at once; what is found keeps their order.
 template <typename Found, typename Search> std::vector<Found> Buyers::search (const Search& searchShare) const
@@ -98,15 +104,19 @@ Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_
 // What shares are measured against. Many days at once cost little more than a single one.
 void Buyers::learnIndices (int first, int last) const
 {
-    while (first <= last && indexChanges.contains (first))
+    const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].back()); };
+    std::lock_guard lock (indexMutex);
+    while (first <= last && isKnown (first))
         ++first;
-    while (first <= last && indexChanges.contains (last))
+    while (first <= last && isKnown (last))
         --last;
+    if (first > last)
+        return;
     size_t market = 0;
     for (const auto* index : { "SZ399106", "SH000001" })
     {
-        int day = first;
-        for (const double change : first <= last ? blocks.changes (directory.findBlock (index), first, last) : std::vector<double>())
+        auto day = static_cast<size_t> (first);
+        for (const double change : blocks.changes (directory.findBlock (index), first, last))
             indexChanges[day++][market] = change;
         ++market;
     }
@@ -114,9 +124,10 @@ void Buyers::learnIndices (int first, int last) const
 
 double Buyers::indexChange (const Share& share, int day) const
 {
-    std::lock_guard lock (indexMutex);
-    learnIndices (day, day);
-    return indexChanges.at (day)[share.shanghai];
+    const auto& change = indexChanges[static_cast<size_t> (day)][share.shanghai];
+    if (std::isnan (change))
+        learnIndices (day, day);
+    return change;
 }
 
 const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
@@ -253,9 +264,9 @@ std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t first, int64_t time
 
 bool Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int64_t time, Purchase& out) const
 {
-    if (! bar.traded || bar.amount == 0)
+    if (! bar.traded || bar.amount == 0 || (kind == Buyer::seats && reasonOf (share, bar) == nullptr))
         return false;
-    out = { share.info->code, midnightOf (bar.day) };
+    out = { .day = midnightOf (bar.day) };
     if (kind == Buyer::mainForce)
     {
         const auto money = mainForceOf (share, bar, time);
@@ -266,7 +277,7 @@ bool Buyers::purchaseOf (Buyer kind, const Share& share, const DayBar& bar, int6
     }
     if (kind == Buyer::seats)
     {
-        if (reasonOf (share, bar) == nullptr || out.day > newestListedDay (time))
+        if (out.day > newestListedDay (time))
             return false;
         const bool story = isDayOfStory (share, bar.day, model.anchor()) && bar.day < model.anchor();
         for (const auto& seat : seatsOf (share, bar, model.flowsOf (share, bar)))
@@ -301,29 +312,28 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t first, int64_t last
 {
     const int from = std::max (2, dayNumber (first)), to = dayNumber (last);
     if (kind == Buyer::seats)
-    {
-        std::lock_guard lock (indexMutex);
         learnIndices (from, to);
-    }
     return search<Purchase> ([&] (const Share& share, std::vector<Purchase>& found)
     {
-        for (const auto& bar : model.days (share, from, to))
+        const auto bars = model.days (share, std::max (0, from - 4), to);
+        for (auto bar = bars.begin(); bar != bars.end(); ++bar)
         {
             Purchase purchase;
-            if (midnightOf (bar.day) < first || ! purchaseOf (kind, share, bar, time, purchase))
+            if (bar->day < from || midnightOf (bar->day) < first || ! purchaseOf (kind, share, *bar, time, purchase))
                 continue;
             if (purchase.first || purchase.second)
             {
                 double net = 0, amount = 0;
-                for (const auto& day : model.days (share, std::max (0, bar.day - 4), bar.day))
-                    if (day.traded)
+                for (auto day = std::ranges::lower_bound (bars, bar->day - 4, {}, &DayBar::day); day <= bar; ++day)
+                    if (day->traded)
                     {
-                        const auto money = mainForceOf (share, day, time);
+                        const auto money = mainForceOf (share, *day, time);
                         net += money.net;
                         amount += money.amount;
                     }
                 purchase.chosen = net > chosenWith * amount;
             }
+            purchase.code = share.info->code;
             found.push_back (std::move (purchase));
         }
     });

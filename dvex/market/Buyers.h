@@ -2,7 +2,8 @@
 // on the chart that tell of them ask here.
 #pragma once
 
-#include <map>
+#include <array>
+#include <atomic>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -79,7 +80,8 @@ private:
     const ShareDays& shares;
     const BlockDays& blocks;
     mutable std::mutex indexMutex;
-    mutable std::map<int, std::array<double, 2>> indexChanges;           // by day; Shenzhen, Shanghai
+    // By day: Shenzhen, Shanghai; no number until it is learned. All threads read them, so without the lock.
+    mutable std::vector<std::array<std::atomic<double>, 2>> indexChanges;
 };
 
 } // namespace market

@@ -225,21 +225,20 @@ void DailyModel::fillSegment (const Share& share, int segment, Segment& out) con
     }
 }
 
-bool DailyModel::isSuspended (const Share& share, int day) const
+DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) const
 {
     if (share.story != Story::none)
-        return share.story == Story::suspended && day > anchorDay - 10 && day <= anchorDay + 5;
-    const int segment = day / segmentDays, place = day % segmentDays;
+        return share.story == Story::suspended ? Stretch { anchorDay - 9, anchorDay + 6 } : Stretch();
     const auto bits = mix (mixed (share.key), 0xd0, static_cast<uint64_t> (segment));
     if (bits % 40 != 0)
-        return false;
-    const int start = 6 + static_cast<int> ((bits >> 20) % 30), length = 2 + static_cast<int> ((bits >> 40) % 11);
-    return place >= start && place < start + length;
+        return {};
+    const int start = segment * segmentDays + 6 + static_cast<int> ((bits >> 20) % 30), length = 2 + static_cast<int> ((bits >> 40) % 11);
+    return { start, start + length };
 }
 
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
-    while (day > 0 && isSuspended (share, day))
+    while (day > 0 && suspensionOf (share, day / segmentDays).has (day))
         --day;
     return day;
 }
@@ -338,11 +337,15 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
     const int steps = share.info->decimals == 3 ? 1000 : 100;
     const double usual = usualTurnover (share);
     Segment segment;
+    Stretch suspension;
     int loaded = -1, close = 0;
     for (int day = start; day <= last; ++day)
     {
         if (day / segmentDays != loaded)
+        {
             fillSegment (share, loaded = day / segmentDays, segment);
+            suspension = suspensionOf (share, loaded);
+        }
         const double target = segment.targets[static_cast<size_t> (day % segmentDays)];
         if (close == 0)
             close = std::max (1, roundHalfUp (target * (day == listed ? 0.9 : 1)));
@@ -365,7 +368,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
             bar = known->second->bar;
             close = bar.close;
         }
-        else if (isSuspended (share, day))
+        else if (suspension.has (day))
         {
             close = bar.previousClose;
         }

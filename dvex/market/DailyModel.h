@@ -99,7 +99,8 @@ private:
     void   fillSegment (const Share& share, int segment, Segment& out) const;
     double knot (const Share& share, int segment) const;
     ExRights yearlyEvent (const Share& share, int year) const;
-    bool   isSuspended (const Share& share, int day) const;
+    struct Stretch { int first = 0, end = 0; bool has (int day) const { return day >= first && day < end; } };
+    Stretch suspensionOf (const Share& share, int segment) const;        // the only one that the segment can have
     int    closeOf (const Share& share, const DayBar& bar, double target) const;
     void   shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
 
