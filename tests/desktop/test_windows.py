@@ -2,7 +2,7 @@
 import time
 import unittest
 
-from program_case import LOGIN, MAIN, ProgramCase
+from program_case import LOGIN, MAIN, MENU, ProgramCase
 
 WIDTH, HEIGHT = ProgramCase.width, ProgramCase.height
 SERVICE, SIGN_IN, RISK = (WIDTH - 415, 15), (WIDTH - 180, 15), (60, HEIGHT - 13)   # in the title row, in the status bar
@@ -75,6 +75,15 @@ class Windows(ProgramCase):
         self.desktop.xdotool("windowmap", main)
         self.expect_keys(LOGIN)
         self.close(LOGIN)
+
+    def test_a_menu_goes_with_the_minimising(self):
+        self.desktop.click(300, HEIGHT - 150, button=3)
+        self.expect_window(MENU)
+        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
+        self.desktop.xdotool("windowminimize", main)
+        self.expect_gone(MENU)
+        self.desktop.xdotool("windowmap", main)
+        self.expect_keys(MAIN)
 
     def test_a_dialog_outlives_the_minimising(self):
         self.desktop.key("ctrl+f")
