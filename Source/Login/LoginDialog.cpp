@@ -37,11 +37,18 @@ public:
         for (int i = waiting.getNumModalComponents(); --i >= 0;)
             openBefore.emplace_back (waiting.getModalComponent (i));
         showNonModal();
-        if (! openBefore.empty())
-            startTimer (100);
+        if (openBefore.empty())
+            return;
+        enterModalState (true);                          // the toolkit keeps other windows below a dialog, and gives it their clicks
+        startTimer (100);
     }
 
-    bool isUsableBeside (const juce::Component& dialog) const override { return std::ranges::find (openBefore, &dialog, &SafePointer<juce::Component>::getComponent) != openBefore.end(); }
+    bool isUsableBeside (const juce::Component& dialog) const override { return wasOpenBefore (&dialog); }
+
+    bool canModalEventBeSentToComponent (const juce::Component* target) override
+    {
+        return (target != nullptr && wasOpenBefore (target->getTopLevelComponent())) || CQZCommonDialog::canModalEventBeSentToComponent (target);
+    }
 
     void resized() override
     {
@@ -51,13 +58,25 @@ public:
     }
 
 private:
-    // The window manager may first give the keyboard back to what was open before.
+    bool wasOpenBefore (const juce::Component* dialog) const { return std::ranges::find (openBefore, dialog, &SafePointer<juce::Component>::getComponent) != openBefore.end(); }
+
+    // The window manager may first give the keyboard back to what was open before. Once that is answered, the main window can be
+    // used again.
     void timerCallback() override
     {
-        if (hasKeyboardFocus (true) || --keyboardChecks == 0)
+        std::erase_if (openBefore, [] (const auto& dialog) { return dialog == nullptr || ! dialog->isCurrentlyModal (false); });
+        if (openBefore.empty())
+        {
+            exitModalState (0);
             stopTimer();
-        else
-            toFront (true);
+        }
+        else if (keyboardChecks > 0 && --keyboardChecks > 0)
+        {
+            if (hasKeyboardFocus (true))
+                keyboardChecks = 0;
+            else
+                toFront (true);
+        }
     }
 
     CHvButton help { "远程协助"_s };
