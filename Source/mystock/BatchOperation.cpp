@@ -125,8 +125,8 @@ void BatchOperationPanel::addTicked()
     auto* chooser = ChooseBlockPanel::getInstance();
     chooser->addCodes (getTickedCodes());
     const SafePointer alive (this);
-    chooser->showPanel (! buttons.front()->isVisible()); // from another list they may go to the default group too
-    if (alive != nullptr && ! chooser->ranOutOfRoom())   // else the user ticks fewer
+    const bool chosen = chooser->showPanel (! buttons.front()->isVisible());     // from another list they may go to the default group too
+    if (alive != nullptr && chosen && ! chooser->ranOutOfRoom())                 // else the ticks stay for another try
         endDialog (*this, dialogOk);
 }
 

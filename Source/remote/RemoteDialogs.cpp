@@ -3,6 +3,7 @@
 #include "QZ_Common/Text.h"
 #include "constants/Product.h"
 #include "platform/desktop_windows/DesktopWindows.h"
+#include "platform/desktop_windows/Screens.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/MessagePanels.h"

@@ -12,6 +12,7 @@
 #include "constants/Servers.h"
 #include "constants/Tables.h"
 #include "formula/FormulaStore.h"
+#include "platform/desktop_windows/Screens.h"
 #include "shell/Dialogs.h"
 #include "shell/NetworkDialogs.h"
 #include "shell/Upgrade.h"
@@ -353,14 +354,14 @@ void FrameActions::runTitleButton (TitleButton button)
 void FrameActions::toggleMaximised()
 {
     auto* window = pages.findParentComponentOfClass<juce::ResizableWindow>();
-    const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
-    if (window == nullptr || display == nullptr || display->userArea.getWidth() < 1280)
+    const auto* screen = platform::getMainScreen();
+    if (window == nullptr || screen == nullptr || screen->userArea.getWidth() < 1280)
         return;
 
     const bool wasFull = window->isFullScreen();
     window->setFullScreen (! wasFull);
     if (wasFull)
-        window->centreWithSize (1280, 768);
+        window->setBounds (screen->userArea.withSizeKeepingCentre (1280, 768));
     owner.getMenuBar().updateMaximiseButton();
 }
 

@@ -8,7 +8,7 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
-#include "platform/desktop_windows/DesktopWindows.h"
+#include "platform/desktop_windows/Screens.h"
 #include "shell/framework/PageCommands.h"
 
 namespace

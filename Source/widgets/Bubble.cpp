@@ -1,5 +1,6 @@
 #include "widgets/Bubble.h"
 
+#include "platform/desktop_windows/Screens.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
@@ -74,9 +75,9 @@ JUCE_IMPLEMENT_SINGLETON (QZBubble)
 
 void showBubble (const juce::String& text)
 {
-    const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
-    if (auto* bubble = QZBubble::getInstance(); bubble != nullptr && display != nullptr)
-        bubble->showMessage (text, BubbleIcon::none, display->userArea.getCentre());
+    const auto* screen = platform::getMainScreen();
+    if (auto* bubble = QZBubble::getInstance(); bubble != nullptr && screen != nullptr)
+        bubble->showMessage (text, BubbleIcon::none, screen->userArea.getCentre());
 }
 
 void showBubbleOver (const juce::Component& component, const juce::String& text, BubbleIcon icon)

@@ -2,6 +2,7 @@
 
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/Waiting.h"
+#include "platform/desktop_windows/Screens.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -20,10 +21,8 @@ bool isAnyWindowOnTop()
 
 void moveToMainScreen (juce::Component& window)
 {
-    const auto& displays = juce::Desktop::getInstance().getDisplays();
-    const auto* main = juce::TopLevelWindow::getTopLevelWindow (0);              // the first that was made
-    const auto* from = displays.getPrimaryDisplay();
-    const auto* to = main != nullptr && main != &window ? displays.getDisplayForRect (main->getBounds()) : nullptr;
+    const auto* from = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    const auto* to = platform::getMainScreen();
     const auto centre = window.getBounds().getCentre();
     if (from != nullptr && to != nullptr && from != to && from->totalArea.contains (centre))
         window.setCentrePosition (centre + to->userArea.getCentre() - from->userArea.getCentre());

@@ -108,7 +108,8 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
     double highest = top, lowest = bottom;
     const bool surges = bar.high == bar.up;              // first of all to the limit
     const int firstTurn = 9 + static_cast<int> (key >> 20 & 0xff) % 12, secondTurn = firstTurn + 16 + static_cast<int> (key >> 30 & 0xff) % 12;
-    // Far enough for many prices; most of the highest and lowest ones come later.
+    // How far the first hour goes to each side, as a part of the day's way there: far enough for many prices. Below 1 the day's
+    // highest or lowest one comes later.
     const double upwards = 0.88 + 0.18 * static_cast<double> (key >> 41 & 0xff) / 256, downwards = 0.88 + 0.18 * static_cast<double> (key >> 49 & 0xff) / 256;
     double before = 0;
     for (int m = 0; m < minutesPerDay; ++m)
@@ -120,7 +121,8 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
             const double wave = m < firstTurn ? static_cast<double> (m) / firstTurn
                               : m < secondTurn ? 1 - 2.0 * (m - firstTurn) / (secondTurn - firstTurn)
                               : m < secondTurn + 14 ? (m - secondTurn - 14) / 14.0 : 0;
-            const double freedom = std::clamp ((m - 20) / 50.0, 0.25, 0.8), step = value - std::exchange (before, value);      // steps stay as they are
+            // Early on the walk may not lead far from the wave; its single steps are as large as later.
+            const double freedom = std::clamp ((m - 20) / 50.0, 0.25, 0.8), step = value - std::exchange (before, value);
             const double reach = surges || (key >> 40 & 1) != 0 ? wave : -wave;
             if (surges)
                 value = value * std::clamp ((90 - m) / 50.0, 0.5, 1.0) + 1.4 * range * reach;

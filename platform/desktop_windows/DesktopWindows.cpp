@@ -405,32 +405,6 @@ struct DesktopWindows::Watch
     Time focusTime = CurrentTime;                        // of the latest change with a time
 };
 
-juce::Rectangle<int> getWorkArea()
-{
-    const auto& displays = juce::Desktop::getInstance().getDisplays();
-    const auto* primary = displays.getPrimaryDisplay();
-    if (primary == nullptr)
-        return { 1280, 768 };
-
-    static ::Display* const display = XOpenDisplay (nullptr);
-    Atom type = 0;
-    int format = 0;
-    unsigned long count = 0, left = 0;
-    unsigned char* data = nullptr;
-    auto area = primary->totalArea;
-    if (display != nullptr && XGetWindowProperty (display, DefaultRootWindow (display), XInternAtom (display, "_NET_WORKAREA", False), 0, 4, False, XA_CARDINAL,
-                                                  &type, &format, &count, &left, &data) == Success && format == 32 && count == 4)
-    {
-        const auto* values = reinterpret_cast<const long*> (data);
-        const juce::Rectangle<int> free (static_cast<int> (values[0]), static_cast<int> (values[1]), static_cast<int> (values[2]), static_cast<int> (values[3]));
-        if (const auto part = area.getIntersection (displays.physicalToLogical (free)); ! part.isEmpty())
-            area = part;
-    }
-    if (data != nullptr)
-        XFree (data);
-    return area;
-}
-
 void DesktopWindows::raise (juce::Component& window)
 {
     if (const auto* peer = window.getPeer(); peer != nullptr && Watch::instance != nullptr)

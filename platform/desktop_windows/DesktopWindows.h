@@ -30,6 +30,4 @@ private:
     std::unique_ptr<Watch> watch;
 };
 
-juce::Rectangle<int> getWorkArea();                      // of the primary screen: without the panels of the desktop
-
 }

@@ -8,7 +8,8 @@
 struct DrawingTool;
 // New drawings get a line colour of the skin; in the other skin it could hardly be seen, and its counterpart takes its place.
 juce::Colour inPresentSkin (juce::uint32 argb);
-juce::Colour getInk (const LineOption& style);           // the same; on a ground of its own as it was chosen, as far as it can be read there
+// The same for a note's text. On a background of its own it keeps the colour that was chosen, unless nobody could read it there.
+juce::Colour getInk (const LineOption& style);
 
 struct BarStep { float step = 0, gap = 0; };             // pixels
 

@@ -5,6 +5,7 @@
 #include "QZ_Common/FunctionRights.h"
 #include "constants/Labels.h"
 #include "formula/FormulaStore.h"
+#include "platform/desktop_windows/Screens.h"
 #include "widgets/Dialogs.h"
 
 namespace
@@ -30,8 +31,8 @@ public:
         view->addKeyListener (this);
         view->setSize (600, 400);
         dialog = std::make_unique<CQZCommonDialog> (juce::String(), view.get());
-        const auto* display = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
-        const auto area = display != nullptr ? display->userArea : juce::Rectangle<int>();
+        const auto* screen = platform::getMainScreen();
+        const auto area = screen != nullptr ? screen->userArea : juce::Rectangle<int>();
         dialog->setTopLeftPosition (area.getRight() - dialog->getWidth(), area.getBottom() - dialog->getHeight() - distanceFromBottom);
         dialog->setAlwaysOnTop (true);
         dialog->addKeyListener (this);

@@ -1,0 +1,41 @@
+#include "platform/desktop_windows/Screens.h"
+
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+
+namespace platform
+{
+
+const juce::Displays::Display* getMainScreen()
+{
+    const auto& displays = juce::Desktop::getInstance().getDisplays();
+    const auto* main = juce::TopLevelWindow::getTopLevelWindow (0);              // the first that was made
+    return main != nullptr ? displays.getDisplayForRect (main->getBounds()) : displays.getPrimaryDisplay();
+}
+
+juce::Rectangle<int> getWorkArea()
+{
+    const auto* screen = getMainScreen();
+    if (screen == nullptr)
+        return { 1280, 768 };
+
+    static ::Display* const display = XOpenDisplay (nullptr);
+    Atom type = 0;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* data = nullptr;
+    auto area = screen->totalArea;
+    if (display != nullptr && XGetWindowProperty (display, DefaultRootWindow (display), XInternAtom (display, "_NET_WORKAREA", False), 0, 4, False, XA_CARDINAL,
+                                                  &type, &format, &count, &left, &data) == Success && format == 32 && count == 4)
+    {
+        const auto* values = reinterpret_cast<const long*> (data);
+        const juce::Rectangle<int> free (static_cast<int> (values[0]), static_cast<int> (values[1]), static_cast<int> (values[2]), static_cast<int> (values[3]));
+        if (const auto part = area.getIntersection (juce::Desktop::getInstance().getDisplays().physicalToLogical (free)); ! part.isEmpty())
+            area = part;
+    }
+    if (data != nullptr)
+        XFree (data);
+    return area;
+}
+
+}

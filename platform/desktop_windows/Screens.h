@@ -1,0 +1,12 @@
+// The screen that the program's windows open on.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+namespace platform
+{
+
+const juce::Displays::Display* getMainScreen();          // where the main window is; null: there is no screen at all
+juce::Rectangle<int> getWorkArea();                      // of that screen: without the panels of the desktop
+
+}
