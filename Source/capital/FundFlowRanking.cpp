@@ -230,24 +230,34 @@ void CFundFlowListComplex::lookAndFeelChanged()
         bar->setColours (findColour (skin::window::border), findColour (skin::statusBar::searchField), findColour (skin::statusBar::searchText));
 }
 
+// On a narrow page the caption of the calendars is left out, and the search field gives way.
 void CFundFlowListComplex::layOutTop (juce::Rectangle<int> area)
 {
     const auto widthOf = [] (const juce::Label& label) { return getTextWidth (label.getFont(), label.getText()); };
-    const int height = 24, y = area.getY() + (area.getHeight() - height) / 2;
-    int x = area.getX();
-    const auto place = [&] (juce::Component& part, int gap, int width)
+    constexpr int searchWidth = 228, height = 24;
+    const std::tuple<juce::Component&, int, int> parts[]                         // gap and width
     {
-        part.setBounds (x + gap, y, width, height);
-        x += gap + width;
+        { customTimeLabel, 14, widthOf (customTimeLabel) }, { startDateBar, 8, 140 }, { toLabel, 8, widthOf (toLabel) },
+        { endDateBar, 8, 140 }, { computeButton, 20, 47 }, { restoreLink, 16, 76 }
     };
-    searchBar.setBounds (area.removeFromLeft (228));
-    x = area.getX();
-    place (customTimeLabel, 14, widthOf (customTimeLabel));
-    place (startDateBar, 8, 140);
-    place (toLabel, 8, widthOf (toLabel));
-    place (endDateBar, 8, 140);
-    place (computeButton, 20, 47);
-    place (restoreLink, 16, 76);
+    const auto getNeeded = [&]
+    {
+        int needed = 0;
+        for (const auto& [part, gap, width] : parts)
+            needed += part.isVisible() ? gap + width : 0;
+        return needed;
+    };
+    customTimeLabel.setVisible (true);
+    customTimeLabel.setVisible (searchWidth + getNeeded() <= area.getWidth());
+
+    searchBar.setBounds (area.removeFromLeft (juce::jlimit (100, searchWidth, area.getWidth() - getNeeded())));
+    int x = area.getX();
+    for (const auto& [part, gap, width] : parts)
+        if (part.isVisible())
+        {
+            part.setBounds (x + gap, area.getCentreY() - height / 2, width, height);
+            x += gap + width;
+        }
 }
 
 // Any days from a year ago to yesterday, the start before the end.

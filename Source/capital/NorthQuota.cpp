@@ -33,7 +33,6 @@ int colourIdOf (Tone tone, double amount)
 }
 
 juce::Font titleFont() { return makeYaHeiFont (20.0f); }
-juce::Font itemFont()  { return makeYaHeiFont (22.0f); }
 }
 
 std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& leastWidths)
@@ -65,7 +64,7 @@ public:
 
     void paint (juce::Graphics& g) override
     {
-        g.setFont (itemFont());
+        g.setFont (font);
         for (size_t i = 0; i < std::size (items); ++i)
         {
             const auto& item = items[i];
@@ -89,19 +88,28 @@ public:
             {
                 constexpr int size = 16;
                 const auto area = places[i];
-                (*question++)->setBounds (area.getX() + getTextWidth (itemFont(), items[i].name) + 4, area.getCentreY() - size / 2, size, size);
+                (*question++)->setBounds (area.getX() + getTextWidth (font, items[i].name) + 4, area.getCentreY() - size / 2, size, size);
             }
     }
 
 private:
-    // Each column has the room that its texts need, and an equal part of what is left.
-    void placeItems()
+    std::array<int, columns> measureColumns() const
     {
-        const auto font = itemFont();
         const int amountWidth = getTextWidth (font, "-9999.99万"_s);
         std::array<int, columns> widths {};
         for (size_t i = 0; i < places.size(); ++i)
             widths[i % columns] = std::max (widths[i % columns], getTextWidth (font, items[i].name) + (items[i].tip.isNotEmpty() ? 22 : 0) + 4 + amountWidth);
+        return widths;
+    }
+
+    // Each column has the room that its texts need, and an equal part of what is left. On a narrow page they become smaller.
+    void placeItems()
+    {
+        constexpr float largest = 22.0f, smallest = 14.0f;
+        font = makeYaHeiFont (largest);
+        auto widths = measureColumns();
+        for (float size = largest; widths[0] + widths[1] + widths[2] > getWidth() && size > smallest; widths = measureColumns())
+            font = makeYaHeiFont (--size);
         const int spare = std::max (0, getWidth() - widths[0] - widths[1] - widths[2]) / columns;
         const int rows = ((int) places.size() + columns - 1) / columns, height = getHeight() / rows;
         for (int x = 0, column = 0; column < columns; ++column)
@@ -113,6 +121,7 @@ private:
         }
     }
 
+    juce::Font font;
     std::array<juce::Rectangle<int>, std::size (items)> places;
     std::vector<std::unique_ptr<QuestionComponent>> questions;
 };

@@ -211,16 +211,19 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-int CSelectStockCondition::getRowWidth (int width) const
+// The first row ends before the buttons.
+int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width) const
 {
-    return width - (includeST != nullptr ? 140 : save != nullptr ? 461 : 361);
+    const int buttons = foldGap + foldWidth + rightMargin + confirmWidth + restoreGap + restoreWidth + (save != nullptr ? saveGap + saveWidth : 0);
+    const int usual = width - (includeST != nullptr ? 140 : save != nullptr ? 461 : 361);
+    return &row == getRows().front() ? juce::jmin (usual, width - buttons) : usual;
 }
 
 int CSelectStockCondition::getPreferredHeight (int width) const
 {
     int height = rowGap;
     for (const auto* row : getRows())
-        height += rowGap + row->getSizeForWidth (getRowWidth (width)).y;
+        height += rowGap + row->getSizeForWidth (getRowWidth (*row, width)).y;
     return includeST != nullptr ? height + rowGap + lineHeight : height;
 }
 
@@ -249,7 +252,7 @@ void CSelectStockCondition::resized()
     int y = rowGap, confirmY = 0;
     for (auto* row : getRows())
     {
-        const auto size = row->getSizeForWidth (getRowWidth (getWidth()));
+        const auto size = row->getSizeForWidth (getRowWidth (*row, getWidth()));
         row->setBounds (0, y, size.x, size.y);
         if (confirmY == 0)
             confirmY = y;
