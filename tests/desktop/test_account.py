@@ -27,6 +27,12 @@ class Account(ProgramCase):
         left, top, width, _ = self.desktop.window(title)
         return self.desktop.colour(left + width // 2, top + 5)
 
+    def sign_in(self, account):
+        self.desktop.type(account["username"])
+        self.desktop.key("Tab")
+        self.desktop.type(account["password"])
+        self.desktop.key("Return")
+
     # --- tests
 
     def test_settings_outlive_the_program(self):
@@ -48,11 +54,9 @@ class Account(ProgramCase):
         self.expect_end(self.program)
 
     def test_signing_in_needs_no_mouse(self):
-        password = self.account("demo16")["password"]
-        self.desktop.type("demo16")
-        self.desktop.key("Tab")
-        self.desktop.type(password)
-        self.desktop.key("Return")
+        user = self.account("demo16")
+        password = user["password"]
+        self.sign_in(user)
         self.expect_window(MAIN)
         self.program.send_signal(signal.SIGTERM)         # as the end of a desktop session
         self.expect_end(self.program)
@@ -66,6 +70,24 @@ class Account(ProgramCase):
         self.desktop.type(password)
         self.desktop.key("Return")
         self.expect_window(MAIN)
+
+    def test_another_user_signs_in_over_an_open_dialog(self):
+        first, second = self.account("demo16"), self.account("demo32")
+        self.sign_in(first)
+        self.expect_home()
+        self.desktop.click_in(MAIN, 178, 15)             # 系统, 系统设置
+        self.choose(212, 104)
+        self.expect_keys("系统设置")
+        self.desktop.ctl("elsewhere", "login")
+        self.expect_keys("提醒")
+        self.desktop.click_in("提醒", 135, 266)
+        self.expect_keys(LOGIN)
+        self.desktop.click_in(LOGIN, 400, 170)           # the name, right above the dialog
+        self.desktop.key("ctrl+a")
+        self.sign_in(second)
+        self.expect_gone("系统设置")
+        self.expect_keys(MAIN)
+        self.assertIn(second["username"], (self.desktop.run_folder / "UserCustom/set.xml").read_text())
 
     def test_leaving_by_the_menu_needs_no_further_event(self):
         self.enter_as_visitor()
