@@ -69,8 +69,12 @@ private:
         {
             exitModalState (0);
             stopTimer();
+            return;
         }
-        else if (keyboardChecks > 0 && --keyboardChecks > 0)
+        const bool areMinimised = std::ranges::any_of (openBefore, [] (const auto& dialog) { return ! dialog->isShowing(); });
+        if (std::exchange (wereMinimised, areMinimised) && ! areMinimised)
+            toFront (true);                              // they came back above this window
+        if (keyboardChecks > 0 && --keyboardChecks > 0)
         {
             if (hasKeyboardFocus (true))
                 keyboardChecks = 0;
@@ -81,6 +85,7 @@ private:
 
     CHvButton help { "远程协助"_s };
     int keyboardChecks = 10;
+    bool wereMinimised = false;
     std::vector<SafePointer<juce::Component>> openBefore;
 };
 
