@@ -1,13 +1,9 @@
 // The store's files. A damaged one stays until something new takes its place, and is then kept under another name.
 #include "formula/Archive.h"
 #include "formula/FormulaStore.h"
-#include "platform/files/SafeFile.h"
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
-#include <fstream>
-#include <optional>
 
 namespace {
 
@@ -16,18 +12,6 @@ constexpr const char* customFile = "customFormula.dat";
 constexpr const char* commonFile = "commonFormula.dat";
 constexpr const char* paramFile = "customParamter.dat";
 constexpr int32_t endMark = -1;
-
-// Nothing when it can't be read to its end: a folder has its name, a disk fails.
-std::optional<std::string> readFile (const std::string& path)
-{
-    std::error_code error;
-    const auto size = std::filesystem::file_size (path, error);
-    if (error)
-        return {};
-    std::string bytes (size, '\0');
-    std::ifstream stream (path, std::ios::binary);
-    return stream.read (bytes.data(), static_cast<std::streamsize> (size)) ? std::optional (std::move (bytes)) : std::nullopt;
-}
 
 }
 
@@ -59,7 +43,7 @@ std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& na
 
 bool CFormulaMgr::loadFile (const std::string& path)
 {
-    return readArchive (path, &CFormulaMgr::readFormulas);
+    return readArchive (path, &CFormulaMgr::readFormulas) == safe_file::Reading::done;
 }
 
 // The first new content of a damaged file must not destroy what couldn't be read.
@@ -74,28 +58,29 @@ bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) 
 // A file that isn't there is a fresh installation.
 bool CFormulaMgr::loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&))
 {
-    std::error_code error;
-    if (std::filesystem::symlink_status (pathOf (file), error).type() == std::filesystem::file_type::not_found || readArchive (pathOf (file), read))
+    if (readArchive (pathOf (file), read) != safe_file::Reading::failed)
         return true;
     damagedFiles.insert (pathOf (file));
     return false;
 }
 
 // Whatever is wrong with the file, the program goes on without it.
-bool CFormulaMgr::readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&))
+safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&))
 {
     try
     {
-        const auto bytes = readFile (path);
-        if (! bytes)
-            return false;
-        ArchiveReader archive (*bytes);
-        (this->*read) (archive);
-        return true;
+        std::string bytes;
+        const auto reading = safe_file::read (path, bytes);
+        if (reading == safe_file::Reading::done)
+        {
+            ArchiveReader archive (bytes);
+            (this->*read) (archive);
+        }
+        return reading;
     }
     catch (const std::exception&)
     {
-        return false;
+        return safe_file::Reading::failed;
     }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "formula/Formula.h"
+#include "platform/files/SafeFile.h"
 
 #include <functional>
 #include <map>
@@ -91,7 +92,7 @@ private:
     using Formulas = std::vector<std::shared_ptr<CFormula>>;
 
     std::string pathOf (const char* file) const { return folder + "/" + file; }
-    bool readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&));
+    safe_file::Reading readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&));
     bool loadUserFile (const char* file, void (CFormulaMgr::*read) (ArchiveReader&));
     bool writeFile (const std::string& path, const std::string& bytes) const;
     void readFormulas (ArchiveReader& archive);
