@@ -90,13 +90,13 @@ void retryLater()
 }
 }
 
-std::optional<juce::MemoryBlock> readOwnFile (const juce::File& file)
+std::optional<std::string> readOwnFile (const juce::File& file)
 {
     std::string content;
     const auto reading = safe_file::read (file.getFullPathName().toStdString(), content);
     if (reading == safe_file::Reading::failed)
         setFileAside (file);
-    return reading == safe_file::Reading::done ? std::optional (juce::MemoryBlock (content.data(), content.size())) : std::nullopt;
+    return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
 juce::var readJsonFile (const juce::File& file, const juce::String& example)
@@ -107,10 +107,10 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example)
             return parseJson (unsaved->second.content);
     }
     const auto content = readOwnFile (file);
-    if (! content || content->isEmpty())
+    if (! content || content->empty())
         return {};
 
-    auto json = parseJson (std::string (static_cast<const char*> (content->getData()), content->getSize()));
+    auto json = parseJson (*content);
     if (isBuiltLike (json, parseJson (example)))
         return json;
     setFileAside (file);

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <optional>
+#include <string>
 
 #include <juce_core/juce_core.h>
 
@@ -24,7 +25,7 @@ void finishBackgroundWriting();                          // before such a file i
 void setFileAside (const juce::File& file);
 
 // The content of a file that is written again. Nothing: there is none, or it can't be read and has been set aside.
-std::optional<juce::MemoryBlock> readOwnFile (const juce::File& file);
+std::optional<std::string> readOwnFile (const juce::File& file);
 
 // The JSON in a file of the user. Void: no such file or an empty one, or it wasn't built like the example and has been set aside.
 juce::var readJsonFile (const juce::File& file, const juce::String& example = "{}");

@@ -190,7 +190,7 @@ void CUserMgr::readUserList()
     if (! content)
         return;
 
-    const auto list = juce::parseXML (juce::String::createStringFromData (content->getData(), static_cast<int> (content->getSize())));
+    const auto list = juce::parseXML (juce::String::createStringFromData (content->data(), static_cast<int> (content->size())));
     if (list == nullptr || ! list->hasTagName ("users"))
         return setFileAside (file);
 

@@ -81,7 +81,7 @@ void KeyboardSpiritHistory::load()
     const auto content = readOwnFile (historyFile());
     if (! content)
         return;
-    juce::MemoryInputStream in (*content, false);
+    juce::MemoryInputStream in (content->data(), content->size(), false);
     if (in.readInt() != fileFormat)
     {
         setFileAside (historyFile());

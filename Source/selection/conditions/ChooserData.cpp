@@ -109,11 +109,10 @@ Blocks Data::readRecent() const
         return {};
 
     juce::StringArray texts;
-    const auto* const data = static_cast<const char*> (content->getData());
-    for (size_t start = 0, i = 0; i < content->getSize(); ++i)
-        if (data[i] == 0)
+    for (size_t start = 0, i = 0; i < content->size(); ++i)
+        if ((*content)[i] == 0)
         {
-            texts.add (juce::String::fromUTF8 (data + start, static_cast<int> (i - start)));
+            texts.add (juce::String::fromUTF8 (content->data() + start, static_cast<int> (i - start)));
             start = i + 1;
         }
 

@@ -195,7 +195,7 @@ void combine_condition_mgr::loadAll()
         const auto content = readOwnFile (file);
         if (! content)
             continue;
-        auto combination = readCombination ({ static_cast<const char*> (content->getData()), content->getSize() });
+        auto combination = readCombination (*content);
         if (! combination)
         {
             getLogger().error ("{} is damaged and was set aside", file.getFullPathName().toStdString());
