@@ -14,7 +14,6 @@ namespace
 {
 constexpr juce::uint32 greyText = 0xff999999;
 constexpr int closePicture = 4, logoPicture = 64;
-constexpr int turnTime = 50, strayClickTurns = 20;       // milliseconds; a second
 
 void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
 {
@@ -88,24 +87,18 @@ public:
 //======================================================================================================================
 void ConsentButton::paintButton (juce::Graphics& g, bool over, bool down)
 {
-    if (quietTurns == 0 && ! isTimerRunning() && platform::DesktopWindows::isOpen (*this))
-        startTimer (turnTime);
+    if (! quiet.hasBegun() && platform::DesktopWindows::isOpen (*this))
+        quiet.begin();
     GradientHvButton::paintButton (g, over, down);
-}
-
-void ConsentButton::timerCallback()
-{
-    if (++quietTurns >= strayClickTurns)
-        stopTimer();
 }
 
 void ConsentButton::mouseDown (const juce::MouseEvent& event)
 {
-    pressCounts = quietTurns >= strayClickTurns;
+    pressCounts = quiet.isOver();
     if (pressCounts)
         GradientHvButton::mouseDown (event);
-    else
-        quietTurns = 0;                                  // the rest of a double click, or of clicks through a list, is no yes either
+    else if (quiet.hasBegun())
+        quiet.begin();                                   // the rest of a double click, or of clicks through a list, is no yes either
 }
 
 void ConsentButton::mouseDrag (const juce::MouseEvent& event)

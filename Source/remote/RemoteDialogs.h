@@ -3,13 +3,13 @@
 
 #include "widgets/Dialogs.h"
 #include "widgets/Placeholders.h"
+#include "widgets/QuietTime.h"
 
 struct RemotePrompt { int pictureId = 0; juce::String title {}, content {}; juce::StringArray buttons {}; };   // the last button accepts
 
 // Accepts what somebody far away asks for. The question comes by itself, perhaps under the mouse of somebody who is clicking:
-// a press counts only once the window has been seen for a moment. That is counted in turns of the message loop, not by the clock:
-// a click that had to wait while the program stood still would pass for a late one.
-class ConsentButton final : public GradientHvButton, private juce::Timer
+// a press counts only once the window has been seen for a moment.
+class ConsentButton final : public GradientHvButton
 {
 public:
     using GradientHvButton::GradientHvButton;
@@ -20,9 +20,7 @@ public:
     void mouseUp (const juce::MouseEvent& event) override;
 
 private:
-    void timerCallback() override;
-
-    int quietTurns = 0;                                  // since it was seen, or clicked too early
+    QuietTime quiet;                                     // since it was seen, or clicked too early
     bool pressCounts = false;
 };
 

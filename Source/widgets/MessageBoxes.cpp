@@ -1,5 +1,6 @@
 // The functions that show a message and wait for the answer.
 #include "widgets/MessagePanels.h"
+#include "widgets/QuietTime.h"
 
 namespace
 {
@@ -7,13 +8,16 @@ namespace
 class UnaskedDialog final : public CQZCommonDialog
 {
 public:
-    UnaskedDialog (const juce::String& title, juce::Component& newContent) : CQZCommonDialog (title, &newContent), content (newContent) { setWantsKeyboardFocus (true); }
+    UnaskedDialog (const juce::String& title, juce::Component& newContent) : CQZCommonDialog (title, &newContent), content (newContent)
+    {
+        setWantsKeyboardFocus (true);
+        quiet.begin();
+    }
 
     bool keyPressed (const juce::KeyPress& key) override
     {
-        constexpr juce::uint32 quietTime = 1000;         // milliseconds
-        const auto now = juce::Time::getMillisecondCounter();
-        const bool isQuiet = now - std::exchange (lastKey, now) >= quietTime;
+        const bool isQuiet = quiet.isOver();
+        quiet.begin();
         if (! hasKeyboardFocus (false) || key != juce::KeyPress::tabKey)
             return CQZCommonDialog::keyPressed (key);
         if (isQuiet)
@@ -23,7 +27,7 @@ public:
 
 private:
     juce::Component& content;
-    juce::uint32 lastKey = juce::Time::getMillisecondCounter();
+    QuietTime quiet;                                     // since the latest key
 };
 }
 
@@ -70,9 +74,7 @@ int showClearMessageBox (const juce::String& title, const juce::String& message)
 int showMessageComponentDialog (const MessageText& text)
 {
     CMessageComponent panel (text);
-    CQZCommonDialog dialog (text.title, &panel);
-    dialog.centreWithSize (360, 200);
-    return dialog.runModal();
+    return runComponentInDialog (panel, text.title, { 360, 200 });
 }
 
 int showMsgComponentDialog (const MessageText& text)
@@ -85,17 +87,13 @@ int showMsgComponentDialog (const MessageText& text)
 int showResizableMsgDialog (const MessageText& text)
 {
     CResizableMsgComponent panel (text);
-    CQZCommonDialog dialog (text.title, &panel);
-    dialog.centreWithSize (360, 236);
-    return dialog.runModal();
+    return runComponentInDialog (panel, text.title, { 360, 236 });
 }
 
 void showLargeMsgDialog (const juce::String& message, const juce::String& okText)
 {
     MsgComponent panel ({ .message = message, .okText = okText, .icon = MessageIcon::success });
-    CQZCommonDialog dialog ("提示"_s, &panel);
-    dialog.centreWithSize (500, 360);
-    dialog.runModal();
+    runComponentInDialog (panel, "提示"_s, { 500, 360 });
 }
 
 void showPrompt (const juce::String& message)
