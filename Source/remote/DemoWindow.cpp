@@ -1,5 +1,6 @@
 #include "remote/DemoWindow.h"
 
+#include "platform/desktop_windows/Screens.h"
 #include "remote/RemoteDialogs.h"
 #include "remote/RemoteRoom.h"
 #include "widgets/Bubble.h"
@@ -114,7 +115,7 @@ public:
         setContentNonOwned (&content, true);
         setResizable (true, true);
         centreWithSize (getWidth(), getHeight());
-        moveToMainScreen (*this);
+        platform::moveToMainScreen (*this);
         setWantsKeyboardFocus (true);
         setVisible (true);
         setFullScreen (true);

@@ -4,6 +4,7 @@
 #include "QZ_Common/Text.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
+#include "platform/desktop_windows/Screens.h"
 #include "shell/framework/ComponentMgr.h"
 #include "web/UrlTemplates.h"
 #include "web/UserData.h"
@@ -39,7 +40,7 @@ void WebWindow::apply (const WebDialogParam& param)
     setTitleBarHeight (param.titleBarHeight);
     centreWithSize (param.width, param.height);
     setTopLeftPosition (getX(), juce::jmax (0, getY()));
-    moveToMainScreen (*this);
+    platform::moveToMainScreen (*this);
 
     setLookAndFeel (nullptr);
     ownLook = param.style == 0 ? std::make_unique<LookAndFeel_S3>() : nullptr;

@@ -19,15 +19,6 @@ bool isAnyWindowOnTop()
     return false;
 }
 
-void moveToMainScreen (juce::Component& window)
-{
-    const auto* from = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
-    const auto* to = platform::getMainScreen();
-    const auto centre = window.getBounds().getCentre();
-    if (from != nullptr && to != nullptr && from != to && from->totalArea.contains (centre))
-        window.setCentrePosition (centre + to->userArea.getCentre() - from->userArea.getCentre());
-}
-
 //======================================================================================================================
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
     : juce::DocumentWindow (title, juce::Colour(), options.buttons, false), content (newContent), onDesktop (options.addToDesktop), border (options.border)
@@ -55,7 +46,7 @@ void CQZCommonDialog::joinDesktop()
 {
     if (! onDesktop || isOnDesktop())
         return;
-    moveToMainScreen (*this);
+    platform::moveToMainScreen (*this);
     juce::TopLevelWindow::addToDesktop();
 }
 

@@ -140,9 +140,6 @@ private:
 
 void endDialog (juce::Component& content, int result);   // ends the dialog around the component
 
-// Where the main window is, when there are several screens: the toolkit centres windows on the primary one.
-void moveToMainScreen (juce::Component& window);
-
 // True while a window of this program is kept above the others: a new dialog must be too, or it would open behind.
 bool isAnyWindowOnTop();
 

@@ -38,4 +38,13 @@ juce::Rectangle<int> getWorkArea()
     return area;
 }
 
+void moveToMainScreen (juce::Component& window)
+{
+    const auto* from = juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+    const auto* to = getMainScreen();
+    const auto centre = window.getBounds().getCentre();
+    if (from != nullptr && to != nullptr && from != to && from->totalArea.contains (centre))
+        window.setCentrePosition (centre + to->userArea.getCentre() - from->userArea.getCentre());
+}
+
 }

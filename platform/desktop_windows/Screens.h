@@ -8,5 +8,6 @@ namespace platform
 
 const juce::Displays::Display* getMainScreen();          // where the main window is; null: there is no screen at all
 juce::Rectangle<int> getWorkArea();                      // of that screen: without the panels of the desktop
+void moveToMainScreen (juce::Component& window);         // the toolkit centres windows on the primary one
 
 }
