@@ -15,17 +15,9 @@ namespace
 constexpr int penPicture = 24;
 constexpr float handleSize = 10;
 
-juce::MouseCursor makePenCursor()
+juce::MouseCursor makeCursor (const juce::Image& picture, juce::Point<int> tip, juce::MouseCursor::StandardCursorType otherwise)
 {
-    const auto pen = getEmbeddedImage (penPicture);
-    return pen.isValid() ? juce::MouseCursor (pen, 0, pen.getHeight() - 1) : juce::MouseCursor (juce::MouseCursor::CrosshairCursor);
-}
-
-// The toolkit's own reads beyond its data.
-juce::MouseCursor makeHandCursor()
-{
-    const auto hand = loadImageFile ("drag_hand");
-    return hand.isValid() ? juce::MouseCursor (hand, hand.getWidth() / 2, hand.getHeight() / 2) : juce::MouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
+    return picture.isValid() ? juce::MouseCursor (picture, tip.x, tip.y) : juce::MouseCursor (otherwise);
 }
 
 // A line colour of either skin; null for any other.
@@ -64,6 +56,9 @@ juce::Colour getInk (const LineOption& style)
 
 CLine_Manager::CLine_Manager()
 {
+    const auto pen = getEmbeddedImage (penPicture), hand = loadImageFile ("drag_hand");
+    penCursor = makeCursor (pen, { 0, pen.getHeight() - 1 }, juce::MouseCursor::CrosshairCursor);
+    handCursor = makeCursor (hand, hand.getBounds().getCentre(), juce::MouseCursor::UpDownLeftRightResizeCursor);
     userChanged = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { loadLines(); });
 }
 
@@ -252,7 +247,7 @@ bool CLine_Manager::hitTest (int x, int y)
 void CLine_Manager::updateCursor (juce::Point<float> place)
 {
     if (getActiveTool() != nullptr)
-        return setMouseCursor (makePenCursor());
+        return setMouseCursor (penCursor);
     const auto* item = findAt (place);
     if (item == nullptr)
         setMouseCursor (juce::MouseCursor::NormalCursor);
@@ -261,7 +256,7 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
     else if (item->line != selected)
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     else
-        setMouseCursor (findPointAt (item->points, place) >= 0 ? juce::MouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor) : makeHandCursor());
+        setMouseCursor (findPointAt (item->points, place) >= 0 ? juce::MouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor) : handCursor);
 }
 
 //======================================================================================================================

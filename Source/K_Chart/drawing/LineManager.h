@@ -106,6 +106,7 @@ private:
     std::vector<KeyPoint> dragPoints;                    // as they were at the press; empty: nothing is dragged
     int draggedPoint = -1;                               // -1: all of them
     bool moved = false;
+    juce::MouseCursor penCursor, handCursor;             // the toolkit's own hand reads beyond its data
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CLine_Manager)
 };
