@@ -44,6 +44,14 @@ class ProgramCase(unittest.TestCase):
         cls.expect_home()
 
     @classmethod
+    def sign_in(cls, user):
+        """By the keyboard, which is where the name goes."""
+        cls.desktop.type(user)
+        cls.desktop.key("Tab")
+        cls.desktop.type(cls.account(user)["password"])
+        cls.desktop.key("Return")
+
+    @classmethod
     def expect_home(cls):
         cls.expect_keys(MAIN)
         cls.expect(lambda: cls.registered("IMinStock"), "no home page")
@@ -90,8 +98,9 @@ class ProgramCase(unittest.TestCase):
         """The codes whose data the program has asked for."""
         return list(cls.desktop.ctl("status")["registrations"].get(kind, {}))
 
-    def account(self, user):
-        return next(account for account in self.desktop.ctl("accounts") if account["username"] == user)
+    @classmethod
+    def account(cls, user):
+        return next(account for account in cls.desktop.ctl("accounts") if account["username"] == user)
 
     def kept_chart(self, key):
         """Of the K-line chart's arrangement; None before there is one."""

@@ -27,12 +27,6 @@ class Account(ProgramCase):
         left, top, width, _ = self.desktop.window(title)
         return self.desktop.colour(left + width // 2, top + 5)
 
-    def sign_in(self, account):
-        self.desktop.type(account["username"])
-        self.desktop.key("Tab")
-        self.desktop.type(account["password"])
-        self.desktop.key("Return")
-
     # --- tests
 
     def test_settings_outlive_the_program(self):
@@ -54,9 +48,8 @@ class Account(ProgramCase):
         self.expect_end(self.program)
 
     def test_signing_in_needs_no_mouse(self):
-        user = self.account("demo16")
-        password = user["password"]
-        self.sign_in(user)
+        password = self.account("demo16")["password"]
+        self.sign_in("demo16")
         self.expect_window(MAIN)
         self.program.send_signal(signal.SIGTERM)         # as the end of a desktop session
         self.expect_end(self.program)
@@ -72,8 +65,7 @@ class Account(ProgramCase):
         self.expect_window(MAIN)
 
     def test_another_user_signs_in_over_an_open_dialog(self):
-        first, second = self.account("demo16"), self.account("demo32")
-        self.sign_in(first)
+        self.sign_in("demo16")
         self.expect_home()
         self.desktop.click_in(MAIN, 178, 15)             # 系统, 系统设置
         self.choose(212, 104)
@@ -84,10 +76,10 @@ class Account(ProgramCase):
         self.expect_keys(LOGIN)
         self.desktop.click_in(LOGIN, 400, 170)           # the name, right above the dialog
         self.desktop.key("ctrl+a")
-        self.sign_in(second)
+        self.sign_in("demo32")
         self.expect_gone("系统设置")
         self.expect_keys(MAIN)
-        self.assertIn(second["username"], (self.desktop.run_folder / "UserCustom/set.xml").read_text())
+        self.assertIn("demo32", (self.desktop.run_folder / "UserCustom/set.xml").read_text())
 
     def test_leaving_by_the_menu_needs_no_further_event(self):
         self.enter_as_visitor()

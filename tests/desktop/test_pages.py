@@ -102,10 +102,7 @@ class Pages(ProgramCase):
 class Strategies(ProgramCase):
     def test_return_opens_the_marked_share(self):
         self.open_program()
-        self.desktop.type("demo128")
-        self.desktop.key("Tab")
-        self.desktop.type(self.account("demo128")["password"])
-        self.desktop.key("Return")
+        self.sign_in("demo128")
         self.expect_home()
         self.desktop.click(1316, 41)                     # 策略精选, whose first button shows an introduction
         self.expect(lambda: len(set(self.desktop.picture(50, 150, 300, 300))) > 50, "the list")

@@ -4,6 +4,7 @@ import json
 import os
 import signal
 import subprocess
+import time
 import unittest
 
 from program_case import LOGIN, MAIN, ProgramCase
@@ -50,16 +51,11 @@ class Remote(ProgramCase):
         self.expect(self.small_window, "no small window")
         self.expect(self.is_helped, "nobody helps")
 
-    def sign_in(self):
-        left, top, *_ = self.desktop.window(LOGIN)
-        account = self.account("demo16")
-        for y, text in ((171, account["username"]), (226, account["password"])):
-            self.desktop.click(left + 400, top + y)
-            self.desktop.type(text)
-        self.desktop.key("Return")
+    def enter_as_user(self):
+        """Until advisers can reach him."""
+        self.sign_in("demo16")
         self.expect(lambda: self.desktop.window(MAIN) and not self.desktop.window(LOGIN), "no main window")
         self.expect(lambda: "ycys" in str(self.desktop.ctl("status")), "nobody listens")
-        return account
 
     def test_adviser_sees_and_types_until_the_user_ends_it(self):
         self.begin_help()
@@ -104,7 +100,8 @@ class Remote(ProgramCase):
         return next((place for place in places if place and place[2] >= 600), None)
 
     def test_consent_is_a_considered_click_and_can_be_taken_back(self):
-        phone = self.sign_in()["phone"]
+        self.enter_as_user()
+        phone = self.account("demo16")["phone"]
 
         def ask():
             """Without a room, whose end would end the help as well."""
@@ -115,12 +112,12 @@ class Remote(ProgramCase):
             return left + width - 200, top + height - 130
 
         place = ask()
-        self.desktop.wait_for(lambda: False, 0.2)
+        time.sleep(0.2)
         os.kill(self.program.pid, signal.SIGSTOP)        # a busy moment, in which the user clicks on
         self.desktop.click(*place)
-        self.desktop.wait_for(lambda: False, 1.5)
+        time.sleep(1.5)
         os.kill(self.program.pid, signal.SIGCONT)
-        self.desktop.wait_for(lambda: False, 1.5)
+        time.sleep(1.5)
         self.assertTrue(self.question(), "a stray click is an answer")
 
         self.desktop.click(*place)
@@ -131,14 +128,14 @@ class Remote(ProgramCase):
         self.assertEqual(list(self.runtime.glob("tarnwick-*")), [])
 
     def test_demonstration_moves_until_one_side_leaves(self):
-        self.sign_in()
+        self.enter_as_user()
 
         def enter():
             """On the latest invitation, though the question is from the first one."""
             self.desktop.ctl("agent", "demo")
             self.expect(lambda: self.desktop.window(LOGIN), "no question")
             self.desktop.ctl("agent", "demo")
-            self.desktop.wait_for(lambda: False, 1)          # the window manager takes it away once to frame it
+            time.sleep(1)                                # the window manager takes it away once to frame it
             self.desktop.key("Return")                   # typed on: no answer
             self.assertEqual(self.desktop.windows().count(LOGIN), 1)
             left, top, width, height = self.desktop.window(LOGIN)
@@ -164,7 +161,7 @@ class Remote(ProgramCase):
         for _ in range(4):
             pictures.add(subprocess.run(["import", "-window", "root", "-crop", "1200x600+360+200", "-depth", "8", "rgb:-"], env=self.desktop.environment(),
                                         check=True, capture_output=True).stdout)
-            self.desktop.wait_for(lambda: False, 0.2)
+            time.sleep(0.2)
         return len(pictures) > 2
 
 
