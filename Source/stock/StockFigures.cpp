@@ -124,12 +124,12 @@ FigureTone getTone (const Figure& figure, const v1::Dyna& quote)
 
 juce::String getMissingText() { return "一"_s; }
 
-StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isTimeToClear)
+StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isBlank)
 {
     const auto figure = std::ranges::find_if (figures, [&] (const Figure& candidate) { return candidate.label == label; });
     if (figure == std::end (figures))
         return {};
-    if (isTimeToClear && label != "昨收"_s)
+    if (isBlank && label != "昨收"_s)
         return { getMissingText() };
 
     const auto text = format (*figure, quote, security.decimals < 0 ? 2 : security.decimals, std::max (1, security.volUnit));

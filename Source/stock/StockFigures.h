@@ -11,10 +11,6 @@ struct StockFigure
     FigureTone tone = FigureTone::flat;
 };
 
-StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isTimeToClear);
-inline StockFigure getStockFigure (const juce::String& label, const CStockInfoData& data)
-{
-    return getStockFigure (label, data.getDyna(), data.getSecurity(), data.isTimeToClear());
-}
+StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isBlank);
 
 juce::String getMissingText();                           // in place of a value that isn't there
