@@ -181,7 +181,7 @@ void TarnwickApplication::startServices()
 
 void TarnwickApplication::signedIn()
 {
-    firstSignIn.reset();                                 // the main window follows the others
+    firstSignIn.reset();                                 // later ones are the main window's
     loginDialog = nullptr;
     CUserMgr::getInstance()->saveUserList();
     giveFunctionKeysToSearch();

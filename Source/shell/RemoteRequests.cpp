@@ -144,7 +144,7 @@ void RemoteRequests::answerControl()
         return ! declined;
     });
     if (declined)
-        runCallback (getRemoteSessions().endAssistance);             // a former yes, too
+        runCallback (getRemoteSessions().endAssistance);         // a former yes, too
 
     if (! room)
         dvex::QZdata_postControl (phone, refused, {}, {}, {});

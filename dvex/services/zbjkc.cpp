@@ -55,7 +55,7 @@ void watch (service::Library& library, const service::Arguments& arguments)
 }
 }
 
-// The room of a user level, named as in addresses of web pages, for its page: with the seconds since the lesson began.
+// For the room's page, which names the user's level as addresses do: the lesson, with the seconds since it began.
 json::Value service::makeLesson (Library& library, const std::string& level)
 {
     const auto* channel = level == "66" ? "TwkZbjSixService" : level == "5" || level == "4" ? "TwkZbjSixMarketing" : level == "3" ? "TwkZbjFourMarketing" : "twkzbj";

@@ -109,23 +109,23 @@ TEST_F (Services, EachUserFindsHisOwnSettingsAndRights)
     const auto firstFolder = userFolder();
     CustomMgr::getInstance()->setValue ("audioId", 2);
 
-    juce::File savedTo;
-    const auto callback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [&] { savedTo = userFolder(); });
+    juce::File leftFolder;
+    const auto callback = keepUserChangeCallback (UserChangeStep::endSubscriptions, [&] { leftFolder = userFolder(); });
     EXPECT_TRUE (waitUntil ([&] { return rights().checkPermission ("10110") == FunctionRight::usable; }));
     EXPECT_EQ (rights().checkPermission ("10122"), FunctionRight::notUsable);
     EXPECT_EQ (rights().checkPermission ("1"), FunctionRight::notListed);
     EXPECT_EQ (rights().checkPermission ("qzp_min"), FunctionRight::usable);
 
     changeUser (second);
-    EXPECT_EQ (savedTo, firstFolder);
+    EXPECT_EQ (leftFolder, firstFolder);
     EXPECT_EQ (rights().checkPermission ("10110"), FunctionRight::notListed) << "the former user's rights are gone at once";
     EXPECT_TRUE (CustomMgr::getInstance()->getValue ("audioId").isVoid());
     CustomMgr::getInstance()->setValue ("audioId", 1);
     EXPECT_TRUE (waitUntil ([&] { return rights().checkPermission ("10122") == FunctionRight::usable; }));
 
-    savedTo = juce::File();
+    leftFolder = juce::File();
     changeUser (second);
-    EXPECT_EQ (savedTo, juce::File()) << "the same user again";
+    EXPECT_EQ (leftFolder, juce::File()) << "the same user again";
     changeUser (first);
     EXPECT_EQ ((int) CustomMgr::getInstance()->getValue ("audioId"), 2);
 }

@@ -24,8 +24,8 @@ const auto pageTitle = "特色指标选股"_s, longStart = "多头启动"_s, all
 const std::vector<IndicatorGroup>& allIndicators()
 {
     static const std::vector<IndicatorGroup> groups { { "上涨状态"_s, { { "20040", "放量上攻"_s }, { "20041", "趋势共振"_s } } },
-                                                    { "震荡状态"_s, { { "20042", "震荡突破"_s }, { "20043", "探底回升"_s } } },
-                                                    { "下跌状态"_s, { { "20044", "趋势反转"_s }, { "20045", "背离反弹"_s } } } };
+                                                      { "震荡状态"_s, { { "20042", "震荡突破"_s }, { "20043", "探底回升"_s } } },
+                                                      { "下跌状态"_s, { { "20044", "趋势反转"_s }, { "20045", "背离反弹"_s } } } };
     return groups;
 }
 

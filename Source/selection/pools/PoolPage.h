@@ -59,4 +59,3 @@ private:
     std::unique_ptr<PoolData> data;
     std::vector<CallbackHandle> dataCallbacks;
 };
-

@@ -249,7 +249,7 @@ void BaseContent::takeKeyboard()
     if (! isShowing() || (typing != nullptr && ! typing->isEmpty()))             // a page that comes up leaves the user's text alone
         return;
     if (panel != nullptr && ! hasKeyboardFocus (true))
-        panel->findInnermostSpeaker().grabKeyboardFocus();     // not the first button, which Return would press
+        panel->findInnermostSpeaker().grabKeyboardFocus();       // not the first button, which Return would press
     else
         grabKeyboardFocus();
 }
