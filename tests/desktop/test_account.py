@@ -1,5 +1,7 @@
 """From start to end: signing in, what is kept, a second copy, and leaving."""
+import os
 import signal
+import time
 import unittest
 
 from program_case import LOGIN, MAIN, MENU, PATIENCE, ProgramCase
@@ -80,6 +82,20 @@ class Account(ProgramCase):
         self.expect_gone("系统设置")
         self.expect_keys(MAIN)
         self.assertIn("demo32", (self.desktop.run_folder / "UserCustom/set.xml").read_text())
+
+    def test_keys_meant_for_something_else_answer_no_notice(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        self.desktop.ctl("elsewhere", "login")
+        self.expect_keys("提醒")
+        os.kill(self.program.pid, signal.SIGSTOP)        # a busy moment, in which the user types on
+        time.sleep(1.5)
+        self.desktop.key("Tab", "Return")
+        os.kill(self.program.pid, signal.SIGCONT)
+        time.sleep(2)
+        self.assertTrue(self.desktop.window("提醒"), "it is answered")
+        self.desktop.key("Tab", "Return")
+        self.expect_gone("提醒")
 
     def test_leaving_by_the_menu_needs_no_further_event(self):
         self.enter_as_visitor()
