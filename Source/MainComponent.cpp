@@ -221,6 +221,8 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
     if (isUserLeaving())
         return;                                          // asked by code of the former user
+    if (showRunningLogin (loginWindow.get()))
+        return;                                          // it goes on, with what was typed
     loginWindow = showLoginDialog (request, *this);
 }
 
