@@ -161,6 +161,14 @@ void MainContentComponent::focusGained (FocusChangeType)
         part->takeKeyboard();
 }
 
+// On a busy machine several keys wait at once: each acts on what the one before has brought, not on the former security.
+bool MainContentComponent::keyStateChanged (bool isKeyDown)
+{
+    if (isKeyDown)
+        CComponentMgr::getInstance()->deliverNow();
+    return false;
+}
+
 void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::gaps)); }
 
 void MainContentComponent::minimisationStateChanged (bool isNowMinimised) 
@@ -213,6 +221,8 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
     if (isUserLeaving())
         return;                                          // asked by code of the former user
+    if (showRunningLogin (loginWindow.get()))
+        return;                                          // it goes on, with what was typed
     loginWindow = showLoginDialog (request, *this);
 }
 

@@ -49,6 +49,7 @@ private:
     void handleAsyncUpdate() override;                   // the first turn of the message loop
     void timerCallback() override;                       // the connection is back
     void focusGained (FocusChangeType cause) override;
+    bool keyStateChanged (bool isKeyDown) override;      // before anybody gets the key
     using BaseComponent::keyPressed;
     bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return actions.keyPressed (key); }
     bool searchTakesKey (const juce::KeyPress& key) override { return statusBar.offerKey (key); }

@@ -124,6 +124,14 @@ public:
         });
     }
 
+    bool showIfBusy()
+    {
+        if (! page.isBusy() || ! window.isVisible())
+            return false;
+        window.toFront (true);
+        return true;
+    }
+
 private:
     void timerCallback() override
     {
@@ -141,4 +149,10 @@ std::shared_ptr<juce::Component> showLoginDialog (const LoginRequest& request, l
     auto window = std::make_shared<LoginWindow> (request, listener);
     window->open();
     return window;
+}
+
+bool showRunningLogin (juce::Component* loginWindow)
+{
+    auto* window = dynamic_cast<LoginWindow*> (loginWindow);
+    return window != nullptr && window->showIfBusy();
 }

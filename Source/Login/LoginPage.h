@@ -15,6 +15,7 @@ public:
     void enter (const UserRecord& user);                 // whose kept login was accepted
     void signInByWeChat (const juce::String& code);      // which the WeChat page has given
     void cancel();                                       // the user stays who he is
+    bool isBusy() const { return cancelButton.isVisible(); }
 
     void resized() override;
     void paint (juce::Graphics& g) override;

@@ -8,6 +8,8 @@
 
 static constexpr auto networkKey = "net_type_name";
 
+static juce::String latestUser;
+
 static bool usesBackupNetwork() { return (int) AppConfig::getInstance()->getValue (networkKey) == 1; }
 
 void changeNetwork()
@@ -25,6 +27,7 @@ void waitForMarketConnection (std::function<void (bool)> onAnswer)
 
 void connectMarket (const juce::String& userId, std::function<void (bool)> onAnswer)
 {
+    latestUser = userId;
     WaitForConnected (userId.toStdString(),
                       toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)] (auto&, bool connected)
                       {
@@ -32,6 +35,8 @@ void connectMarket (const juce::String& userId, std::function<void (bool)> onAns
                               onAnswer (connected);
                       }), 20, 1, usesBackupNetwork());
 }
+
+bool isMarketToldOf (const juce::String& userId) { return latestUser == userId; }
 
 void connectMarketAgain()
 {

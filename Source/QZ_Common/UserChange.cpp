@@ -104,7 +104,7 @@ bool endWhatWaits()
     return isAnyOpen;
 }
 
-void goOn()
+void goOn (bool hasWaited)
 {
     if (! expected)
         return;
@@ -113,7 +113,9 @@ void goOn()
         if (staying > 0)
             return;
         if (endWhatWaits())
-            return juce::Timer::callAfterDelay (endingPause, goOn);
+            return juce::Timer::callAfterDelay (endingPause, [] { goOn (true); });
+        if (hasWaited && expected->user && ! isMarketToldOf (expected->user->userId))     // another login came in between
+            return connectMarket (expected->user->userId, [] (bool) { goOn (true); });
     }
     carryOut (*std::exchange (expected, {}));
 }
@@ -123,7 +125,7 @@ void begin (Change change)
     if (isUserLeaving())
         return;
     expected = std::move (change);
-    goOn();
+    goOn (false);
 }
 }
 
@@ -141,7 +143,7 @@ UserStays::UserStays() { ++staying; }
 UserStays::~UserStays()
 {
     if (--staying == 0 && expected)
-        juce::MessageManager::callAsync (goOn);
+        juce::MessageManager::callAsync ([] { goOn (true); });
 }
 
 bool UserStays::isAny() { return staying > 0; }

@@ -1,5 +1,7 @@
 """A user's watch lists from his side: naming a group in its tab, adding without a connection, and a program that is killed."""
 import json
+import signal
+import time
 import unittest
 
 from program_case import ProgramCase
@@ -50,6 +52,23 @@ class WatchLists(ProgramCase):
         self.open_program(keep=True)
         self.enter()
         self.expect(lambda: self.groups()["abcd"] == ["SZ000002"], "added without a connection, before the program was killed")
+
+    def test_a_key_behind_a_typed_code_means_its_security(self):
+        self.open_program()
+        self.desktop.type("demo16")
+        self.desktop.key("Tab")
+        self.enter()
+        self.expect(lambda: len(self.groups()) == 3, "the sample groups")
+        self.desktop.type("600036")
+        self.desktop.key("Return")
+        self.expect(lambda: self.registered("IMinStock") == ["SH600036"], "its page")
+        self.program.send_signal(signal.SIGSTOP)         # as on a busy machine: all keys wait at once
+        self.desktop.type("300750")
+        self.desktop.key("Return", "Insert")
+        time.sleep(0.3)
+        self.program.send_signal(signal.SIGCONT)
+        self.expect(lambda: any("SZ300750" in codes for codes in self.groups().values()), "the typed one in the watch list")
+        self.assertNotIn("SH600036", str(self.groups()))
 
 
 if __name__ == "__main__":

@@ -45,6 +45,24 @@ TEST (Hub, CommandForAPanelThatGoesIsDropped)
     runMessageLoop (20);
 }
 
+TEST (Hub, WhatIsDeliveredBeforeItsTurnComesOnceAndInOrder)
+{
+    auto panel = makePanel ("Panel");
+    auto& hub = *CComponentMgr::getInstance();
+    const auto post = [&] (int number) { hub.postToComponent (ComponentCommand (number).to ("Panel")); };
+    post (1);
+    post (2);
+    EXPECT_TRUE (panel->commands.empty());
+    hub.deliverNow();
+    EXPECT_EQ (panel->commands.size(), 2u);
+    post (3);
+    EXPECT_EQ (panel->commands.size(), 2u);
+    runMessageLoop (20);
+    ASSERT_EQ (panel->commands.size(), 3u);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ (panel->commands[(size_t) i].getFunctionNo(), i + 1);
+}
+
 TEST (Hub, ReadsNumbersWrittenAsTexts)
 {
     const auto command = ComponentCommand::parse (R"({"FunctionNo":"412","Time":"1715328000123","Level":3,"codes":["SH600000","SZ000001"]})");

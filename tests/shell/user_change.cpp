@@ -1,5 +1,6 @@
 #include "Shell.h"
 
+#include "QZ_Common/Network.h"
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
@@ -48,6 +49,22 @@ TEST_F (ShellTest, CodeThatWaitsEndsUnderTheUserWhoBeganIt)
     ASSERT_TRUE (waitUntil ([] { return user() == "third"; }));
     runMessageLoop (50);
     EXPECT_EQ (box, nullptr);
+}
+
+TEST_F (ShellTest, OfTwoLoginsAtOnceTheMarketKnowsTheOneThatIsShown)
+{
+    signIn ("first");
+    juce::MessageManager::callAsync ([]
+    {
+        connectMarket ("second", {});
+        signIn ("second");
+        connectMarket ("third", {});
+        signIn ("third");
+    });
+    showQZMessageBox ("a", "b");
+    ASSERT_TRUE (waitUntil ([] { return user() != "first"; }));
+    EXPECT_EQ (user(), "second");
+    EXPECT_TRUE (isMarketToldOf ("second"));
 }
 
 TEST_F (ShellTest, AWindowThatAsksBeforeItClosesHoldsTheChangeUp)

@@ -46,7 +46,8 @@ juce::String BaseComponent::getCurrentTabText() const
 
 void BaseComponent::postToSelf (const ComponentCommand& command)
 {
-    postMessage (new CallsMessage (command.toJson()));
+    if (auto* hub = CComponentMgr::getInstance())
+        hub->post (*this, command);
 }
 
 void BaseComponent::handleMessage (const juce::Message& message)

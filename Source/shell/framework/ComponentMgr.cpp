@@ -58,3 +58,29 @@ void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
     if (webDialog)
         webDialog (command);
 }
+
+//======================================================================================================================
+void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& command)
+{
+    waiting.push_back ({ ++lastNumber, &receiver, command.toJson() });
+    juce::MessageManager::callAsync ([number = lastNumber]
+    {
+        auto* hub = getInstance();
+        if (hub != nullptr && ! hub->waiting.empty() && hub->waiting.front().number <= number)
+            hub->deliverNext();                          // else it was delivered before its turn
+    });
+}
+
+void CComponentMgr::deliverNext()
+{
+    const auto next = std::move (waiting.front());       // its receiver may post, or wait for a dialog
+    waiting.pop_front();
+    if (next.receiver != nullptr)
+        next.receiver->handleMessage (CallsMessage (next.json));
+}
+
+void CComponentMgr::deliverNow()
+{
+    while (! waiting.empty())
+        deliverNext();
+}

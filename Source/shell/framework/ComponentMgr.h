@@ -1,6 +1,7 @@
 // The hub: delivers commands to panels by name, later, on the message thread. It holds panels weakly.
 #pragma once
 
+#include <deque>
 #include <map>
 
 #include "shell/framework/ComponentCommand.h"
@@ -19,6 +20,9 @@ public:
     bool broadcast (const ComponentCommand& command);            // to all that follow this number of this sender; false: nobody
     void postToWebBrowsers (const ComponentCommand& command);    // to all WebBrowser... panels and the web dialog
 
+    void post (BaseComponent& receiver, const ComponentCommand& command);        // whatever its name
+    void deliverNow();                                           // what was posted, and what that leads to
+
     std::function<void (const ComponentCommand&)> webDialog;     // set by the web dialog while it is open
 
     JUCE_DECLARE_SINGLETON (CComponentMgr, true)
@@ -26,6 +30,17 @@ public:
 private:
     CComponentMgr() = default;
 
+    struct Posted
+    {
+        juce::int64 number;
+        juce::WeakReference<BaseComponent> receiver;
+        juce::String json;
+    };
+
+    void deliverNext();
+
+    std::deque<Posted> waiting;
+    juce::int64 lastNumber = 0;
     std::map<juce::String, juce::WeakReference<BaseComponent>> components;
 
     JUCE_DECLARE_NON_COPYABLE (CComponentMgr)
