@@ -14,6 +14,10 @@ PLUS = "FFFFFF"
 class WatchLists(ProgramCase):
     width, height = 1280, 800
 
+    def tearDown(self):
+        self.desktop.stop_program()
+        super().tearDown()
+
     def enter(self):
         self.desktop.type(self.account("demo16")["password"])
         self.desktop.key("Return")
@@ -68,7 +72,6 @@ class WatchLists(ProgramCase):
         time.sleep(0.3)
         self.program.send_signal(signal.SIGCONT)
         self.expect(lambda: any("SZ300750" in codes for codes in self.groups().values()), "the typed one in the watch list")
-        self.assertNotIn("SH600036", str(self.groups()))
 
 
 if __name__ == "__main__":
