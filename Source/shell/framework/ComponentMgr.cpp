@@ -81,6 +81,7 @@ void CComponentMgr::deliverNext()
 
 void CComponentMgr::deliverNow()
 {
-    while (! waiting.empty())
+    constexpr int most = 100;                            // two that answer each other for ever still get only a turn at a time
+    for (int i = 0; i < most && ! waiting.empty(); ++i)
         deliverNext();
 }
