@@ -98,20 +98,19 @@ class Account(ProgramCase):
         self.expect_gone("提醒")
 
     def test_a_declined_notice_leaves_a_running_login_alone(self):
-        first, second = self.account("demo16"), self.account("demo32")
-        self.sign_in(first)
+        self.sign_in("demo16")
         self.expect_home()
         self.desktop.click_in(MAIN, self.desktop.window(MAIN)[2] - 15, 15)
         self.expect_keys("退出登录")
         self.desktop.click_in("退出登录", 309, 213)      # 切换账户
         self.expect_keys(LOGIN)
         self.desktop.ctl("next", "dvex::QZdata_postLogin", "delay=8000")
-        self.sign_in(second)
+        self.sign_in("demo32")
         self.desktop.ctl("elsewhere", "login")
         self.expect_keys("提醒")
         self.desktop.key("Escape")
         self.expect_gone(LOGIN)
-        self.assertIn(second["username"], (self.desktop.run_folder / "UserCustom/set.xml").read_text())
+        self.assertIn("demo32", (self.desktop.run_folder / "UserCustom/set.xml").read_text())
 
     def test_leaving_by_the_menu_needs_no_further_event(self):
         self.enter_as_visitor()
