@@ -212,19 +212,26 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
 }
 
 // The first row ends before the buttons.
-int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width) const
+int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool canFold) const
 {
-    const int buttons = foldGap + foldWidth + rightMargin + confirmWidth + restoreGap + restoreWidth + (save != nullptr ? saveGap + saveWidth : 0);
+    const int buttons = foldGap + (canFold ? rightMargin + foldWidth : 0) + confirmWidth + restoreGap + restoreWidth + (save != nullptr ? saveGap + saveWidth : 0);
     const int usual = width - (includeST != nullptr ? 140 : save != nullptr ? 461 : 361);
     return &row == getRows().front() ? juce::jmin (usual, width - buttons) : usual;
 }
 
-int CSelectStockCondition::getPreferredHeight (int width) const
+int CSelectStockCondition::getHeightWith (int width, bool canFold) const
 {
     int height = rowGap;
     for (const auto* row : getRows())
-        height += rowGap + row->getSizeForWidth (getRowWidth (*row, width)).y;
+        height += rowGap + row->getSizeForWidth (getRowWidth (*row, width, canFold)).y;
     return includeST != nullptr ? height + rowGap + lineHeight : height;
+}
+
+// Only what is too high has a button to fold it, which takes room from the first row.
+int CSelectStockCondition::getPreferredHeight (int width) const
+{
+    const int height = getHeightWith (width, false);
+    return height > foldableHeight ? getHeightWith (width, true) : height;
 }
 
 int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
@@ -252,7 +259,7 @@ void CSelectStockCondition::resized()
     int y = rowGap, confirmY = 0;
     for (auto* row : getRows())
     {
-        const auto size = row->getSizeForWidth (getRowWidth (*row, getWidth()));
+        const auto size = row->getSizeForWidth (getRowWidth (*row, getWidth(), foldBox.isVisible()));
         row->setBounds (0, y, size.x, size.y);
         if (confirmY == 0)
             confirmY = y;

@@ -60,7 +60,8 @@ protected:
     juce::Rectangle<int> getConfirmBounds() const { return confirm.getBounds(); }
 
 private:
-    int getRowWidth (const CResizableArea& row, int width) const;
+    int getRowWidth (const CResizableArea& row, int width, bool canFold) const;
+    int getHeightWith (int width, bool canFold) const;
     std::vector<CResizableArea*> getRows() const;        // those there are, from the top
     void addRow (std::unique_ptr<CResizableArea>& place, std::unique_ptr<CResizableArea> row);
     void fold();

@@ -289,7 +289,12 @@ void Stock_Detail::setVisible (bool shouldBeVisible)
 }
 
 void Stock_Detail::lookAndFeelChanged() { updateExtendButton(); }
-void Stock_Detail::paint (juce::Graphics& g) { g.fillAll (getSkinColour (skin::window::pageGaps)); }
+
+void Stock_Detail::paint (juce::Graphics& g)
+{
+    g.fillAll (getSkinColour (skin::window::pageGaps));
+    paintFoldStrip (g, extendButton);
+}
 
 void Stock_Detail::resized()
 {

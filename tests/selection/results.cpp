@@ -40,6 +40,11 @@ TEST_F (Results, ConditionsAreWhatWasConfirmed)
     EXPECT_EQ (panel.getPreferredHeight (1400), 18 + 2 * 36 + 36) << "one line each";
     EXPECT_GT (panel.getPreferredHeight (700), panel.getPreferredHeight (1400));
 
+    CSelectStockCondition low;
+    low.createRangeRow();
+    low.createSTRow();
+    EXPECT_EQ (low.getPreferredHeight (1140), 18 + 36 + 36) << "nothing to fold, and no room kept for the button that does";
+
     const SelectStockChoices choices { .ranges = { "SHind365" }, .signals = { "中期彩带维持粉色"_s }, .includeST = true };
     panel.setChoices (choices, false);
     EXPECT_EQ (panel.getChoices(), choices) << "two signals share a caption";

@@ -371,7 +371,18 @@ void BaseContent::minimisationStateChanged (bool isNowMinimised)
 
 void BaseContent::lookAndFeelChanged() { updateFoldButton(); }
 
-void BaseContent::paint (juce::Graphics& g) { g.fillAll (getSkinColour (skin::window::pageGaps)); }
+void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
+{
+    g.setColour (getSkinColour (skin::window::background));
+    g.fillRect (button.getBounds().withY (0).withHeight (button.getParentHeight()).withTrimmedLeft (1));
+}
+
+void BaseContent::paint (juce::Graphics& g)
+{
+    g.fillAll (getSkinColour (skin::window::pageGaps));
+    if (foldButton != nullptr && ! isStacked)
+        paintFoldStrip (g, *foldButton);
+}
 
 void BaseContent::onPanelVisibilityChanged (bool visible)
 {

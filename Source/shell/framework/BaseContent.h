@@ -4,6 +4,9 @@
 #include "QZ_Common/UsageRecords.h"
 #include "shell/framework/BaseComponent.h"
 
+// Ground above and below a button that folds a part of the page, beside a dividing line of one pixel.
+void paintFoldStrip (juce::Graphics& g, const juce::Component& button);
+
 class BaseContent : public juce::Component, public BaseComponent::Listener, public CBuriedPoint
 {
 public:
