@@ -7,7 +7,7 @@
 LoginFlow::~LoginFlow()
 {
     if (isConnecting)
-        connectMarketAgain();
+        waitForMarketConnection ({});
 }
 
 void LoginFlow::cancel()
@@ -15,7 +15,7 @@ void LoginFlow::cancel()
     number.next();
     const bool wasDone = std::exchange (isDone, false) && cancelUserChange();
     if (std::exchange (isConnecting, false) || wasDone)
-        connectMarketAgain();
+        waitForMarketConnection ({});
 }
 
 void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult)
@@ -65,7 +65,7 @@ void LoginFlow::connect (std::function<void (const Result&)> onResult)
         self->isConnecting = false;
         if (! connected)
         {
-            connectMarketAgain();
+            waitForMarketConnection ({});
             return onResult ({ .message = "行情服务器连接异常！"_s });
         }
         self->isDone = true;

@@ -37,9 +37,3 @@ void connectMarket (const juce::String& userId, std::function<void (bool)> onAns
 }
 
 bool isMarketToldOf (const juce::String& userId) { return latestUser == userId; }
-
-void connectMarketAgain()
-{
-    if (CUserMgr::getInstance()->getCurrentUser() != nullptr)
-        waitForMarketConnection ({});
-}

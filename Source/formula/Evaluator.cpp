@@ -140,7 +140,7 @@ void Evaluator::executeOne (const Instruction& instruction)
             push (applyOperator (instruction.opcode, left, right));
             return;
         }
-        case opPushConstant:                          // or the index of a variable, which stays as it is
+        case opPushConstant:                             // or the index of a variable, which stays as it is
             push (toWrittenNumber (instruction.constant()));
             return;
         case opPushPercent:

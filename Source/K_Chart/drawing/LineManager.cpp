@@ -23,11 +23,13 @@ juce::MouseCursor makeCursor (const juce::Image& picture, juce::Point<int> tip, 
 // A line colour of either skin; null for any other.
 const SkinColour* findLineColour (juce::uint32 argb)
 {
-    const auto colours = getSkinColours();
-    const auto found = std::ranges::find_if (colours, [argb] (const auto& entry)
+    static const auto colours = []                       // asked for with each painted line
     {
-        return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9 && (entry.dark == argb || entry.light == argb);
-    });
+        std::vector<SkinColour> lines;
+        std::ranges::copy_if (getSkinColours(), std::back_inserter (lines), [] (const auto& entry) { return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9; });
+        return lines;
+    }();
+    const auto found = std::ranges::find_if (colours, [argb] (const auto& entry) { return entry.dark == argb || entry.light == argb; });
     return found != colours.end() ? &*found : nullptr;
 }
 }
