@@ -211,6 +211,7 @@ void TarnwickApplication::resumed()
 void TarnwickApplication::shutdown()
 {
     endRemoteSessions();
+    juce::ModalComponentManager::deleteInstance();       // and with it open menus
     loginDialog = nullptr;
     widgetsDemo = nullptr;
     mainWindow = nullptr;                                // and with it every page

@@ -5,12 +5,14 @@
 #include "constants/FunctionKeys.h"
 #include "constants/Product.h"
 #include "formula/FormulaStore.h"
+#include "formula/editor/FormulaWidgets.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Images.h"
 
 namespace
 {
 constexpr int smallestWidth = 1280, smallestHeight = 768, trayPicture = 64;
+constexpr int endingPause = 50;                          // milliseconds until a dialog that was ended is gone
 
 // The search field finds indicators by their initials.
 void giveFormulasToSearch()
@@ -155,7 +157,26 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     }
 }
 
-void MainWindow::closeButtonPressed() { content->confirmExit ("托盘"_s); }
+// The window manager and the tray ask beside open dialogs: one that holds the user's work asks for it first.
+void MainWindow::closeButtonPressed()
+{
+    auto& dialogs = *juce::ModalComponentManager::getInstance();
+    for (int i = 0; i < dialogs.getNumModalComponents(); ++i)
+        if (const SafePointer dialog (dynamic_cast<CModifiableTipDlg*> (dialogs.getModalComponent (i))); dialog != nullptr)
+        {
+            if (i > 0)
+                return dialogs.bringModalComponentsToFront();                    // it waits for the answer to another one
+            dialog->closeButtonPressed();
+            if (dialog == nullptr || ! dialog->isCurrentlyModal (false))
+                juce::Timer::callAfterDelay (endingPause, [self = SafePointer (this)]
+                {
+                    if (self != nullptr)
+                        self->closeButtonPressed();
+                });
+            return;
+        }
+    content->confirmExit ("托盘"_s);
+}
 
 void MainWindow::onTrayMenuItem (int id)
 {

@@ -21,6 +21,7 @@ void CBuryPopupMenu::addItem (const juce::PopupMenu::Item& item)
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
     juce::PopupMenu::Item item (text);
+    item.itemID = 0;                                     // a click on it keeps the menu open
     item.isEnabled = ! subMenu.isEmpty();
     item.shortcutKeyDescription = shortcut;
     item.subMenu = std::make_unique<juce::PopupMenu> (subMenu.menu);

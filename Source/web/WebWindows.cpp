@@ -134,7 +134,7 @@ void WebWindow::closeWindow()
 // Nothing else in this window has a use for keys.
 void WebWindow::focusGained (FocusChangeType)
 {
-    if (browser != nullptr)
+    if (browser != nullptr && browser->isShowing())
         browser->grabKeyboardFocus();
 }
 

@@ -41,14 +41,33 @@ juce::ComponentPeer* findPeer (Window window)
 // Menus, tips and the like, which the window manager leaves alone.
 bool isManaged (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary) == 0; }
 
-// The window that a dialog belongs to, and must never be hidden by: the foremost of the others.
-Window findWindowBelow (const juce::Component& dialog)
+bool isWaiting (juce::ComponentPeer& peer) { return peer.getComponent().isCurrentlyModal (false); }
+
+// Whether it belongs to another window, which must never hide it: what waits for an answer, and what can't be minimised. Not what
+// can fill the screen, where the other would stay out of reach.
+bool isDialog (juce::ComponentPeer& peer)
+{
+    return isWaiting (peer) || (peer.getStyleFlags() & (juce::ComponentPeer::windowHasMinimiseButton | juce::ComponentPeer::windowHasMaximiseButton)) == 0;
+}
+
+// Windows that belonged to each other would confuse the window manager.
+bool belongsTo (::Display* display, Window window, Window owner)
+{
+    while (window != owner)
+        if (XGetTransientForHint (display, window, &window) == 0)
+            return false;
+    return true;
+}
+
+// The window that a dialog belongs to: the foremost of the others. What doesn't wait outlives others of its kind.
+Window findOwner (::Display* display, juce::ComponentPeer& dialog)
 {
     const auto& desktop = juce::Desktop::getInstance();
     for (int i = desktop.getNumComponents(); --i >= 0;)
-        if (const auto* other = desktop.getComponent (i); other != &dialog && other->isVisible() && dynamic_cast<const juce::TopLevelWindow*> (other) != nullptr)
-            if (auto* peer = other->getPeer(); peer != nullptr && isManaged (*peer) && ! peer->isMinimised())
-                return reinterpret_cast<Window> (peer->getNativeHandle());
+        if (const auto* other = desktop.getComponent (i); other->isVisible() && dynamic_cast<const juce::TopLevelWindow*> (other) != nullptr)
+            if (auto* peer = other->getPeer(); peer != nullptr && isManaged (*peer) && ! peer->isMinimised() && (isWaiting (dialog) || isWaiting (*peer) || ! isDialog (*peer)))
+                if (const auto window = reinterpret_cast<Window> (peer->getNativeHandle()); ! belongsTo (display, window, reinterpret_cast<Window> (dialog.getNativeHandle())))
+                    return window;
     return 0;
 }
 
@@ -105,6 +124,7 @@ struct DesktopWindows::Watch
         mapWindow = std::exchange (symbols.xMapWindow, [] (::Display* display, Window window)
         {
             instance->willOpen (display, window);
+            instance->shown = window;
             instance->mapWindow (display, window);
         });
         findPlace = std::exchange (symbols.xTranslateCoordinates, [] (::Display* display, Window from, Window to, int x, int y, int* newX, int* newY, Window* child) -> Bool
@@ -139,6 +159,16 @@ struct DesktopWindows::Watch
             if (! isPassing (window, *hints))
                 instance->setHints (display, window, hints);
         });
+        // The toolkit ends a dialog that it finds minimised, and a dialog is minimised with the window that it belongs to.
+        readProperty = std::exchange (symbols.xGetWindowProperty, [] (::Display* display, Window window, Atom property, long offset, long length, Bool remove,
+                                                                     Atom wanted, Atom* type, int* format, unsigned long* count, unsigned long* left, unsigned char** data) -> int
+        {
+            const auto result = instance->readProperty (display, window, property, offset, length, remove, wanted, type, format, count, left, data);
+            if (result == Success && *count > 0 && property == XInternAtom (display, "WM_STATE", False))
+                if (auto* peer = findPeer (window); peer != nullptr && peer->getComponent().isCurrentlyModal (false))
+                    *reinterpret_cast<long*> (*data) = NormalState;
+            return result;
+        });
     }
 
     ~Watch()
@@ -153,6 +183,7 @@ struct DesktopWindows::Watch
         symbols.xSendEvent = sendEvent;
         symbols.xRestackWindows = stackWindows;
         symbols.xSetWMNormalHints = setHints;
+        symbols.xGetWindowProperty = readProperty;
         instance = nullptr;
     }
 
@@ -167,8 +198,8 @@ struct DesktopWindows::Watch
         if (peer == nullptr || ! isManaged (*peer) || XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsUnmapped)
             return;
         places[window].isOpening = true;
-        if (peer->getComponent().isCurrentlyModal (false))
-            if (const auto owner = findWindowBelow (peer->getComponent()); owner != 0)
+        if (isDialog (*peer))
+            if (const auto owner = findOwner (display, *peer); owner != 0)
                 XSetTransientForHint (display, window, owner);
     }
 
@@ -213,21 +244,22 @@ struct DesktopWindows::Watch
                 XRaiseWindow (display, event.xclient.window);
     }
 
-    // Whenever a window comes forward the toolkit brings the waiting dialog before it, and with it the keyboard: not when the
-    // window may be used beside the dialog.
+    // Whenever a window comes forward, and once more when it is on the screen, the toolkit brings the waiting dialog before it,
+    // and with it the keyboard: not when the window may be used beside the dialog. Who wants the dialog itself in front shows it
+    // first.
     bool takesKeysFromNewWindow (::Display* display, const XEvent& event)
     {
         if (event.type != ClientMessage || event.xclient.message_type != XInternAtom (display, "_NET_ACTIVE_WINDOW", False))
             return false;
-        const auto* dialog = juce::Component::getCurrentlyModalComponent();
-        auto* peer = findPeer (event.xclient.window);
-        if (dialog == nullptr || peer == nullptr)
+        if (std::exchange (shown, 0) == event.xclient.window)
+        {
+            cameForward = event.xclient.window;
             return false;
-        if (&peer->getComponent() == dialog->getTopLevelComponent() || peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
-            return besideDialog;
-        besideDialog = true;
-        juce::MessageManager::callAsync ([] { if (instance != nullptr) instance->besideDialog = false; });
-        return false;
+        }
+        const auto* dialog = juce::Component::getCurrentlyModalComponent();
+        auto* peer = findPeer (cameForward);
+        return dialog != nullptr && peer != nullptr && isManaged (*peer) && event.xclient.window != cameForward
+            && findPeer (event.xclient.window) == dialog->getPeer() && ! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent();
     }
 
     void raise (Window window)
@@ -257,6 +289,8 @@ struct DesktopWindows::Watch
 
     void eventArrived (::Display* display, const XEvent& event)
     {
+        if (event.type == MapNotify || event.type == ConfigureNotify)            // the toolkit takes both for a window that came forward
+            cameForward = event.xany.window;
         if (event.type == MapNotify)
             windowOpened (display, event.xmap.window);
         else if ((event.type == ConfigureNotify && event.xconfigure.window == DefaultRootWindow (display))
@@ -303,7 +337,8 @@ struct DesktopWindows::Watch
         if (peer == nullptr || ! isManaged (*peer))
             return;
         auto& place = places[window];
-        place.isOpening = false;
+        if (! std::exchange (place.isOpening, false) && isWaiting (*peer))
+            keepKeysInReturningDialog (window);
         if (peer->getComponent().isAlwaysOnTop())        // what was asked before is forgotten with each hiding
             changeState (display, window, true, "_NET_WM_STATE_ABOVE");
         if (place.isMaximised)
@@ -342,8 +377,7 @@ struct DesktopWindows::Watch
             auto* peer = findPeer (window);
             if (peer == nullptr)
                 return;
-            if (! peer->getComponent().isCurrentlyModal (false))                 // the toolkit ends a dialog that it finds minimised
-                peer->handleMovedOrResized();
+            peer->handleMovedOrResized();
             if (peer->isMinimised())
                 juce::PopupMenu::dismissAllActiveMenus();                        // the window manager leaves them on the empty screen
             giveKeysOn (*peer);
@@ -368,13 +402,25 @@ struct DesktopWindows::Watch
             giveKeys (display, window, RevertToParent, CurrentTime);
     }
 
+    // The toolkit brings forward, one by one, what comes back from being minimised, but takes a dialog for one that never was.
+    static void keepKeysInReturningDialog (Window window)
+    {
+        juce::MessageManager::callAsync ([window]
+        {
+            if (auto* peer = findPeer (window); peer != nullptr && &peer->getComponent() == juce::Component::getCurrentlyModalComponent())
+                peer->toFront (true);
+        });
+    }
+
     // A busy window manager may carry out the click that opened a dialog only when the dialog is there.
     static void keepKeysInDialog (Window window)
     {
         if (auto* peer = findPeer (window); peer == nullptr || ! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
             return;
-        juce::MessageManager::callAsync ([]
+        juce::MessageManager::callAsync ([window]
         {
+            if (const auto* blocked = findPeer (window); blocked == nullptr || ! blocked->isFocused())
+                return;                                  // they went on to a window that may be used
             const auto* dialog = juce::Component::getCurrentlyModalComponent();
             if (auto* peer = dialog != nullptr ? dialog->getPeer() : nullptr; peer != nullptr && isManaged (*peer) && ! peer->isFocused())
                 peer->grabFocus();
@@ -398,9 +444,10 @@ struct DesktopWindows::Watch
     juce::X11Symbols::XSendEvent sendEvent;
     juce::X11Symbols::XRestackWindows stackWindows;
     juce::X11Symbols::XSetWMNormalHints setHints;
+    juce::X11Symbols::XGetWindowProperty readProperty;
     std::map<Window, Place> places;
     ::Display* shownOn = nullptr;
-    bool besideDialog = false;                           // a window that may be used beside the dialog is coming forward
+    Window shown = 0, cameForward = 0;                   // the latest ones
     Time focusTime = CurrentTime;                        // of the latest change with a time
 };
 

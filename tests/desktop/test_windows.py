@@ -101,11 +101,29 @@ class Windows(ProgramCase):
         self.desktop.key("Escape")                       # the matches
         self.close("公式管理")
 
+    def test_a_still_dialog_outlives_the_minimising(self):
+        self.desktop.key("ctrl+f")
+        self.expect_keys("公式管理")
+        self.desktop.key("Tab")                          # off the field, whose cursor blinks
+        time.sleep(4)                                    # the toolkit forgets the picture of a window that stands still
+        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
+        self.desktop.xdotool("windowminimize", main)
+        self.expect_gone("公式管理")
+        time.sleep(1)
+        self.desktop.xdotool("windowmap", main)
+        self.expect_keys("公式管理")
+        self.close("公式管理")
+
     def test_escape_closes_the_window_in_front_alone(self):
         self.open(SIGN_IN, LOGIN)
         self.desktop.click_in(LOGIN, 290, 445)
         self.expect_keys("账号注册")
         self.desktop.click_in("账号注册", 261, 299)
+        self.expect_keys("用户协议")
+        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
+        self.desktop.xdotool("windowminimize", main)     # nor does that change which one is in front
+        self.expect_gone("用户协议")
+        self.desktop.xdotool("windowmap", main)
         for title, below in (("用户协议", "账号注册"), ("账号注册", LOGIN), (LOGIN, MAIN)):
             self.expect_keys(title)
             self.close(title)

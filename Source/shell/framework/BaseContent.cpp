@@ -248,10 +248,10 @@ void BaseContent::takeKeyboard()
     const auto* typing = dynamic_cast<juce::TextEditor*> (getCurrentlyFocusedComponent());
     if (! isShowing() || (typing != nullptr && ! typing->isEmpty()))             // a page that comes up leaves the user's text alone
         return;
-    if (panel != nullptr && ! hasKeyboardFocus (true))
-        panel->findInnermostSpeaker().grabKeyboardFocus();       // not the first button, which Return would press
-    else
+    if (panel == nullptr || hasKeyboardFocus (true))
         grabKeyboardFocus();
+    else if (auto& speaker = panel->findInnermostSpeaker(); speaker.isShowing())
+        speaker.grabKeyboardFocus();                     // not the first button, which Return would press
 }
 
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)
