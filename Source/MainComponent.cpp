@@ -243,6 +243,7 @@ void MainContentComponent::signedIn (bool backToHome)
 {
     loginWindow = nullptr;
     loginsBeforeVisitor = 0;
+    restoreWindow();
     followSignIns();
     whenNothingWaits (*this, [this, backToHome]          // the same user may have signed in again
     {
@@ -251,6 +252,12 @@ void MainContentComponent::signedIn (bool backToHome)
         rightsAwaited = true;
         closeForbiddenPages();                           // as far as they are known
     });
+}
+
+void MainContentComponent::restoreWindow()
+{
+    if (auto* window = dynamic_cast<juce::ResizableWindow*> (getTopLevelComponent()); window != nullptr && window->isMinimised())
+        window->setMinimised (false);
 }
 
 void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (isPageAllowed); }
@@ -388,8 +395,7 @@ void MainContentComponent::accountWindowClosed()
         return;
     callLater (*this, [self = SafePointer (this)]
     {
-        if (auto* window = dynamic_cast<juce::ResizableWindow*> (self->getTopLevelComponent()); window != nullptr && window->isMinimised())
-            window->setMinimised (false);
+        self->restoreWindow();
         if (showRegisterBoot (self->mainMenu.getLoginButtonScreenBounds()) == dialogOk && self != nullptr)
             self->showRegisterWindow();
     });

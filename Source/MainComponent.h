@@ -62,6 +62,7 @@ private:
     void loginClosed() override;
     void signedIn (bool backToHome);                     // in one step with the change of user
     void onLevelChanged();
+    void restoreWindow();                                // from the taskbar
     void closeForbiddenPages();
     void onSignedInElsewhere (const juce::String& userName);
     void readTierLinks (const juce::var& answer);

@@ -2,6 +2,7 @@
 #include "Login/AccountForm.h"
 #include "Login/LoginDialog.h"
 #include "Login/LoginFlow.h"
+#include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/PageCommands.h"
 #include "web/WebWindows.h"
@@ -213,7 +214,10 @@ int runForm (AccountForm& form, const juce::String& title, int width, int height
 int showRegisterDialog (bool backToHome)
 {
     RegisterForm form (backToHome);
-    return runForm (form, "账号注册"_s, 600, 460);
+    const int result = runForm (form, "账号注册"_s, 600, 460);
+    if (result == dialogOk && UserStays::isAny())
+        showWarningTip ("请先关闭公式窗口"_s);           // until then he isn't signed in
+    return result;
 }
 
 void showRecoverPasswordDialog()

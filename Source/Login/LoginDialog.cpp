@@ -1,6 +1,7 @@
 #include "Login/LoginDialog.h"
 
 #include "Login/LoginPage.h"
+#include "QZ_Common/Waiting.h"
 #include "constants/Product.h"
 #include "shell/framework/RemoteSessions.h"
 #include "widgets/Dialogs.h"
@@ -33,6 +34,7 @@ public:
 
     void open()
     {
+        closePopUps();                                   // they would lie over this window
         auto& waiting = *juce::ModalComponentManager::getInstance();
         for (int i = waiting.getNumModalComponents(); --i >= 0;)
             openBefore.emplace_back (waiting.getModalComponent (i));
@@ -65,15 +67,12 @@ private:
     void timerCallback() override
     {
         std::erase_if (openBefore, [] (const auto& dialog) { return dialog == nullptr || ! dialog->isCurrentlyModal (false); });
-        if (openBefore.empty())
+        if (openBefore.empty() || ! isVisible())         // closed: to the front would be back on the screen
         {
             exitModalState (0);
             stopTimer();
             return;
         }
-        const bool areMinimised = std::ranges::any_of (openBefore, [] (const auto& dialog) { return ! dialog->isShowing(); });
-        if (std::exchange (wereMinimised, areMinimised) && ! areMinimised)
-            toFront (true);                              // they came back above this window
         if (keyboardChecks > 0 && --keyboardChecks > 0)
         {
             if (hasKeyboardFocus (true))
@@ -85,7 +84,6 @@ private:
 
     CHvButton help { "远程协助"_s };
     int keyboardChecks = 10;
-    bool wereMinimised = false;
     std::vector<SafePointer<juce::Component>> openBefore;
 };
 

@@ -13,17 +13,16 @@ LoginFlow::~LoginFlow()
 void LoginFlow::cancel()
 {
     number.next();
-    const bool wasDone = std::exchange (isDone, false) && cancelUserChange();
+    const bool wasDone = std::exchange (isDone, false);
+    if (wasDone)
+        cancelUserChange();
     if (std::exchange (isConnecting, false) || wasDone)
         waitForMarketConnection ({});
 }
 
 void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult)
 {
-    juce::String wanted (request);
-    for (const auto& [name, value] : fields)
-        if (name != "password" && name != "code")
-            wanted << " " << value;
+    const std::pair wanted (request, fields);
     if (accepted && wanted == enteredAs)
     {
         accepted->autoLogin = autoLogin;
@@ -69,7 +68,11 @@ void LoginFlow::connect (std::function<void (const Result&)> onResult)
             return onResult ({ .message = "行情服务器连接异常！"_s });
         }
         self->isDone = true;
-        juce::MessageManager::callAsync ([user = *std::exchange (self->accepted, {}), home = self->backToHome] { changeUser (user, home); });      // whose pages may own this flow
+        juce::MessageManager::callAsync ([self, latest, user = *self->accepted, home = self->backToHome]          // whose pages may own this flow
+        {
+            if (self == nullptr || self->number.isLatest (latest))
+                changeUser (user, home);
+        });
         onResult ({ .ok = true });
     });
 }

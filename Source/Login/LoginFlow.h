@@ -15,8 +15,9 @@ public:
     explicit LoginFlow (bool leadsBackToHome) : backToHome (leadsBackToHome) {}
     ~LoginFlow();
 
-    // The answer comes later, once. Until the market is connected nobody new is signed in, and signing in again then only
-    // waits for the connection. After a success the user changes as soon as he may, also when the flow is gone.
+    // The answer comes later, once. Until the market is connected nobody new is signed in, and signing in again with the same
+    // fields then only waits for the connection: a code is good for one request. After a success the user changes as soon as he
+    // may, also when the flow is gone.
     void signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult);
     void enter (const UserRecord& user, std::function<void (const Result&)> onResult);           // whom the account server knows
     void cancel();                                       // no answer comes any more, and the user stays
@@ -26,8 +27,8 @@ private:
 
     const bool backToHome;
     RequestNumber number;
-    std::optional<UserRecord> accepted;                  // by the account server; not connected to the market
-    juce::String enteredAs;                              // the request that he was accepted for
+    std::optional<UserRecord> accepted;                  // by the account server; the market may not know him yet
+    std::pair<int, RequestFields> enteredAs;             // the request that he was accepted for
     bool isConnecting = false, isDone = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LoginFlow)

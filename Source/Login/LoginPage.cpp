@@ -61,7 +61,7 @@ public:
         if (code == 0)
             return;                                      // no answer: what was typed is not to blame
         password.setText ({});
-        (code == 404 ? name : password).focus();
+        (code == unknownPhone ? name : password).focus();
     }
 
 private:

@@ -92,15 +92,10 @@ bool endWhatWaits()
     auto& manager = *juce::ModalComponentManager::getInstance();
     const bool isAnyOpen = WaitingCode::isAny() || manager.getNumModalComponents() > 0;
     WaitingCode::cancelAll();
-    juce::PopupMenu::dismissAllActiveMenus();
+    closePopUps();
     for (int i = manager.getNumModalComponents(); --i >= 0;)
-    {
-        const juce::Component::SafePointer component (manager.getModalComponent (i));
-        if (component != nullptr && dynamic_cast<juce::TopLevelWindow*> (component.getComponent()) == nullptr)
-            component->inputAttemptWhenModal();          // they close by a click elsewhere
-        if (component != nullptr && component->isCurrentlyModal (false))
+        if (auto* component = manager.getModalComponent (i))
             component->exitModalState (0);
-    }
     return isAnyOpen;
 }
 

@@ -5,6 +5,21 @@ namespace
 std::vector<std::function<void()>> postponed;
 }
 
+void closePopUps()
+{
+    juce::PopupMenu::dismissAllActiveMenus();
+    auto& manager = *juce::ModalComponentManager::getInstance();
+    for (int i = manager.getNumModalComponents(); --i >= 0;)
+    {
+        const juce::Component::SafePointer component (manager.getModalComponent (i));
+        if (component == nullptr || dynamic_cast<juce::TopLevelWindow*> (component.getComponent()) != nullptr)
+            continue;
+        component->inputAttemptWhenModal();
+        if (component != nullptr && component->isCurrentlyModal (false))
+            component->exitModalState (0);
+    }
+}
+
 WaitingCode::WaitingCode (std::function<void()> cancelFunction) : cancel (std::move (cancelFunction)) { all.push_back (this); }
 
 WaitingCode::~WaitingCode()

@@ -4,6 +4,8 @@
 
 #include "QZ_Common/MessageThread.h"
 
+void closePopUps();                                      // menus, lists and call-outs: what a click elsewhere closes
+
 class WaitingCode                                        // around each call that runs the message loop
 {
 public:

@@ -83,6 +83,32 @@ class Account(ProgramCase):
         self.expect_keys(MAIN)
         self.assertIn("demo32", (self.desktop.run_folder / "UserCustom/set.xml").read_text())
 
+    def test_a_login_closed_at_once_stays_closed(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        self.desktop.key("ctrl+f")
+        self.expect_keys("公式管理")
+        self.desktop.ctl("elsewhere", "login")
+        self.expect_keys("提醒")
+        self.desktop.click_in("提醒", 135, 266)
+        self.expect_keys(LOGIN)
+        self.desktop.xdotool("key", "Escape", "sleep", 0.03, "key", "Escape")     # it is offered twice
+        time.sleep(2)
+        self.assertFalse(self.desktop.window(LOGIN))
+
+    def test_signing_in_again_brings_the_main_window_back(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        self.desktop.xdotool("windowminimize", self.desktop.find(f"^{MAIN[:4]}（")[0])
+        self.expect_gone(MAIN)
+        self.desktop.ctl("elsewhere", "login")
+        self.expect_keys("提醒")
+        self.desktop.click_in("提醒", 135, 266)
+        self.expect_keys(LOGIN)
+        self.desktop.type(self.account("demo16")["password"])
+        self.desktop.key("Return")
+        self.expect_keys(MAIN)
+
     def test_keys_meant_for_something_else_answer_no_notice(self):
         self.sign_in("demo16")
         self.expect_home()

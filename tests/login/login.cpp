@@ -175,6 +175,11 @@ TEST_F (Login, WithoutAMarketConnectionASecondPressOnlyWaits)
     press (*page, "取消"_s);
 
     control ("restore");
+    type (*page, "密码"_s, "wrong-one");
+    press (*page, "登 录"_s);
+    ASSERT_TRUE (waitUntil ([&] { return shows (*page, "用户名或密码错误"_s); }, serverTime)) << "the right one before doesn't make it good";
+
+    type (*page, "密码"_s, password);
     control ("next dvex::QZdata_postLogin fail");
     press (*page, "登 录"_s);
     ASSERT_TRUE (waitForLogin());
