@@ -16,6 +16,7 @@
 #include "QZ_Common/UserManager.h"
 #include "QZ_Common/Waiting.h"
 #include "constants/Servers.h"
+#include "formula/FormulaStore.h"
 #include "info/Marketing.h"
 #include "shell/AudioPlay.h"
 #include "shell/framework/ComponentMgr.h"
@@ -136,6 +137,8 @@ void MainContentComponent::handleAsyncUpdate()
     {
         MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("暂时无法保存"_s, names + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s, {}));
     });
+    if (! CFormulaMgr::getInstance()->hasReadAll())
+        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("公式文件无法读取"_s, "部分公式暂时不能使用，相关设置仍会保留。重新安装程序可以恢复系统公式。"_s, {}));
     pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
     pushedNotices.onNotice = playNotificationSound;
     premarket.reload();

@@ -29,7 +29,8 @@ bool CFormulaMgr::loadFormulas()
     loadUserFile (paramFile, &CFormulaMgr::readCustomParams);
     savedCommonNames = getCommonNames();
     isLoaded = true;
-    return systemLoaded && customLoaded;
+    allRead = systemLoaded && customLoaded;
+    return allRead;
 }
 
 std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& name) const
@@ -114,21 +115,32 @@ void CFormulaMgr::readGroups (ArchiveReader& archive)
 void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
 {
     for (auto count = archive.readCount (sizeof (int32_t)); count > 0; --count)
-        if (const auto formula = getFormula (archive.readText()))
+    {
+        const auto name = archive.readText();
+        if (const auto formula = getFormula (name))
             formula->isCommon = true;
+        else
+            missingCommon.insert (name);
+    }
 }
 
 void CFormulaMgr::readCustomParams (ArchiveReader& archive)
 {
     for (auto count = archive.readCount (2 * sizeof (int32_t)); count > 0; --count)
     {
-        const auto formula = getFormula (archive.readText());
+        const auto formulaName = archive.readText();
+        const auto formula = getFormula (formulaName);
         for (auto params = archive.readCount (sizeof (int32_t) + sizeof (float)); params > 0; --params)
         {
             const auto name = archive.readText();
             const auto value = archive.read<float>();
-            if (formula == nullptr || ! std::isfinite (value))
+            if (! std::isfinite (value))
                 continue;
+            if (formula == nullptr)
+            {
+                missingParams[formulaName].emplace_back (name, value);
+                continue;
+            }
             formula->changed = true;
             for (auto& param : formula->params)
                 if (param.name == name)
@@ -176,6 +188,7 @@ std::vector<std::string> CFormulaMgr::getCommonNames() const
     std::vector<std::string> names;
     for (const auto& formula : collectCommonFormulas())
         names.push_back (formula->getName());
+    std::ranges::copy_if (missingCommon, std::back_inserter (names), [this] (auto& name) { return getFormula (name) == nullptr; });
     return names;
 }
 
@@ -195,17 +208,21 @@ bool CFormulaMgr::saveCommonFormulas()
 
 bool CFormulaMgr::saveCustomParams()
 {
-    const auto changed = collect ([] (auto& formula) { return formula.changed; });
+    auto changed = missingParams;
+    std::erase_if (changed, [this] (auto& entry) { return getFormula (entry.first) != nullptr; });
+    for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))
+        for (auto& values = changed[formula->getName()]; const auto& param : formula->params)
+            values.emplace_back (param.name, param.getValue());
     ArchiveWriter archive;
     archive.write (static_cast<int32_t> (changed.size()));
-    for (const auto& formula : changed)
+    for (const auto& [formulaName, values] : changed)
     {
-        archive.writeText (formula->getName());
-        archive.write (static_cast<int32_t> (formula->params.size()));
-        for (const auto& param : formula->params)
+        archive.writeText (formulaName);
+        archive.write (static_cast<int32_t> (values.size()));
+        for (const auto& [name, value] : values)
         {
-            archive.writeText (param.name);
-            archive.write (param.getValue());
+            archive.writeText (name);
+            archive.write (value);
         }
     }
     archive.write (endMark);

@@ -38,6 +38,7 @@ public:
 
     // Shipped formulas, the user's, the common list and the parameters. A missing user's file is a fresh installation.
     bool loadFormulas();
+    bool hasReadAll() const { return allRead; }       // else formulas that the user's settings name may come back
     bool loadFile (const std::string& path);                                          // false: damaged, what was read stays
     bool writeFormulaFile (const std::string& path, bool systemFormulas = false) const;
     bool saveCustomFormulas();
@@ -112,5 +113,7 @@ private:
     std::vector<std::string> savedCommonNames;        // as the file has them
     std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by their first names. Only text and parameters stay as they were
     mutable std::set<std::string> damagedFiles;       // not replaced yet
-    bool isLoaded = false;
+    std::set<std::string> missingCommon;              // what the user set for formulas that aren't there: they may come back
+    std::map<std::string, std::vector<std::pair<std::string, float>>> missingParams;
+    bool isLoaded = false, allRead = true;
 };

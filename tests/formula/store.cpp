@@ -247,6 +247,38 @@ TEST_F (FormulaStore, startsWithoutFilesThatCantBeRead)
         EXPECT_TRUE (std::filesystem::is_regular_file (folder + "/" + file) && std::filesystem::exists (folder + "/" + file + ".bad/x")) << file;
 }
 
+// The formulas may be back at the next start, and with them what the user had set.
+TEST_F (FormulaStore, keepsSettingsOfFormulasThatAreMissing)
+{
+    {
+        CFormulaMgr store (folder);
+        store.loadFormulas();
+        for (const auto* name : { "MACD", "MA" })
+        {
+            auto& formula = *store.getFormula (name);
+            formula.isCommon = formula.changed = true;
+            formula.params[0].userValue = 30;
+        }
+        ASSERT_TRUE (store.saveCommonFormulas() && store.saveCustomParams());
+    }
+    const auto shipped = folder + "/sysFormula.dat";
+    std::filesystem::rename (shipped, folder + "/away");
+    {
+        CFormulaMgr store (folder);
+        EXPECT_FALSE (store.loadFormulas() || store.hasReadAll());
+        store.addFormula (make ("MA", "X:1;"));       // the user's own one of that name
+        EXPECT_TRUE (store.saveCommonFormulas() && store.saveCustomParams());
+    }
+    std::filesystem::rename (folder + "/away", shipped);
+    CFormulaMgr store (folder);
+    EXPECT_TRUE (store.loadFormulas());
+    for (const auto& [name, isKept] : { std::pair ("MACD", true), { "MA", false } })
+    {
+        EXPECT_EQ (store.getFormula (name)->isCommon, isKept) << name;
+        EXPECT_EQ (store.getFormula (name)->params[0].userValue, isKept ? 30 : FormulaParam::unset) << name;
+    }
+}
+
 TEST_F (FormulaStore, saysWhenNothingCouldBeWritten)
 {
     std::ofstream ("occupied") << "a file";

@@ -331,7 +331,7 @@ void ChartIndicators::changedByUser()
     for (const auto& pane : panes)
         add (below, *pane, borrowed && borrowed->pane == pane.get());
 
-    const auto isHidden = [] (const juce::String& name) { return ! mayShow (name); };
+    const auto isHidden = [] (const juce::String& name) { return ! mayShow (name) || (! store().hasReadAll() && findFormula (name) == nullptr); };
     choice = { mergeIndicators (choice.main, main, isHidden), mergeIndicators (choice.below, below, isHidden) };
     listener.indicatorsChosen();
 }
