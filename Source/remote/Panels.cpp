@@ -37,6 +37,11 @@ public:
                 if (! CSunLoginClient::getInstance()->inUse())
                     runCallback (CSunLoginClient::getInstance()->onSessionEnded);
             };
+            room->onJoinFailed = [this]                          // perhaps he had left before the yes
+            {
+                if (! room->isRoomThere())
+                    runCallback (room->onRoomEnded);
+            };
             room->joinRoom (login);
         }
 

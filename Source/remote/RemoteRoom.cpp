@@ -48,6 +48,8 @@ void URTCEngineImpl::leaveRoom()
     viewer = nullptr;
 }
 
+bool URTCEngineImpl::isRoomThere() const { return getDoor (login.roomId).exists(); }
+
 void URTCEngineImpl::connect()
 {
     const int number = ++line;
@@ -109,9 +111,8 @@ void URTCEngineImpl::lineEnded (int number, bool hadPicture)
         return;
     viewer = nullptr;
     shown = shown || hadPicture;
-    const bool open = getDoor (login.roomId).exists();
     const bool patient = shown || juce::Time::getMillisecondCounter() - begun < longestJoining;
-    if (patient && (open || ! shown) && attempts < static_cast<int> (std::size (pauses)))
+    if (patient && (isRoomThere() || ! shown) && attempts < static_cast<int> (std::size (pauses)))
         return startTimer (pauses[attempts++]);
     runCallback (shown ? onRoomEnded : onJoinFailed);
 }

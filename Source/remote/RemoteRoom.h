@@ -18,6 +18,7 @@ public:
 
     int  joinRoom (const RoomLogin& room);               // -1: there can't be such a room
     void leaveRoom();                                    // at once, also when the other side hangs
+    bool isRoomThere() const;                            // else the adviser has left it
 
     // All on the message thread, all may destroy this object.
     std::function<void (juce::Rectangle<int> changed)> onPicture;                // empty: all of it

@@ -127,6 +127,16 @@ class Remote(ProgramCase):
         self.expect(lambda: not self.small_window(), "the former yes still holds")
         self.assertEqual(list(self.runtime.glob("tarnwick-*")), [])
 
+    def test_adviser_who_left_before_the_yes_is_not_waited_for(self):
+        self.enter_as_user()
+        self.desktop.ctl("agent", "control")
+        left, top, width, height = self.expect(self.question, "no question")
+        self.desktop.ctl("agent", "leave")
+        time.sleep(1.5)                                  # an early click is no answer
+        self.desktop.click(left + width - 200, top + height - 130)
+        self.expect(self.small_window, "the yes does not count")
+        self.expect(lambda: not self.small_window(), "the help goes on")
+
     def test_demonstration_moves_until_one_side_leaves(self):
         self.enter_as_user()
 
@@ -154,6 +164,8 @@ class Remote(ProgramCase):
         self.desktop.ctl("agent", "leave")
         self.expect(lambda: not self.moves(), "the picture goes on")
         self.assertTrue(self.desktop.window(DEMONSTRATION))
+        self.desktop.xdotool("windowactivate", self.desktop.find(f"^{MAIN[:4]}（")[0])
+        self.expect(lambda: self.desktop.windows()[-1] == MAIN, "the main window stays behind it")
 
     def moves(self):
         """Something in the middle of the screen."""
