@@ -63,7 +63,7 @@ void DrawnLines::save()
     }
     const bool written = writeJsonFile (file, json);
     if (! written && ! std::exchange (failed, true))
-        showBubble ("画线保存失败，请检查磁盘空间"_s);
+        showBubble ("画线保存失败，请检查磁盘空间和写入权限"_s);
     else if (written)
         failed = false;
 }
@@ -131,5 +131,5 @@ void LineOptionMgr::save() const
         entries.add (entry);
     }
     if (! writeJsonFile (drawingFolder().getChildFile ("LineOption.json"), entries))
-        showBubble ("画线样式保存失败，请检查磁盘空间"_s);
+        showBubble ("画线样式保存失败，请检查磁盘空间和写入权限"_s);
 }

@@ -193,9 +193,7 @@ template <typename Apply> JsonCallback SelectStockGroupMgr::answerTo (Finished f
         if (self.userId != user)
             return;
         const auto answer = parseJson (json);
-        if (status == dvex::getter_indicator::failed || ! answer.isObject())
-            return finished ("网络连接失败，请稍后重试"_s, {});
-        if (readInt (answer, "code") != 200)
+        if (status == dvex::getter_indicator::failed || readInt (answer, "code") != 200)
         {
             const auto refusal = readText (answer, "msg");
             return finished (refusal.isNotEmpty() ? refusal : "操作失败，请稍后重试"_s, {});
