@@ -162,25 +162,27 @@ void BasicXCoordinate::paint (juce::Graphics& g)
 {
     const auto font = makeYaHeiFont (fontHeight);
     g.setFont (font);
-    const auto draw = [&] (const AxisMark& mark, auto placeText)
+    juce::RectangleList<int> taken;
+    const auto draw = [&] (const AxisMark& mark, auto placeText)                 // unless another one stands there
     {
         const int width = getTextWidth (font, mark.text);
+        const juce::Rectangle<int> area (placeText ((int) mark.position, width), 5, width, (int) fontHeight);
+        if (taken.intersectsRectangle (area.expanded (2, 0)))
+            return;
+        taken.add (area);
         g.setColour (findColour (mark.colourId));
-        g.drawText (mark.text, placeText ((int) mark.position, width), 5, width, (int) fontHeight, juce::Justification::centred);
+        g.drawText (mark.text, area, juce::Justification::centred);
     };
     const auto centred = [] (int x, int width) { return x - width / 2; };
 
     if (days.size() == 1)
     {
-        for (const auto& mark : days[0].marks)
-            draw (mark, [this] (int x, int width) { return getMarkTextX (x, width); });
+        const auto& marks = days[0].marks;
+        const auto placed = [this] (int x, int width) { return getMarkTextX (x, width); };
+        draw (marks.back(), placed);
+        for (const auto& mark : marks)
+            draw (mark, placed);
         return;
-    }
-    for (const auto& day : days)
-    {
-        draw (day, centred);
-        for (size_t i = 1; i + 1 < day.marks.size(); ++i)
-            draw (day.marks[i], centred);
     }
     if (! days.empty())
     {
@@ -188,6 +190,11 @@ void BasicXCoordinate::paint (juce::Graphics& g)
         close.position = getWidth() - getRightMargin();
         draw (close, centred);
     }
+    for (const auto& day : days)
+        draw (day, centred);
+    for (const auto& day : days)
+        for (size_t i = 1; i + 1 < day.marks.size(); ++i)
+            draw (day.marks[i], centred);
 }
 
 void BasicXCoordinate::resized() { updateScale(); }

@@ -254,6 +254,18 @@ double Exchange::capitalOn (const std::string& code, int64_t time) const
     return share == nullptr ? 0 : inside->model.circulating (*share, std::max (0, dayNumber (time)));
 }
 
+double Exchange::outerOn (const std::string& code, int64_t day) const
+{
+    const auto* share = inside->directory.findShare (code);
+    if (share == nullptr)
+        return 0;
+    if (day >= currentDay())
+        return moment (code).quote.outer;
+    const int number = dayNumber (day);
+    const auto bars = inside->model.days (*share, number, number);
+    return bars.empty() ? 0 : static_cast<double> (bars[0].scale.shares (inside->shares.boughtLots (*share, bars[0])));
+}
+
 const Signals& Exchange::signals() const { return inside->signals; }
 const Buyers&  Exchange::buyers() const { return inside->buyers; }
 const ShareFigures& Exchange::figures() const { return inside->figures; }

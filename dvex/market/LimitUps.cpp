@@ -11,7 +11,7 @@ namespace
 {
 constexpr int limitField = 216, highField = 37, dayPeriod = 5;
 constexpr double halfStep = 0.0005;
-constexpr double leftBy = 0.02;           // so far below its limit a share has broken away; a step or two isn't worth an event
+constexpr double leftBy = 0.02;           // so far below its limit a share has broken away; a step or two isn't worth an event, unless it closes there
 constexpr size_t broadSector = 300;       // members; a sector that holds everything doesn't tell where a share comes from
 
 double limitOf (const v1::HisQuote& bar, double part) { return std::floor (bar.previousClose * (1 + part) * 100 + 0.5 + 1e-6) / 100; }
@@ -69,6 +69,14 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
 {
     const bool before = share.atLimit;
     const auto numEvents = events.size();
+    const auto close = latest->midnight + clock_times::close;
+    const bool isOver = exchange.now() >= close;         // before the trades, which are all there then
+    const auto add = [&] (int64_t time, double price)
+    {
+        share.isListed = share.atLimit;
+        events.push_back ({ .code = code, .time = time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
+                            .changePercent = std::round ((price / share.previousClose - 1) * 10000) / 100 });
+    };
     for (const auto& tick : exchange.ticks (code, share.seenUntil))
     {
         const bool isFirst = std::exchange (share.seenUntil, tick.time) == 0;
@@ -78,12 +86,11 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
             share.reachedAt = tick.time;
             share.opened = isFirst;
         }
-        if (share.isListed ? tick.price >= share.limit * (1 - leftBy) : ! share.atLimit)
-            continue;
-        share.isListed = share.atLimit;
-        events.push_back ({ .code = code, .time = tick.time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
-                            .changePercent = std::round ((tick.price / share.previousClose - 1) * 10000) / 100 });
+        if (share.isListed ? tick.price < share.limit * (1 - leftBy) : share.atLimit)
+            add (tick.time, tick.price);
     }
+    if (isOver && share.isListed && ! share.atLimit)
+        add (close, exchange.moment (code).quote.last);
     return share.atLimit != before || events.size() > numEvents;
 }
 

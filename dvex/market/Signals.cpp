@@ -13,6 +13,9 @@ namespace
 {
 constexpr size_t warmUp = 95;                            // bars before the first day that is looked at
 
+// To a millionth: rounding must not make lines cross while the price stands still.
+double rounded (double value) { return std::round (value * 1e6) / 1e6; }
+
 // The traded days of one share, prices in the terms of the newest. `i` is the day in question.
 struct Series
 {
@@ -45,12 +48,11 @@ struct Series
     }
 
     static double sum (const std::vector<double>& sums, size_t i, size_t count) { return sums[i + 1] - sums[i + 1 - count]; }
-    // To a millionth: rounding in the sums must not make lines cross while the price stands still.
-    double average (size_t i, size_t count) const { return std::round (sum (closes, i, count) / static_cast<double> (count) * 1e6) / 1e6; }
+    double average (size_t i, size_t count) const { return rounded (sum (closes, i, count) / static_cast<double> (count)); }
     double usualVolume (size_t i, size_t count) const { return sum (volumes, i, count) / static_cast<double> (count); }
     double net (size_t i, size_t count) const { return sum (nets, i, count); }
     double change (size_t i) const { return days[i].close / days[i - 1].close - 1; }
-    bool   crosses (size_t i, size_t fast, size_t slow) const { return average (i, fast) > average (i, slow) && average (i - 1, fast) <= average (i - 1, slow); }
+    bool   crosses (size_t i, size_t fast, size_t slow) const { return average (i, fast) >= average (i, slow) && average (i - 1, fast) < average (i - 1, slow); }
     double buying (size_t i) const { return days[i].amount > 0 ? days[i].net / days[i].amount : 0; }
 
     size_t lowestClose (size_t first, size_t last) const
@@ -65,7 +67,7 @@ bool strongVolume (const Series& s, size_t i) { return s.change (i) >= 0.03 && s
 bool trend (const Series& s, size_t i)
 {
     const double slow = s.average (i, 20), middle = s.average (i, 10), fast = s.average (i, 5);
-    return s.days[i].close > fast && fast > middle && middle > slow && slow > s.average (i - 5, 20);
+    return s.average (i, 1) > fast && fast > middle && middle > slow && slow > s.average (i - 5, 20);
 }
 
 bool breakout (const Series& s, size_t i)
@@ -89,10 +91,10 @@ bool recovery (const Series& s, size_t i)
 
 bool reversal (const Series& s, size_t i)
 {
-    if (s.days[i].close <= s.average (i, 20))
+    if (s.average (i, 1) <= s.average (i, 20))
         return false;
     for (size_t k = i - 10; k < i; ++k)
-        if (s.days[k].close >= s.average (k, 20))
+        if (s.average (k, 1) >= s.average (k, 20))
             return false;
     return true;
 }
@@ -112,7 +114,7 @@ bool divergence (const Series& s, size_t i)
 bool stays (const Series& s, size_t i)
 {
     for (size_t k = i - 4; k <= i; ++k)
-        if (s.average (k, 20) <= s.average (k, 60))
+        if (s.average (k, 20) < s.average (k, 60))
             return false;
     return true;
 }
@@ -127,13 +129,13 @@ bool gathered (const Series& s, size_t i)
         least = std::min (least, s.days[k].close);
         most = std::max (most, s.days[k].close);
     }
-    return bought >= 4 && most <= 1.04 * least;
+    return bought >= 4 && rounded (most / least) < 1.04;
 }
 
 bool touchesAverage (const Series& s, size_t i)
 {
     const double middle = s.average (i, 10), slow = s.average (i, 20);
-    return s.days[i].low <= middle && s.days[i].close > middle && middle > slow && slow > s.average (i - 5, 20);
+    return s.days[i].low <= middle && s.average (i, 1) > middle && middle > slow && slow > s.average (i - 5, 20);
 }
 
 bool refuelled (const Series& s, size_t i)
@@ -161,7 +163,7 @@ constexpr Rule rules[] {
     { "开始进场", 5, true, moneyTurns },
     { "主力进场", 5, true, moneyTurns },
     { "吸筹完毕", 4, true, gathered },
-    { "放量金柱", 20, false, [] (const Series& s, size_t i) { return s.change (i) > 0 && s.days[i].volume > 2 * s.usualVolume (i - 1, 20); } },
+    { "放量金柱", 20, false, [] (const Series& s, size_t i) { return s.change (i) > 0 && s.days[i].volume > 2 * s.usualVolume (i, 20); } },
     { "多头启动", 20, false, [] (const Series& s, size_t i) { return s.crosses (i, 5, 20) && s.days[i].volume > s.usualVolume (i, 5); } },
     { "资金增持", 2, true, moneyComes },
     { "快速增持", 0, true, [] (const Series& s, size_t i) { return s.buying (i) > 0.03; } },

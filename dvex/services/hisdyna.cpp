@@ -29,6 +29,7 @@ struct Row
     std::vector<v1::HisQuote> earlier;                   // newest last
     std::string leader;
     int rising = 0, falling = 0;
+    double outer = -1;                                   // -1: unknown
 
     double change() const { return bar.close - bar.previousClose; }
     double percent() const { return bar.previousClose > 0 ? change() / bar.previousClose * 100 : 0; }
@@ -57,6 +58,20 @@ std::optional<Row> rowOf (const Library& library, const std::string& code, int64
     bars.pop_back();
     row.earlier = std::move (bars);
     return row;
+}
+
+// Of a share as it was told on that day. The buyers' part of the money stands in for that of all members of a sector.
+double outerOf (const Library& library, const v1::ObjInfo& info, const v1::HisQuote& bar)
+{
+    if (! info.isIndex())
+        return library.exchange.outerOn (info.code, bar.time);
+    double in = 0, out = 0;
+    for (const auto& [bought, sold] : { std::pair { bar.superLargeIn, bar.superLargeOut }, { bar.largeIn, bar.largeOut }, { bar.mediumIn, bar.mediumOut }, { bar.smallIn, bar.smallOut } })
+    {
+        in += std::max (0.0, bought);
+        out += std::max (0.0, sold);
+    }
+    return in + out > 0 ? std::round (static_cast<double> (bar.volume) * in / (in + out)) : -1;
 }
 
 // How much each member of the sectors changed on that day; NaN: not traded.
@@ -118,17 +133,10 @@ json::Value toJson (const Library& library, const v1::ObjInfo& info, const Row& 
     json::Object quote { { "b", info.name }, { "k", bar.close }, { "e", bar.previousClose }, { "h", bar.open }, { "i", bar.high }, { "j", bar.low },
                          { "z", bar.averagePrice }, { "f", bar.volume }, { "g", bar.amount }, { "x", row.change() }, { "y", row.percent() },
                          { "aa", row.amplitude() }, { "af", row.volumeRatio() }, { "ag", row.changeSince (3) }, { "ah", row.changeSince (5) } };
-    double in = 0, out = 0;
-    for (const auto& [bought, sold] : { std::pair { bar.superLargeIn, bar.superLargeOut }, { bar.largeIn, bar.largeOut }, { bar.mediumIn, bar.mediumOut }, { bar.smallIn, bar.smallOut } })
+    if (row.outer >= 0)
     {
-        in += std::max (0.0, bought);
-        out += std::max (0.0, sold);
-    }
-    if (in + out > 0)
-    {
-        const auto outer = std::round (static_cast<double> (bar.volume) * in / (in + out));
-        quote.add ("w", outer);
-        quote.add ("v", static_cast<double> (bar.volume) - outer);
+        quote.add ("w", row.outer);
+        quote.add ("v", static_cast<double> (bar.volume) - row.outer);
     }
 
     json::Object financial;
@@ -140,9 +148,9 @@ json::Value toJson (const Library& library, const v1::ObjInfo& info, const Row& 
     }
     else
     {
-        const auto cents = [] (double value) { return std::round (value * 100) / 100; };
-        quote.add ("ac", cents (bar.previousClose * (1 + info.limit)));
-        quote.add ("ad", cents (bar.previousClose * (1 - info.limit)));
+        const auto limit = [&, steps = std::pow (10, info.decimals)] (double part) { return std::floor (bar.previousClose * steps * part + 0.5 + 1e-6) / steps; };
+        quote.add ("ac", limit (1 + info.limit));
+        quote.add ("ad", limit (1 - info.limit));
         const double circulating = library.exchange.capitalOn (info.code, bar.time);
         if (circulating > 0)
         {
@@ -178,7 +186,9 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
         market::inParts (found.size(), [&] (size_t, size_t begin, size_t end)
         {
             for (size_t i = begin; i < end; ++i)
-                found[i] = rowOf (library, block->members[i], day, 5);
+                if (const auto* info = library.exchange.find (block->members[i]); info != nullptr)
+                    if (found[i] = rowOf (library, info->code, day, 5); found[i])
+                        found[i]->outer = outerOf (library, *info, found[i]->bar);
         });
         std::vector<const v1::stBlock*> sectors;
         for (size_t i = 0; i < found.size(); ++i)

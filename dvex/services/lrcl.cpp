@@ -19,7 +19,7 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
     for (const auto& code : allShares (library.exchange))
     {
         auto days = exchange.figures().marginTrading (code, 45);
-        std::erase_if (days, [=] (const auto& day) { return day.day >= time; });
+        std::erase_if (days, [=] (const auto& day) { return day.day + market::secondsPerDay > time; });          // published the next morning
         if (days.size() < 30 || ! std::all_of (days.end() - 3, days.end(), [] (const auto& day) { return day.netBuying > 0; }))
             continue;
         const auto bars = exchange.bars (code, 5, 20, time, market::Adjustment::forward);
@@ -30,7 +30,8 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
             continue;
 
         const auto bought = [&] (int count) { double total = 0; for (auto day = days.end() - count; day != days.end(); ++day) total += day->netBuying; return total; };
-        const double amount = bars.back().amount;
+        const auto traded = std::ranges::find (bars, days.back().day, &v1::HisQuote::time);
+        const double amount = traded != bars.end() ? traded->amount : 0;
         items.push_back ({ code, json::Object { { "marketCode", code }, { "netMarginTradingSellAmt", bought (1) },
                                                 { "marginTradingSellAmtRatio", amount > 0 ? std::round (10000 * bought (1) / amount) / 100 : 0.0 },
                                                 { "netMarginTradingSellAmt5", bought (5) }, { "netMarginTradingSellAmt10", bought (10) },

@@ -126,13 +126,13 @@ Picks northbound (const Library& library, const Days& days)
     return all;
 }
 
-// Bought on credit on three days running, while the price is above its average of 20 days.
+// Bought on credit on three days running, as is known the next day, while the price is above its average of 20 days.
 Picks marginPool (Library& library, const Days& days)
 {
     const auto start = daysBefore (library, days.first, quietDays);
     const auto calendar = library.exchange.tradingDays();
     const auto placeOf = [&] (int64_t day) { return static_cast<int> (std::lower_bound (calendar.begin(), calendar.end(), day) - calendar.begin()); };
-    const int length = placeOf (library.exchange.currentDay()) - placeOf (start) + 4;    // with the days before the first
+    const int length = placeOf (library.exchange.currentDay()) - placeOf (start) + 5;    // with the days before the first
     Picks all;
     for (const auto& code : allShares (library.exchange))
     {
@@ -140,18 +140,18 @@ Picks marginPool (Library& library, const Days& days)
         std::vector<v1::HisQuote> bars;
         for (size_t i = 2; i < margin.size(); ++i)
         {
-            const auto day = margin[i].day;
+            const auto day = calendar[static_cast<size_t> (placeOf (margin[i].day) + 1)];
             if (day < start || day > days.last || margin[i].netBuying <= 0 || margin[i - 1].netBuying <= 0 || margin[i - 2].netBuying <= 0)
                 continue;
             if (bars.empty())
-                bars = library.exchange.bars (code, 5, 60, days.last + market::secondsPerDay, market::Adjustment::forward);
-            const auto bar = std::ranges::lower_bound (bars, day, {}, &v1::HisQuote::time);
-            if (bar == bars.end() || bar->time != day || bar - bars.begin() < 19)
+                bars = library.exchange.bars (code, 5, static_cast<size_t> (length + 20), days.last + market::secondsPerDay, market::Adjustment::forward);
+            const auto end = std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time);
+            if (end - bars.begin() < 20)
                 continue;
             double sum = 0;
-            for (auto each = bar - 19; each <= bar; ++each)
-                sum += each->close;
-            if (20 * bar->close > sum)
+            for (auto bar = end - 20; bar != end; ++bar)
+                sum += bar->close;
+            if (20 * (end - 1)->close > sum)
                 all.push_back ({ code, day });
         }
     }

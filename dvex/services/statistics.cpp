@@ -11,6 +11,7 @@ namespace
 {
 struct Stage { bool rising = false; double change = 0; };               // percent
 
+// Rounding in the sums must not make the colour change while the price stands still.
 std::vector<double> averages (const std::vector<v1::HisQuote>& bars, size_t length)
 {
     std::vector<double> result (bars.size());
@@ -18,7 +19,7 @@ std::vector<double> averages (const std::vector<v1::HisQuote>& bars, size_t leng
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sum += bars[i].close - (i >= length ? bars[i - length].close : 0);
-        result[i] = sum / static_cast<double> (std::min (i + 1, length));
+        result[i] = std::round (sum / static_cast<double> (std::min (i + 1, length)) * 1e8) / 1e8;
     }
     return result;
 }

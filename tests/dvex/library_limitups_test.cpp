@@ -1,7 +1,10 @@
 // Shares at their limit, and the lessons of the live rooms.
 #include <thread>
 
+#include <dvex/market/LimitUps.h>
+
 #include "library_support.h"
+#include "market_support.h"
 
 using namespace library_test;
 
@@ -45,6 +48,21 @@ TEST_F (LimitUpTest, tellsWhoReachesTheLimitAndWhoBreaksAway)
     EXPECT_LT (static_cast<juce::int64> (broken.front()["tradeDateTime"]), static_cast<juce::int64> (broken.back()["tradeDateTime"]));
     EXPECT_EQ (broken.back()["status"].toString(), juce::String::fromUTF8 ("炸板"));
     EXPECT_LT (static_cast<double> (broken.back()["incRatio"]), 10);
+}
+
+TEST (LimitUps, endTheDayWithThoseThatCloseThere)
+{
+    const market::Exchange exchange (market_test::settingsAt ("2024-05-10 15:00:00"));
+    const auto day = market::LimitUps (exchange).today();
+    std::map<std::string, bool> latest;
+    for (const auto& event : day->events)
+        latest[event.code] = event.atLimit;
+    EXPECT_GT (latest.size(), 20u);
+    for (const auto& [code, atLimit] : latest)
+    {
+        const auto quote = exchange.moment (code).quote;
+        EXPECT_EQ (atLimit, quote.last > quote.limitUp - 0.001) << code;
+    }
 }
 
 TEST_F (LimitUpTest, pushesWhatIsNewAndItsSectors)

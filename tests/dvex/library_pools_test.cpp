@@ -85,6 +85,12 @@ TEST_F (LibraryPools, APoolStaysUntilItsNextStamp)
     ASSERT_EQ (control ("clock 2024-05-10 16:00:10").exitCode, 0);
     ASSERT_TRUE (margin.waitFor (1, milliseconds (15'000)));
     EXPECT_THAT (margin.items()[0].text, testing::HasSubstr ("1715328000000"));
+    const auto picked = rowsOf (parsed (answerOf ([] (JsonCallback callback) { lrcl::getResult ("", callback); }).text)["data"]);
+    const auto ranked = rowsOf (parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_getMTSSRank ("qz_1_sec_8", "", "marginTradingBalance", true, callback); }).text)["data"]);
+    ASSERT_FALSE (picked.empty());
+    const auto row = std::find_if (ranked.begin(), ranked.end(), [&] (const auto& each) { return each["marketCode"] == picked[0]["marketCode"]; });
+    ASSERT_NE (row, ranked.end());
+    EXPECT_DOUBLE_EQ ((double) picked[0]["marginTradingSellAmtRatio"], (double) (*row)["marginTradingSellAmtRatio"]) << "both of the day before";
     qzxg::unsubscribe();
     lrcl::unsubscribeUpdate();
     EXPECT_NE (control ("stamp Nothing").exitCode, 0);
@@ -97,7 +103,7 @@ TEST_F (LibraryPools, FiguresOfThePoolsFitTheirShares)
     const auto code = margin[0]["marketCode"].toString().toStdString();
     const auto days = rowsOf (parsed (answerOf ([&] (JsonCallback callback) { dvex::QZdata_getMTSSWithStock (code, callback); }).text)["data"]);
     double sum = 0;
-    for (size_t i = 0; i < 5; ++i)
+    for (size_t i = 1; i <= 5; ++i)                      // the newest day wasn't published when the pool was computed
         sum += (double) days[i]["netMarginTradingSellAmt"];
     EXPECT_DOUBLE_EQ ((double) margin[0]["netMarginTradingSellAmt5"], sum);
 

@@ -1,5 +1,8 @@
 // What the library knows of a security beside its bars: everything must fit them and each other.
+#include <dvex/hisdyna.h>
+
 #include "library_support.h"
+#include "market_support.h"
 
 using namespace library_test;
 
@@ -71,4 +74,19 @@ TEST_F (LibrarySeries, RotationNamesItsBuyers)
         EXPECT_TRUE ((int) entry["flag"] > 0 && (int) entry["flag"] < 1024);
     const auto newest = parsed (answerOf ([] (JsonCallback callback) { ldqk::getNewestResult ("SH600000", callback); }).text)["data"];
     EXPECT_EQ (newest["dt"].toString(), "2024-05-10");
+}
+
+TEST_F (LibrarySeries, APastDayIsAsItWasShown)
+{
+    const market::Exchange thatDay (market_test::settingsAt ("2024-05-10 15:30:00"));
+    control ("clock 2024-05-13 10:30:00");
+    const auto rows = ask ([] (JsonCallback callback) { hisdyna::getStockDynaWithBlockId ("qz_1_sec_8", "2024-05-10", 199, std::move (callback), 1, 10000); }, "object");
+    EXPECT_GT (rows.size(), 4000u);
+    for (const auto& row : rows)
+    {
+        const auto shown = thatDay.moment (row["stockCode"].toString().toStdString()).quote;
+        const auto past = parsed (row["object"].toString().toStdString());
+        const auto text = [] (double up, double down, double outer, double inner) { return juce::String (up, 3) + " " + juce::String (down, 3) + " " + juce::String (outer, 0) + " " + juce::String (inner, 0); };
+        EXPECT_EQ (text (past["ac"], past["ad"], past["w"], past["v"]), text (shown.limitUp, shown.limitDown, shown.outer, shown.inner)) << shown.code;
+    }
 }

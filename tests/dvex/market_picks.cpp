@@ -88,7 +88,7 @@ TEST (MarketPicks, SignalsAreRulesOnBars)
         { "放量上攻", { { 10.4, 2e6 } }, true },   { "放量上攻", { { 10.4, 1.7e6 } }, false }, { "放量上攻", { { 10.2, 2e6 } }, false },
         { "震荡突破", { { 10.1, 1e6 } }, true },   { "震荡突破", { { 10.01, 1e6 } }, false },
         { "趋势共振", { { 10.1, 1e6 }, { 10.2, 1e6 }, { 10.3, 1e6 }, { 10.4, 1e6 }, { 10.5, 1e6 }, { 10.6, 1e6 } }, true },
-        { "探底回升", { { 9.8, 1e6 } }, true },    { "放量金柱", { { 10.1, 2.1e6 } }, true },   { "放量金柱", { { 9.9, 2.1e6 } }, false },
+        { "探底回升", { { 9.8, 1e6 } }, true },    { "放量金柱", { { 10.1, 2.2e6 } }, true },   { "放量金柱", { { 9.9, 2.1e6 } }, false },
         { "站上中轨", { { 9.9, 1e6 }, { 10.2, 1e6 } }, true }, { "空中加油", { { 10.6, 1e6 }, { 10.65, 1e6 }, { 10.6, 1e6 }, { 10.62, 1e6 }, { 10.7, 1e6 } }, true } };
     for (const auto& test : cases)
         EXPECT_EQ (has (GivenBars (test.given).signals(), test.name), test.expected) << test.name << ' ' << test.given.back().first;

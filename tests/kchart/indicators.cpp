@@ -278,7 +278,7 @@ TEST (IndicatorTexts, valuesInTitles)
         { "AMOUNT", "AMOUNT", 2.5e8, "AMOUNT:2.50亿"_s },
         { "预期同比", "营收同比"_s, 12.5, "营收同比:12.50%"_s },
         { "预期同比", "营收同比"_s, invalidValue, "营收同比:--"_s },
-        { "资金博弈", "大单"_s, -123456789, "大单:1.23亿"_s },
+        { "资金博弈", "大单"_s, -123456789, "大单:-1.23亿"_s },
         { "MACD", "DIFF", -0.126, "DIFF:-0.13" },
         { "MACD", {}, invalidValue, "--" },
     };

@@ -35,10 +35,8 @@ juce::String formatIndicatorValue (const CFormula& formula, const juce::String& 
     {
         if (entry.category == volumes)
             text = formatAmount (value / 100.0, entry.decimals);                 // in hands
-        else if (entry.category == amounts)
+        else if (entry.category == amounts || (entry.category == flows && name.isNotEmpty()))
             text = formatAmount (value);
-        else if (entry.category == flows && name.isNotEmpty())
-            text = formatAmount (std::abs (value));
         else
             text = formatFixed (value, decimals >= 0 ? decimals : entry.decimals);
         if (name == "营收同比"_s || name == "净利同比"_s)
