@@ -3,8 +3,8 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
 
-LibraryQuestion::LibraryQuestion (Take take, std::function<void()> onFailure, AfterFailure afterFailure)
-    : receive (std::make_shared<Take> (std::move (take))), failed (std::move (onFailure)), repeats (afterFailure == AfterFailure::repeat)
+LibraryQuestion::LibraryQuestion (Take take, std::function<void()> onFailure)
+    : receive (std::make_shared<Take> (std::move (take))), failed (std::move (onFailure))
 {
 }
 
@@ -17,6 +17,12 @@ void LibraryQuestion::ask (Call newCall)
 }
 
 void LibraryQuestion::askAgain()
+{
+    isFailureTold = false;
+    send();
+}
+
+void LibraryQuestion::send()
 {
     if (! call)
         return;
@@ -40,16 +46,15 @@ void LibraryQuestion::forget()
     request.next();
     retry.cancel();
     call = {};
-    answered = waiting = false;
+    answered = waiting = isFailureTold = false;
 }
 
 void LibraryQuestion::reject()
 {
     answered = false;
-    waiting = repeats;
-    if (repeats)
-        retry.ended();
-    if (const auto notice = failed)
+    waiting = true;
+    retry.ended();
+    if (const auto notice = failed; ! std::exchange (isFailureTold, true) && notice)
         notice();                                        // may destroy this object
 }
 
@@ -67,5 +72,8 @@ void LibraryQuestion::arrived (const juce::var& answer, bool isReadable, dvex::g
     const juce::WeakReference<LibraryQuestion> self (this);
     (*function) (answer);
     if (self != nullptr && answered)
+    {
+        isFailureTold = false;
         retry.dataArrived();
+    }
 }

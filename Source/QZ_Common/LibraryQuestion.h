@@ -4,8 +4,8 @@
 //     question.ask ([code] (JsonCallback callback) { dvex::QZdata_getForecastData (code, std::move (callback)); });
 //
 // Both functions run on the message thread, only for the latest question and only while the object lives. Either may
-// destroy the object, or ask anew. A failure leaves the former content where it is, and is repeated after a growing pause
-// and as soon as the connection is back.
+// destroy the object, or ask anew. A failure leaves the former content where it is, is told once, and the question is repeated
+// after a growing pause and as soon as the connection is back.
 #pragma once
 
 #include <functional>
@@ -22,9 +22,8 @@ class LibraryQuestion
 public:
     using Call = std::function<void (JsonCallback)>;
     using Take = std::function<void (const juce::var& answer)>;                  // void: an empty answer
-    enum class AfterFailure { repeat, rest };                                    // rest: until somebody asks again
 
-    explicit LibraryQuestion (Take take, std::function<void()> onFailure = {}, AfterFailure afterFailure = AfterFailure::repeat);
+    explicit LibraryQuestion (Take take, std::function<void()> onFailure = {});
 
     void ask (Call newCall);
     void askAgain();                                     // the same: the connection is back, or there is news
@@ -33,17 +32,18 @@ public:
 
     bool isAnswered() const { return answered; }         // by data or by nothing
     bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
+    bool hasFailed() const { return isFailureTold; }     // since somebody asked; it is being repeated
 
 private:
+    void send();
     void arrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status);
 
     std::shared_ptr<Take> receive;
     std::function<void()> failed;
-    const bool repeats;
     Call call;
     RequestNumber request;
-    Renewal retry { [this] { askAgain(); } };
-    bool answered = false, waiting = false;
+    Renewal retry { [this] { send(); } };
+    bool answered = false, waiting = false, isFailureTold = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LibraryQuestion)
     JUCE_DECLARE_NON_COPYABLE (LibraryQuestion)

@@ -10,31 +10,27 @@ namespace
 {
 // The answers name their members by level; others see what visitors see.
 constexpr std::pair<int, const char*> levelKeys[] { { 2, "2" }, { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
-
-std::string getChannelText() { return std::to_string (readChannel().id); }
 }
 
-JsonCallback CMarketingDataBase::expectAnswer()
+void CMarketingDataBase::request()
 {
-    return toMessageThread (*this, [wanted = number.next()] (CMarketingDataBase& self, const std::string& json, const std::string&, dvex::getter_indicator)
-    {
-        if (! self.number.isLatest (wanted))
-            return;
-        self.result = json;
-        if (self.listener != nullptr)
-            self.listener->dataArrived();
-    });
+    question.ask ([ask = call, channel = std::to_string (readChannel().id)] (JsonCallback callback) { ask (channel, std::move (callback)); });
+}
+
+void CMarketingDataBase::arrived (const juce::var& answer)
+{
+    result = answer;
+    if (listener != nullptr)
+        listener->dataArrived();
 }
 
 juce::var CMarketingDataBase::getUserPart() const
 {
     const int level = CUserMgr::getInstance()->getUserLevel();
     const auto* known = std::find_if (std::begin (levelKeys), std::end (levelKeys), [&] (const auto& row) { return row.first == level; });
-    return parseJson (result)[known != std::end (levelKeys) ? known->second : "1"];
+    return result[known != std::end (levelKeys) ? known->second : "1"];
 }
 
-void CMarketingDataNews::request() { yxhd::QZdata_getDaoHang (getChannelText(), expectAnswer()); }
-
-void CMarketingDataExit::request() { yxhd::QZdata_getTuiChu (getChannelText(), expectAnswer()); }
-
-void CSellPageData::request() { yxhd::QZdata_getLunBoTu (getChannelText(), expectAnswer()); }
+CMarketingDataNews::CMarketingDataNews() : CMarketingDataBase (yxhd::QZdata_getDaoHang) {}
+CMarketingDataExit::CMarketingDataExit() : CMarketingDataBase (yxhd::QZdata_getTuiChu) {}
+CSellPageData::CSellPageData()           : CMarketingDataBase (yxhd::QZdata_getLunBoTu) {}

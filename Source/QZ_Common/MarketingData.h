@@ -1,11 +1,7 @@
 // Small data objects that ask the library for one JSON text and tell one listener.
 #pragma once
 
-#include <string>
-
-#include <dvex/status.h>
-
-#include "QZ_Common/MessageThread.h"
+#include "QZ_Common/LibraryQuestion.h"
 
 class CMarketingDataBase
 {
@@ -18,24 +14,24 @@ public:
 
     virtual ~CMarketingDataBase() = default;
 
-    virtual void request() = 0;                          // an answer to an earlier call is dropped
-    std::string getResult() const { return result; }     // JSON; empty after a failure
+    void request();                                      // an answer to an earlier call is dropped
+    const juce::var& getResult() const { return result; }
     juce::var getUserPart() const;                       // what is meant for users of the current one's level
 
     Listener* listener = nullptr;
 
 protected:
-    CMarketingDataBase() = default;
-    JsonCallback expectAnswer();                         // for the library call that request() makes
+    using Call = void (*) (const std::string& channel, JsonCallback);
+    explicit CMarketingDataBase (Call libraryCall) : call (libraryCall) {}
 
 private:
-    std::string result;
-    RequestNumber number;
+    void arrived (const juce::var& answer);
 
-    JUCE_DECLARE_WEAK_REFERENCEABLE (CMarketingDataBase)
-    JUCE_DECLARE_NON_COPYABLE (CMarketingDataBase)
+    const Call call;
+    juce::var result;
+    LibraryQuestion question { [this] (const juce::var& answer) { arrived (answer); } };
 };
 
-class CMarketingDataNews final : public CMarketingDataBase { public: void request() override; };         // link of the main menu bar
-class CMarketingDataExit final : public CMarketingDataBase { public: void request() override; };         // picture of the exit dialog
-class CSellPageData      final : public CMarketingDataBase { public: void request() override; };         // carousel
+class CMarketingDataNews final : public CMarketingDataBase { public: CMarketingDataNews(); };            // link of the main menu bar
+class CMarketingDataExit final : public CMarketingDataBase { public: CMarketingDataExit(); };            // picture of the exit dialog
+class CSellPageData      final : public CMarketingDataBase { public: CSellPageData(); };                 // carousel

@@ -12,7 +12,7 @@ public:
 
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;
     void reloadData() override;
-    bool hasFailed() const override { return day != 0 && ! question.isAnswered() && ! question.isWaiting(); }
+    bool hasFailed() const override { return day != 0 && question.hasFailed(); }
 
 protected:
     virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;
@@ -28,7 +28,7 @@ private:
     void historyFailed();
     void showDay (const juce::var& answer);
 
-    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { historyFailed(); }, LibraryQuestion::AfterFailure::rest };
+    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { historyFailed(); } };
 };
 
 class CBlockListComponent final : public CQuotationWithHistory                   // "BlockList": sectors

@@ -78,15 +78,23 @@ void CQuotationData::request (const BlockRequest& newBlock)
 void CQuotationData::subscribeOrder()
 {
     order = nullptr;
+    orderFailed = false;
     if (active)
         order = std::make_unique<LiveObject<IBlockSort>> (LabelExSort { block.blockId, block.sortField, block.descending, 0, numExpected },
-                                                          [this] (const norvek::FullSortResponse& response) { orderArrived (response); });
+                                                          [this] (const norvek::FullSortResponse& response) { orderArrived (response); }, [this] { noteFailure (true); });
 }
 
 void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
 {
+    noteFailure (false);
     if (auto members = IBlockSort::to_minimal (response); ! members.empty())
         setRows (std::move (members));
+}
+
+void CQuotationData::noteFailure (bool hasFailed)
+{
+    if (std::exchange (orderFailed, hasFailed) != hasFailed && rows.empty() && listener != nullptr)
+        listener->failureChanged();
 }
 
 void CQuotationData::showMembers()
@@ -408,8 +416,10 @@ void CQuotationData::handleAsyncUpdate()
     const auto alive = weak_from_this().lock();          // the listener may let go of this list
     const auto arrived = std::exchange (arrivedQuotes, {});
     std::vector<std::string> changed;
+    const auto formerDay = marketDay;
     for (const auto& [code, message] : arrived)
     {
+        marketDay = std::max (marketDay, IFullQuoteStock::to_dyna (message).time / 86400);       // no session spans two days, in UTC either
         if (! subscriptions.contains (code))             // scrolled away meanwhile
             continue;
         if (IFullQuoteStock::is_time2clear (message))
@@ -422,6 +432,14 @@ void CQuotationData::handleAsyncUpdate()
         changed.push_back (code);
     }
 
+    if (formerDay != 0 && marketDay != formerDay)        // companies may have published something
+    {
+        financials.clear();
+        if (isCompanyField (block.sortField))
+            sortRows (block.sortField, block.descending);
+        else
+            updateSubscriptions();
+    }
     sortWhenComplete();
     for (const auto& code : changed)
         if (listener != nullptr)

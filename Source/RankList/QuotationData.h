@@ -41,6 +41,7 @@ public:
     {
         virtual ~Listener() = default;
         virtual void listChanged() {}                                            // rows, order or window
+        virtual void failureChanged() {}                                         // lacksRows() is another
         virtual void rowChanged (const std::string& /*code*/) {}
         virtual void financialsArrived (const std::vector<std::string>& /*codes*/) {}
         virtual void rowsRemoved() {}
@@ -69,6 +70,7 @@ public:
 
     // Rows are numbered from the top of the whole list.
     int getNumRows() const;                                                      // as announced while the first answer is on its way
+    bool lacksRows() const { return order != nullptr && orderFailed && rows.empty(); }       // they could not be had, and are asked for again
     const v1::Minimal* getRow (int row) const;                                   // null: not known yet
     std::vector<v1::Minimal> getAllRows() const { return rows; }
     std::vector<v1::Minimal> getVisibleRows() const;
@@ -91,6 +93,7 @@ private:
 
     void subscribeOrder();
     void orderArrived (const norvek::FullSortResponse& response);
+    void noteFailure (bool hasFailed);
     void showMembers();                                                          // of the block, ordered here
     void setRows (std::vector<v1::Minimal> newRows);
     void orderRows (std::vector<v1::Minimal>& list, int field, bool descending);
@@ -108,7 +111,9 @@ private:
     int numExpected = 0;                                                         // members, until the first answer
     int windowStart = 0, windowCount = 0;
     bool active = true;
+    bool orderFailed = false;
     bool isPast = false;
+    int64_t marketDay = 0;                                                       // of the latest quote
     bool awaitsQuotes = false;                                                   // a given list is sorted once all its quotes are here
 
     std::vector<v1::Minimal> rows;

@@ -28,6 +28,8 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     addAndMakeVisible (table);
     addChildComponent (label);
     addChildComponent (noDataPanel);
+    failurePanel.text = "数据获取失败，请稍后重试"_s;
+    addChildComponent (failurePanel);
     cells.loadColours (*this);
     watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // they mark what is in one
 }
@@ -155,7 +157,8 @@ void CQuotationViewBase::visibilityChanged()
 void CQuotationViewBase::setRowCount (int count)
 {
     table.setRowCount (count);
-    noDataPanel.setVisible (showsNoData && count == 0);
+    failurePanel.setVisible (model->lacksRows());
+    noDataPanel.setVisible (showsNoData && count == 0 && ! failurePanel.isVisible());
 }
 
 void CQuotationViewBase::resetToTop()
@@ -486,7 +489,8 @@ void CQuotationViewBase::resized()
     if (warmPrompt != nullptr && warmPrompt->isVisible())
         warmPrompt->setBounds (area.getHeight() >= leastHeightWithPrompt ? area.removeFromBottom (promptHeight) : juce::Rectangle<int>());
     table.setBounds (area);
-    noDataPanel.setBounds (area.withTrimmedTop (26).reduced (1));      // below the titles
+    for (auto* panel : { &noDataPanel, &failurePanel })
+        panel->setBounds (area.withTrimmedTop (26).reduced (1));       // below the titles
 }
 
 void CQuotationViewBase::lookAndFeelChanged()

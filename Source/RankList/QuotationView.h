@@ -86,6 +86,7 @@ public:
 protected:
     // Of the list
     void listChanged() override;
+    void failureChanged() override { setRowCount (model->getNumRows()); }
     void rowChanged (const std::string& code) override { updateRow (code); }
     void financialsArrived (const std::vector<std::string>& codes) override;
     void rowsRemoved() override { listChanged(); }
@@ -137,7 +138,7 @@ private:
     GroupMenus groupMenus;                                                       // of the last row menu
 
     CTextLabel label;
-    emptyData_Component noDataPanel;
+    emptyData_Component noDataPanel, failurePanel;
     int labelPosition = 1, labelHeight = 20;                                     // 1 above the table, 2 below
 };
 

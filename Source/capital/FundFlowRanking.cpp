@@ -34,7 +34,7 @@ juce::String textOf (Day day) { return day.is_special() ? juce::String() : juce:
 //======================================================================================================================
 CFundFlowData::CFundFlowData (std::function<void()> onChanged, std::function<void()> onFailure)
     : changed (std::move (onChanged)),
-      question ([this] (const juce::var& answer) { read (answer); }, std::move (onFailure), LibraryQuestion::AfterFailure::rest)
+      question ([this] (const juce::var& answer) { read (answer); }, std::move (onFailure))
 {
 }
 
@@ -138,6 +138,7 @@ void CFundFlowView::amountsArrived()
 {
     if (isRankedByPeriod())
     {
+        resetToTop();                                    // another order: as after a click on a column
         if (! found.empty())
             refreshResultStocks (found);
         else if (model->getNumRows() == 0)

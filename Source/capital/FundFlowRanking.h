@@ -24,7 +24,7 @@ public:
     void clear();
     void retry();                                        // unless there is an answer
     bool isAnswered() const { return question.isAnswered(); }
-    bool isWaiting() const { return question.isWaiting(); }
+    bool hasFailed() const { return question.hasFailed(); }
 
     std::optional<double> findAmount (const std::string& code) const;
 
@@ -49,7 +49,7 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
-    bool hasFailed() const override { return period.isSet() && ! flows.isAnswered() && ! flows.isWaiting(); }
+    bool hasFailed() const override { return period.isSet() && flows.hasFailed(); }
 
 private:
     bool isRankedByPeriod() const;

@@ -19,7 +19,7 @@ std::optional<size_t> placeOf (int fieldId)
 
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : changed (std::move (onChanged)),
-      question ([this] (const juce::var& answer) { read (answer); }, std::move (onFailure), LibraryQuestion::AfterFailure::rest)
+      question ([this] (const juce::var& answer) { read (answer); }, std::move (onFailure))
 {
 }
 
@@ -96,7 +96,8 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
       {
           if (parseNode (json).path.contains ("LrclStockPool"))
               data.refresh();
-      }))
+      })),
+      renewals (poolStampFeed().renewed.keep ([this] { data.refresh(); }))
 {
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {

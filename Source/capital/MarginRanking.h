@@ -26,7 +26,7 @@ public:
     void retry();                                        // unless there is an answer
     void refresh() { question.askAgain(); }              // what there is stays until the new answer
     bool isAnswered() const { return question.isAnswered(); }
-    bool isWaiting() const { return question.isWaiting(); }
+    bool hasFailed() const { return question.hasFailed(); }
     bool hasFigures() const { return ! figures.empty(); }                        // also after a refresh that failed
     const stMarginTradingType& getRequest() const { return asked; }
 
@@ -54,7 +54,7 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
-    bool hasFailed() const override { return data.getRequest().blockId.isNotEmpty() && ! data.isAnswered() && ! data.isWaiting(); }
+    bool hasFailed() const override { return data.getRequest().blockId.isNotEmpty() && data.hasFailed(); }
     void resized() override;
 
 private:
@@ -64,7 +64,7 @@ private:
 
     std::vector<std::string> found;                      // none: all
     CMarginTradingData data;
-    CallbackHandle poolNews;
+    CallbackHandle poolNews, renewals;
     Loading_Component loading;
 };
 

@@ -39,7 +39,11 @@ PositionData::PositionData()
       })
 {
     pushes = adviceFeed().keepCallback ([this] (const std::string& json, const std::string&) { readPush (json); });
-    renewed = adviceFeed().renewed.keep ([this] { advice.askAgain(); });
+    renewed = adviceFeed().renewed.keep ([this]
+    {
+        advice.askAgain();
+        earlier.askAgain();
+    });
     advice.ask (cwkz::get);
     earlier.ask (cwkz::getHistory);
 }

@@ -112,20 +112,19 @@ private:
     int hovered = -1, pressed = -1, lastDragX = 0;
 };
 
-RollingNewsComponent::RollingNewsComponent() : row (std::make_unique<Row> (*this)), feed (ssxw::subscribe, ssxw::unsubscribe)
+RollingNewsComponent::RollingNewsComponent()
+    : row (std::make_unique<Row> (*this)), feed (ssxw::subscribe, ssxw::unsubscribe),
+      question ([this] (const juce::var& answer) { readNews (readNested (answer["data"], "nodeContent")); })
 {
     setWantsKeyboardFocus (false);
     addAndMakeVisible (*row);
     feed.addCallback ([this] (const std::string& json, const std::string&)
     {
-        request.next();                                  // newer than an answer on its way
+        question.forget();                               // newer than an answer on its way
         readNews (parseJson (json)["ShangShiGongSiXinWen"]);
     });
-    ssxw::get (toMessageThread (*this, [number = request.next()] (RollingNewsComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
-    {
-        if (const auto push = parseNode (json); self.request.isLatest (number) && push.kind == NodePush::set)
-            self.readNews (push.value);
-    }));
+    renewed = feed.renewed.keep ([this] { question.ask (ssxw::get); });
+    question.ask (ssxw::get);
 }
 
 RollingNewsComponent::~RollingNewsComponent() = default;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "QZ_Common/DataFeed.h"
+#include "QZ_Common/LibraryQuestion.h"
 
 class RollingNewsComponent final : public juce::Component, private juce::Timer
 {
@@ -36,7 +37,6 @@ private:
     bool paused = false, underMouse = false;
 
     DataFeed<std::string, std::string> feed;
-    RequestNumber request;
-
-    JUCE_DECLARE_WEAK_REFERENCEABLE (RollingNewsComponent)
+    LibraryQuestion question;
+    CallbackHandle renewed;
 };

@@ -126,7 +126,8 @@ void BatchOperationPanel::addTicked()
     chooser->addCodes (getTickedCodes());
     const SafePointer alive (this);
     const bool chosen = chooser->showPanel (! buttons.front()->isVisible());     // from another list they may go to the default group too
-    if (alive != nullptr && chosen && ! chooser->ranOutOfRoom())                 // else the ticks stay for another try
+    // Else the ticks stay for another try.
+    if (alive != nullptr && chosen && chooser->getSelectedGroupName().text.isNotEmpty() && ! chooser->ranOutOfRoom())
         endDialog (*this, dialogOk);
 }
 

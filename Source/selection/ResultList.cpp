@@ -147,7 +147,6 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind
 CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
 
 //======================================================================================================================
-// The former rows stay underneath, with their quotes: a failure brings them back as they were.
 void CSelectStockResult::refreshList()
 {
     writeLastResult();
@@ -179,6 +178,8 @@ void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool
 
 void CSelectStockResult::showFailure()
 {
+    if (startsFromTop && kind != 0)                      // that one isn't asked again by itself, and its shares may be unsaved
+        clearResults();
     endRun();
     countRows();
     const bool isEmpty = view->getModel().getNumRows() == 0;

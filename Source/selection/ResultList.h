@@ -22,7 +22,7 @@ public:
     // become newer, and the reader keeps his place, unless it is to start from the top, too.
     void refreshList();
     void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
-    void showFailure();                                  // the former list comes back and says so
+    void showFailure();                                  // says so. What other conditions had picked goes, but not from kind 0
     void clearResults();
 
     std::vector<CallbackHandle> follow (PoolData& pool);  // shows its shares, while the handles are kept

@@ -46,7 +46,7 @@ public:
 private:
     void readAgreement (const juce::var& answer);
 
-    LibraryQuestion agreementQuestion { [this] (const juce::var& answer) { readAgreement (answer); }, {}, LibraryQuestion::AfterFailure::rest };
+    LibraryQuestion agreementQuestion { [this] (const juce::var& answer) { readAgreement (answer); } };
     std::unique_ptr<DataFeed<std::string, std::string>> feed;
 };
 

@@ -10,7 +10,7 @@ namespace
 {
 struct Asker
 {
-    explicit Asker (LibraryQuestion::AfterFailure afterFailure = LibraryQuestion::AfterFailure::repeat)
+    Asker()
         : question ([this] (const juce::var& answer)
           {
               answers.push_back (answer["n"]);
@@ -22,7 +22,7 @@ struct Asker
               ++failures;
               if (onFailure)
                   onFailure();
-          }, afterFailure)
+          })
     {
     }
 
@@ -54,22 +54,25 @@ TEST (LibraryQuestion, takesOnlyTheAnswerToTheLatestQuestion)
     EXPECT_FALSE (asker.question.isAnswered());
 }
 
-TEST (LibraryQuestion, tellsFailuresAndRepeatsThemUnlessItRests)
+TEST (LibraryQuestion, tellsAFailureOnceAndRepeatsTheQuestion)
 {
-    for (const bool repeats : { true, false })
-        for (const bool isRejected : { true, false })
+    for (const bool isRejected : { true, false })
+    {
+        Asker asker;
+        asker.onAnswer = [&] { if (isRejected) asker.question.reject(); };
+        asker.ask();
+        for (size_t call = 0; call < 2; ++call)
         {
-            Asker asker (repeats ? LibraryQuestion::AfterFailure::repeat : LibraryQuestion::AfterFailure::rest);
-            asker.onAnswer = [&] { if (isRejected) asker.question.reject(); };
-            asker.ask();
-            asker.calls[0] (isRejected ? "{}" : "", "", isRejected ? getter_indicator::data : getter_indicator::failed);
-            ASSERT_TRUE (waitUntil ([&] { return asker.failures == 1; }));
-            EXPECT_FALSE (asker.question.isAnswered());
-            EXPECT_EQ (asker.question.isWaiting(), repeats);
-
+            ASSERT_EQ (asker.calls.size(), call + 1);
+            asker.calls[call] (isRejected ? "{}" : "", "", isRejected ? getter_indicator::data : getter_indicator::failed);
+            runMessageLoop (20);
+            EXPECT_EQ (asker.failures, 1);
+            EXPECT_TRUE (asker.question.hasFailed() && asker.question.isWaiting() && ! asker.question.isAnswered());
             Renewal::connectionIsBack();
-            EXPECT_EQ (asker.calls.size(), repeats ? 2u : 1u);
         }
+        asker.question.askAgain();
+        EXPECT_FALSE (asker.question.hasFailed());
+    }
 }
 
 TEST (LibraryQuestion, outlivesAnOwnerThatGoesInItsOwnCallback)

@@ -251,12 +251,16 @@ TEST_F (Services, OnlyTheLatestMarketingAnswerCounts)
 
     auto data = std::make_unique<CMarketingDataNews>();
     data->listener = &counter;
+    control ("next yxhd::QZdata_getDaoHang fail");
     data->request();
+    runMessageLoop (50);
+    EXPECT_EQ (counter.arrived, 0);
+    Renewal::connectionIsBack();                         // a failure is repeated
     data->request();
     EXPECT_TRUE (waitUntil ([&] { return counter.arrived > 0; }));
     runMessageLoop (50);
     EXPECT_EQ (counter.arrived, 1);
-    EXPECT_TRUE (parseJson (data->getResult()).isObject());
+    EXPECT_TRUE (data->getResult().isObject());
 
     data->request();
     data.reset();                                                    // the late answer finds nobody

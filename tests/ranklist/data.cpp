@@ -17,8 +17,10 @@ struct Recorder : ns_quote::CQuotationData::Listener
         firstCodes.add (data.getRow (0) != nullptr ? juce::String (data.getRow (0)->code) : juce::String());
     }
 
+    void failureChanged() override { failures += data.lacksRows(); }
+
     ns_quote::CQuotationData& data;
-    int changes = 0;
+    int changes = 0, failures = 0;
     juce::StringArray firstCodes;
 };
 
@@ -135,4 +137,29 @@ TEST_F (QuotationData, CompanyFiguresAreSortedHereForAllRows)
         EXPECT_TRUE (std::ranges::is_sorted (values));
         EXPECT_EQ (countQuotes(), 5);
     }
+}
+
+TEST_F (QuotationData, AnOrderThatCannotBeHadIsSaidUntilItComes)
+{
+    library_test::control ("next IBlockSort::addCallback fail times=2");
+    Recorder recorder (*data);
+    data->request ({ .blockId = "SHind365" });
+    EXPECT_FALSE (data->lacksRows());
+    ASSERT_TRUE (waitUntil ([&] { return recorder.failures == 1; }));
+    EXPECT_TRUE (data->lacksRows());
+    ASSERT_TRUE (waitUntil ([&] { return recorder.changes == 1; }));
+    EXPECT_FALSE (data->lacksRows());
+    EXPECT_EQ (recorder.failures, 1) << "told once";
+}
+
+TEST_F (QuotationData, CompanyFiguresAreThoseOfTheDay)
+{
+    const std::string code = "SH600000";
+    data->columnCategories = columnCategoryOfKey ("JingLiRunLv");
+    data->setRange (0, 1);
+    data->setStockList ({ code });
+    ASSERT_TRUE (waitUntil ([&] { return data->findQuote (code) != nullptr; }));
+    const auto former = data->getFinancial (code)->basicEps;
+    library_test::control ("clock 2024-09-02 10:30:00");
+    EXPECT_TRUE (waitUntil ([&] { return data->getFinancial (code)->basicEps != former; }, 8000));
 }

@@ -82,13 +82,17 @@ InfoLandMine::~InfoLandMine() = default;
 void InfoLandMine::reload()
 {
     const int number = newsRequest.next();
+    retry.cancel();
     if (code.isEmpty())
         return;
 
     v1::QZdata_getNews (code.toStdString(), toMessageThread (*this, [number] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
     {
-        if (! self.newsRequest.isLatest (number) || answer.empty())
+        if (! self.newsRequest.isLatest (number))
             return;
+        if (answer.empty())                              // it failed, or nothing is written yet
+            return self.retry.ended();
+        self.retry.dataArrived();
         self.news.clear();
         for (const auto& [milliseconds, articles] : answer)
             for (const auto& [title, link] : articles)
@@ -100,12 +104,17 @@ void InfoLandMine::reload()
 void InfoLandMine::refresh()
 {
     const bool hasNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
+    const auto today = data.lastBar().time;
     if (hasNews && code != data.getCode())
     {
         code = data.getCode();
         news.clear();
+        newestDay = today;
+        retry.dataArrived();                             // a new question begins with the shortest pause
         reload();
     }
+    else if (hasNews && today > newestDay && std::exchange (newestDay, today) != 0)
+        reload();
 
     marks.clear();
     if (hasNews && ! news.empty())

@@ -7,6 +7,7 @@
 #include "K_Chart/pane/ChartView.h"
 #include "K_Chart/series/BarSeries.h"
 #include "QZ_Common/MessageThread.h"
+#include "QZ_Common/Renewal.h"
 
 struct NewsItem
 {
@@ -47,7 +48,9 @@ private:
     CK_Data& data;
     const CK_View<CK_Data>& view;
     juce::String code;                                   // whose news is held, or on its way
+    int64_t newestDay = 0;                               // bar time when it was asked for; 0: there was no bar yet
     RequestNumber newsRequest;
+    Renewal retry { [this] { reload(); } };
     std::map<int64_t, std::vector<NewsItem>> news;       // by bar time
     std::vector<Mark> marks;
     int64_t openTime = 0;
