@@ -40,10 +40,10 @@ void Clock::move (int64_t time, std::optional<double> newSpeed)
         speed = std::clamp (*newSpeed, 0.0, 100000.0);
 }
 
-Present Clock::present() const
+Present presentAt (int64_t time)
 {
     Present present;
-    present.time = now();
+    present.time = time;
     present.day = std::max (0, dayNumber (present.time - clock_times::dayChange));
     present.midnight = allTradingDays()[static_cast<size_t> (present.day)];
     present.progress = progressAt (present.midnight, present.time);

@@ -9,13 +9,15 @@
 
 namespace market
 {
+Present presentAt (int64_t time);
+
 class Clock
 {
 public:
     Clock (int64_t start, double speed);      // start 0: 10:30 of the latest trading day
 
     int64_t now() const;
-    Present present() const;
+    Present present() const { return presentAt (now()); }
     void    move (int64_t time, std::optional<double> newSpeed);
 
 private:

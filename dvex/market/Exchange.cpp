@@ -211,6 +211,24 @@ std::vector<int64_t> Exchange::minuteDays (const std::string& code) const
     return days;
 }
 
+std::vector<v1::Dyna> Exchange::quotesOn (std::span<const std::string> codes, int64_t day) const
+{
+    std::vector<v1::Dyna> list (codes.size());
+    const auto present = presentAt (std::min (now(), day + clock_times::afterHoursEnd));
+    if (present.midnight != day)
+        return list;
+    const ShareDays shares (inside->shares);             // those of the present day aren't disturbed
+    const Quotes quotes (inside->directory, inside->model, shares, inside->blocks);
+    inParts (codes.size(), [&] (size_t, size_t first, size_t last)
+    {
+        for (size_t i = first; i < last; ++i)
+            if (const auto* share = inside->directory.findShare (codes[i]))
+                if (auto quote = quotes.moment (*share->info, present).quote; quote.time >= day)
+                    list[i] = std::move (quote);
+    });
+    return list;
+}
+
 std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) const
 {
     const auto* share = inside->directory.findShare (code);
@@ -252,18 +270,6 @@ double Exchange::capitalOn (const std::string& code, int64_t time) const
 {
     const auto* share = inside->directory.findShare (code);
     return share == nullptr ? 0 : inside->model.circulating (*share, std::max (0, dayNumber (time)));
-}
-
-double Exchange::outerOn (const std::string& code, int64_t day) const
-{
-    const auto* share = inside->directory.findShare (code);
-    if (share == nullptr)
-        return 0;
-    if (day >= currentDay())
-        return moment (code).quote.outer;
-    const int number = dayNumber (day);
-    const auto bars = inside->model.days (*share, number, number);
-    return bars.empty() ? 0 : static_cast<double> (bars[0].scale.shares (inside->shares.boughtLots (*share, bars[0])));
 }
 
 const Signals& Exchange::signals() const { return inside->signals; }

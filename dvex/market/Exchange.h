@@ -87,11 +87,12 @@ public:
         bool* earlier = nullptr, size_t ranges = 5000) const;
     MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
+    // How a day (Beijing midnight) left the quotes of shares, or has them now. `last` is 0 where none was traded.
+    std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
     double  capitalOn (const std::string& code, int64_t time) const;      // circulating shares
-    double  outerOn (const std::string& code, int64_t day) const;         // the share's outer volume; day: Beijing midnight
     const Signals& signals() const;                                       // Signals.h
     const Buyers&  buyers() const;                                        // Buyers.h
     const ShareFigures& figures() const;                                  // valuation, holdings, forecasts: ShareFigures.h

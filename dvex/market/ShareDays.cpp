@@ -458,15 +458,6 @@ uint64_t ShareDays::flowKey (const Share& share, int day, int minute) const
     return mix (mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (day)), static_cast<uint64_t> (minute));
 }
 
-int64_t ShareDays::boughtLots (const Share& share, const DayBar& bar) const
-{
-    const auto minutes = path (share, bar);
-    auto cursor = flowCursor (share, bar);
-    for (int m = 0; minutes != nullptr && m < minutesPerDay; ++m)
-        cursor.add ((*minutes)[m], minutes->openOf (m), flowKey (share, bar.day, m));
-    return cursor.boughtLots();
-}
-
 Flows partOf (const Flows& flows, int64_t amount, int64_t whole)
 {
     Flows part {};

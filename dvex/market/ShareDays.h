@@ -64,7 +64,6 @@ public:
     // The flows of any day, minute by minute: add each minute with its key.
     FlowCursor flowCursor (const Share& share, const DayBar& bar) const { return FlowCursor (model.flowsOf (share, bar), bar.up, bar.down); }
     uint64_t   flowKey (const Share& share, int day, int minute) const;
-    int64_t    boughtLots (const Share& share, const DayBar& bar) const;         // by the end of any day
 
     // A trade from outside. False when the share doesn't trade at that price today.
     bool     trade (const Share& share, int day, Progress progress, double price, int64_t volume);

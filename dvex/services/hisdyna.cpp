@@ -1,8 +1,6 @@
-// Quotes of past days, put together from the day bars.
+// Quotes of past days: of shares as they were told then, of sectors from their bars and members.
 #include <dvex/hisdyna.h>
 
-#include <cmath>
-#include <charconv>
 #include <unordered_map>
 
 #include "market/Parts.h"
@@ -23,192 +21,134 @@ int64_t midnightOf (const Library& library, const std::string& date)            
     return 0;
 }
 
-struct Row
-{
-    v1::HisQuote bar;
-    std::vector<v1::HisQuote> earlier;                   // newest last
-    std::string leader;
-    int rising = 0, falling = 0;
-    double outer = -1;                                   // -1: unknown
+using Quotes = std::unordered_map<std::string, v1::Dyna>;
 
-    double change() const { return bar.close - bar.previousClose; }
-    double percent() const { return bar.previousClose > 0 ? change() / bar.previousClose * 100 : 0; }
-    double amplitude() const { return bar.previousClose > 0 ? (bar.high - bar.low) / bar.previousClose * 100 : 0; }
-    double changeSince (size_t days) const               // a fraction
-    {
-        return earlier.size() >= days && earlier[earlier.size() - days].close > 0 ? bar.close / earlier[earlier.size() - days].close - 1 : 0;
-    }
-    double volumeRatio() const
-    {
-        double sum = 0;
-        for (const auto& other : earlier)
-            sum += static_cast<double> (other.volume);
-        return sum > 0 ? static_cast<double> (bar.volume) * static_cast<double> (earlier.size()) / sum : 0;
-    }
-};
-
-// Nothing when it wasn't traded on that day.
-std::optional<Row> rowOf (const Library& library, const std::string& code, int64_t day, size_t daysBefore)
+// Of the shares among the codes and in the sectors among them.
+Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
 {
-    auto bars = library.exchange.bars (code, dayPeriod, daysBefore + 1, day + secondsPerDay, market::Adjustment::forward, nullptr, 1);
+    Quotes quotes;
+    for (const auto& code : codes)
+        if (const auto* sector = exchange.findBlock (code); sector == nullptr)
+            quotes.try_emplace (code);
+        else
+            for (const auto& member : sector->members)
+                quotes.try_emplace (member);
+    std::vector<std::string> shares;
+    for (const auto& entry : quotes)
+        shares.push_back (entry.first);
+    auto found = exchange.quotesOn (shares, day);
+    for (size_t i = 0; i < shares.size(); ++i)
+        quotes[shares[i]] = std::move (found[i]);
+    return quotes;
+}
+
+// Prices and volumes as its chart has them, the rest from its members.
+v1::Dyna quoteOf (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& quotes)
+{
+    constexpr size_t daysBefore = 5;
+    v1::Dyna quote;
+    auto bars = exchange.bars (sector.code, dayPeriod, daysBefore + 1, day + secondsPerDay, market::Adjustment::none, nullptr, 1);
     if (bars.empty() || bars.back().time < day || bars.back().volume <= 0)
-        return {};
-    Row row;
-    row.bar = bars.back();
+        return quote;
+    const auto bar = bars.back();
     bars.pop_back();
-    row.earlier = std::move (bars);
-    return row;
-}
+    quote.last = bar.close;
+    quote.previousClose = bar.previousClose;
+    quote.open = bar.open;
+    quote.high = bar.high;
+    quote.low = bar.low;
+    quote.averagePrice = bar.averagePrice;
+    quote.volume = bar.volume;
+    quote.amount = bar.amount;
+    quote.change = bar.close - bar.previousClose;
+    quote.changePercent = quote.change / bar.previousClose * 100;
+    quote.amplitude = (bar.high - bar.low) / bar.previousClose * 100;
+    const auto changeSince = [&] (size_t days) { return bars.size() >= days ? bar.close / bars[bars.size() - days].close - 1 : 0; };
+    quote.change3Days = changeSince (3);
+    quote.change5Days = changeSince (5);
+    double volumes = 0;
+    for (const auto& earlier : bars)
+        volumes += static_cast<double> (earlier.volume);
+    quote.volumeRatio = volumes > 0 ? static_cast<double> (bar.volume * static_cast<int64_t> (bars.size())) / volumes : 0;
+    for (const auto figure : { &v1::Dyna::limitUp, &v1::Dyna::limitDown, &v1::Dyna::turnover, &v1::Dyna::pe, &v1::Dyna::pb, &v1::Dyna::circulatingValue, &v1::Dyna::totalValue })
+        quote.*figure = dvex::unknown;
 
-// Of a share as it was told on that day. The buyers' part of the money stands in for that of all members of a sector.
-double outerOf (const Library& library, const v1::ObjInfo& info, const v1::HisQuote& bar)
-{
-    if (! info.isIndex())
-        return library.exchange.outerOn (info.code, bar.time);
-    double in = 0, out = 0;
-    for (const auto& [bought, sold] : { std::pair { bar.superLargeIn, bar.superLargeOut }, { bar.largeIn, bar.largeOut }, { bar.mediumIn, bar.mediumOut }, { bar.smallIn, bar.smallOut } })
+    const v1::Dyna* best = nullptr;
+    for (const auto& code : sector.members)
     {
-        in += std::max (0.0, bought);
-        out += std::max (0.0, sold);
-    }
-    return in + out > 0 ? std::round (static_cast<double> (bar.volume) * in / (in + out)) : -1;
-}
-
-// How much each member of the sectors changed on that day; NaN: not traded.
-using Changes = std::unordered_map<std::string, double>;
-
-Changes changesOf (const Library& library, const std::vector<const v1::stBlock*>& sectors, int64_t day)
-{
-    Changes changes;
-    for (const auto* sector : sectors)
-        for (const auto& member : sector->members)
-            changes.emplace (member, std::nan (""));
-    std::vector<Changes::value_type*> entries;
-    for (auto& entry : changes)
-        entries.push_back (&entry);
-    market::inParts (entries.size(), [&] (size_t, size_t begin, size_t end)
-    {
-        for (size_t i = begin; i < end; ++i)
-            if (const auto found = rowOf (library, entries[i]->first, day, 0))
-                entries[i]->second = found->percent();
-    });
-    return changes;
-}
-
-void countMembers (const v1::stBlock& block, Row& row, const Changes& changes)
-{
-    double best = -1e9;
-    for (const auto& member : block.members)
-    {
-        const double change = changes.at (member);
-        if (std::isnan (change))
+        const auto& member = quotes.at (code);
+        if (member.last <= 0)
             continue;
-        row.rising += change > 0;
-        row.falling += change < 0;
-        if (change > best)
-        {
-            best = change;
-            row.leader = member;
-        }
+        quote.rising += member.change > 0;
+        quote.falling += member.change < 0;
+        quote.inner += member.inner;
+        quote.outer += member.outer;
+        quote.mainNet += member.mainNet;
+        if (best == nullptr || member.changePercent > best->changePercent)
+            best = &member;
     }
+    quote.leadingStock = best != nullptr ? best->code : "";
+    return quote;
 }
 
-double fieldOf (const Row& row, int fieldId)
+double fieldOf (const v1::Dyna& quote, int fieldId)
 {
     switch (fieldId)
     {
-        case 33: return row.bar.close;
-        case 42: return static_cast<double> (row.bar.volume);
-        case 43: return row.bar.amount;
-        case 198: return row.change();
-        case 201: return row.amplitude();
-        case 205: return row.volumeRatio();
-        default: return row.percent();
+        case 33: return quote.last;
+        case 42: return static_cast<double> (quote.volume);
+        case 43: return quote.amount;
+        case 198: return quote.change;
+        case 201: return quote.amplitude;
+        case 205: return quote.volumeRatio;
+        default: return quote.changePercent;
     }
 }
 
-json::Value toJson (const Library& library, const v1::ObjInfo& info, const Row& row)
+json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, const v1::Dyna& quote)
 {
-    const auto& bar = row.bar;
-    json::Object quote { { "b", info.name }, { "k", bar.close }, { "e", bar.previousClose }, { "h", bar.open }, { "i", bar.high }, { "j", bar.low },
-                         { "z", bar.averagePrice }, { "f", bar.volume }, { "g", bar.amount }, { "x", row.change() }, { "y", row.percent() },
-                         { "aa", row.amplitude() }, { "af", row.volumeRatio() }, { "ag", row.changeSince (3) }, { "ah", row.changeSince (5) } };
-    if (row.outer >= 0)
-    {
-        quote.add ("w", row.outer);
-        quote.add ("v", static_cast<double> (bar.volume) - row.outer);
-    }
-
-    json::Object financial;
+    static constexpr std::pair<const char*, double v1::Dyna::*> figures[] {
+        { "k", &v1::Dyna::last }, { "e", &v1::Dyna::previousClose }, { "h", &v1::Dyna::open }, { "i", &v1::Dyna::high }, { "j", &v1::Dyna::low }, { "z", &v1::Dyna::averagePrice },
+        { "g", &v1::Dyna::amount }, { "x", &v1::Dyna::change }, { "y", &v1::Dyna::changePercent }, { "aa", &v1::Dyna::amplitude }, { "v", &v1::Dyna::inner }, { "w", &v1::Dyna::outer },
+        { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown }, { "ak", &v1::Dyna::turnover }, { "af", &v1::Dyna::volumeRatio }, { "ag", &v1::Dyna::change3Days },
+        { "ah", &v1::Dyna::change5Days }, { "al", &v1::Dyna::pe }, { "am", &v1::Dyna::pb }, { "an", &v1::Dyna::circulatingValue }, { "ao", &v1::Dyna::totalValue } };
+    json::Object values { { "b", info.name }, { "f", quote.volume } }, financial;
+    for (const auto& [key, figure] : figures)
+        values.add (key, quote.*figure);
     if (info.isIndex())
-    {
-        quote.add ("aq", row.leader);
-        quote.add ("ai", row.rising);
-        quote.add ("aj", row.falling);
-    }
+        values.add ("aq", quote.leadingStock).add ("ai", quote.rising).add ("aj", quote.falling);
     else
-    {
-        const auto limit = [&, steps = std::pow (10, info.decimals)] (double part) { return std::floor (bar.previousClose * steps * part + 0.5 + 1e-6) / steps; };
-        quote.add ("ac", limit (1 + info.limit));
-        quote.add ("ad", limit (1 - info.limit));
-        const double circulating = library.exchange.capitalOn (info.code, bar.time);
-        if (circulating > 0)
-        {
-            quote.add ("ak", static_cast<double> (bar.volume) / circulating * 100);
-            quote.add ("an", circulating * bar.close);
-        }
-        if (const auto company = library.exchange.financial (info.code))
-        {
-            if (std::isfinite (company->totalShares))
-                quote.add ("ao", company->totalShares * bar.close);
-            if (company->netAssetsPerShare > 0)
-                quote.add ("am", bar.close / company->netAssetsPerShare);
-            if (std::isfinite (company->basicEps))
-                financial.add ("basicEps", company->basicEps);
-            if (std::isfinite (company->MainIncome()))
-                financial.add ("primeOperationIncome", company->MainIncome());
-        }
-    }
-
-    const auto flow = [] (double value) { return value > -1e300 ? value : 0; };
-    const double net = flow (bar.superLargeIn) + flow (bar.largeIn) - flow (bar.superLargeOut) - flow (bar.largeOut);
-    return json::Object { { "stockCode", info.code }, { "object", quote.text() }, { "hugeNetData", static_cast<int64_t> (net) }, { "financialData", financial.text() } };
+        values.add ("u", quote.lastVolume);
+    if (const auto company = exchange.financial (info.code))
+        financial.add ("basicEps", company->basicEps).add ("primeOperationIncome", company->MainIncome());
+    return json::Object { { "stockCode", info.code }, { "object", values.text() }, { "hugeNetData", static_cast<int64_t> (quote.mainNet) }, { "financialData", financial.text() } };
 }
 
 std::string rowsOfDay (const Library& library, const std::string& blockId, const std::string& date, int fieldId, size_t first, size_t count)
 {
-    const auto* block = library.exchange.findBlock (blockId);
+    const auto& exchange = library.exchange;
+    const auto* block = exchange.findBlock (blockId);
     const auto day = midnightOf (library, date);
-    std::vector<std::pair<const v1::ObjInfo*, Row>> rows;
+    std::vector<v1::Dyna> rows;
     if (block != nullptr && day > 0)
     {
-        std::vector<std::optional<Row>> found (block->members.size());
-        market::inParts (found.size(), [&] (size_t, size_t begin, size_t end)
+        const auto quotes = quotesOf (exchange, block->members, day);
+        rows.resize (block->members.size());
+        market::inParts (rows.size(), [&] (size_t, size_t begin, size_t end)
         {
             for (size_t i = begin; i < end; ++i)
-                if (const auto* info = library.exchange.find (block->members[i]); info != nullptr)
-                    if (found[i] = rowOf (library, info->code, day, 5); found[i])
-                        found[i]->outer = outerOf (library, *info, found[i]->bar);
-        });
-        std::vector<const v1::stBlock*> sectors;
-        for (size_t i = 0; i < found.size(); ++i)
-            if (const auto* info = library.exchange.find (block->members[i]); info != nullptr && found[i])
             {
-                sectors.push_back (info->isIndex() ? library.exchange.findBlock (info->code) : nullptr);
-                rows.emplace_back (info, std::move (*found[i]));
+                const auto* sector = exchange.findBlock (block->members[i]);
+                rows[i] = sector != nullptr ? quoteOf (exchange, *sector, day, quotes) : quotes.at (block->members[i]);
+                rows[i].code = block->members[i];
             }
-        std::vector<const v1::stBlock*> known;
-        std::ranges::copy_if (sectors, std::back_inserter (known), [] (const auto* sector) { return sector != nullptr; });
-        const auto changes = changesOf (library, known, day);
-        for (size_t i = 0; i < rows.size(); ++i)
-            if (sectors[i] != nullptr)
-                countMembers (*sectors[i], rows[i].second, changes);
+        });
     }
-
-    std::ranges::stable_sort (rows, std::greater(), [fieldId] (const auto& row) { return fieldOf (row.second, fieldId); });
+    std::erase_if (rows, [] (const auto& quote) { return quote.last <= 0; });
+    std::ranges::stable_sort (rows, std::greater(), [fieldId] (const auto& quote) { return fieldOf (quote, fieldId); });
     json::Array list;
     for (size_t i = first; i < rows.size() && i - first < count; ++i)
-        list.add (toJson (library, *rows[i].first, rows[i].second));
+        list.add (toJson (exchange, *exchange.find (rows[i].code), rows[i]));
     return json::Object { { "code", 200 }, { "object", list } }.text();
 }
 }

@@ -79,14 +79,24 @@ TEST_F (LibrarySeries, RotationNamesItsBuyers)
 TEST_F (LibrarySeries, APastDayIsAsItWasShown)
 {
     const market::Exchange thatDay (market_test::settingsAt ("2024-05-10 15:30:00"));
-    control ("clock 2024-05-13 10:30:00");
-    const auto rows = ask ([] (JsonCallback callback) { hisdyna::getStockDynaWithBlockId ("qz_1_sec_8", "2024-05-10", 199, std::move (callback), 1, 10000); }, "object");
-    EXPECT_GT (rows.size(), 4000u);
-    for (const auto& row : rows)
+    control ("clock 2024-07-15 10:30:00");                   // most dividends are paid in between
+    struct Figure { const char* key; double v1::Dyna::* value; };
+    const auto compare = [&] (const std::vector<juce::var>& rows, std::initializer_list<Figure> figures)
     {
-        const auto shown = thatDay.moment (row["stockCode"].toString().toStdString()).quote;
-        const auto past = parsed (row["object"].toString().toStdString());
-        const auto text = [] (double up, double down, double outer, double inner) { return juce::String (up, 3) + " " + juce::String (down, 3) + " " + juce::String (outer, 0) + " " + juce::String (inner, 0); };
-        EXPECT_EQ (text (past["ac"], past["ad"], past["w"], past["v"]), text (shown.limitUp, shown.limitDown, shown.outer, shown.inner)) << shown.code;
-    }
+        for (const auto& row : rows)
+        {
+            const auto shown = thatDay.moment (row["stockCode"].toString().toStdString()).quote;
+            const auto past = parsed (row["object"].toString().toStdString());
+            for (const auto& [key, value] : figures)
+                EXPECT_NEAR ((double) past[key], shown.*value, 0.0001) << shown.code << ' ' << key;
+            EXPECT_EQ ((int) past["ai"], (int) shown.rising) << shown.code;
+            EXPECT_EQ (past["aq"].toString().toStdString(), shown.leadingStock);
+        }
+    };
+    const auto shares = ask ([] (JsonCallback callback) { hisdyna::getStockDynaWithBlockId ("qz_1_sec_8", "2024-05-10", 199, std::move (callback), 1, 10000); }, "object");
+    EXPECT_GT (shares.size(), 4000u);
+    compare (shares, { { "k", &v1::Dyna::last }, { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown }, { "w", &v1::Dyna::outer }, { "v", &v1::Dyna::inner }, { "ao", &v1::Dyna::totalValue } });
+    const auto sectors = ask ([] (JsonCallback callback) { hisdyna::getDynaWithBlockId ("qz_1_sec_5", "2024-05-10", 199, std::move (callback)); }, "object");
+    EXPECT_GT (sectors.size(), 50u);
+    compare (sectors, { { "k", &v1::Dyna::last }, { "y", &v1::Dyna::changePercent }, { "w", &v1::Dyna::outer }, { "v", &v1::Dyna::inner } });
 }
