@@ -361,8 +361,8 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, W
             bar.exFactor = static_cast<double> (bar.previousClose) / close;
             ++event;
         }
-        bar.up = (bar.previousClose * (100 + share.limitPercent) + 50) / 100;
-        bar.down = std::max (1, (bar.previousClose * (100 - share.limitPercent) + 50) / 100);
+        bar.up = limitOf (bar.previousClose, share.limitPercent);
+        bar.down = std::max (1, limitOf (bar.previousClose, -share.limitPercent));
         if (const auto known = settled.find (day); known != settled.end())
         {
             bar = known->second->bar;
@@ -456,8 +456,8 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
         bar.close = close = inSteps (row.close);
         bar.lots = static_cast<int64_t> (row.volume + 0.5);
         bar.amount = static_cast<int64_t> (row.amount * scale.steps + 0.5);
-        bar.up = (bar.previousClose * (100 + limitPercent) + 50) / 100;
-        bar.down = (bar.previousClose * (100 - limitPercent) + 50) / 100;
+        bar.up = limitOf (bar.previousClose, limitPercent);
+        bar.down = limitOf (bar.previousClose, -limitPercent);
         if (bar.day >= first && bar.day <= last)
             bars.push_back (bar);
     }

@@ -43,6 +43,9 @@ struct DayBar
     double  change() const { return previousClose > 0 ? static_cast<double> (close) / previousClose - 1 : 0; }
 };
 
+// The highest price of a day, with a negative percentage the lowest.
+constexpr int limitOf (int previousClose, int percent) { return (previousClose * (100 + percent) + 50) / 100; }
+
 // Inflow and outflow of super-large, large, medium and small orders; adds up to the amount.
 using Flows = std::array<int64_t, 8>;
 inline int64_t mainNetOf (const Flows& f) { return f[0] - f[1] + f[2] - f[3]; }

@@ -5,16 +5,22 @@
 #include <tuple>
 #include <utility>
 
+#include "DailyModel.h"
+
 namespace market
 {
 namespace
 {
 constexpr int limitField = 216, highField = 37, dayPeriod = 5;
 constexpr double halfStep = 0.0005;
-constexpr double leftBy = 0.02;           // so far below its limit a share has broken away; a step or two isn't worth an event, unless it closes there
+constexpr double leftBy = 0.02;           // so far below its limit a share has broken away; a step or two isn't worth an event, except at the close
 constexpr size_t broadSector = 300;       // members; a sector that holds everything doesn't tell where a share comes from
 
-double limitOf (const v1::HisQuote& bar, double part) { return std::floor (bar.previousClose * (1 + part) * 100 + 0.5 + 1e-6) / 100; }
+bool closesAtLimit (const v1::HisQuote& bar, double part)
+{
+    const auto hundredths = [] (double value) { return static_cast<int> (std::lround (100 * value)); };
+    return hundredths (bar.close) >= limitOf (hundredths (bar.previousClose), hundredths (part));
+}
 }
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
@@ -69,14 +75,6 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
 {
     const bool before = share.atLimit;
     const auto numEvents = events.size();
-    const auto close = latest->midnight + clock_times::close;
-    const bool isOver = exchange.now() >= close;         // before the trades, which are all there then
-    const auto add = [&] (int64_t time, double price)
-    {
-        share.isListed = share.atLimit;
-        events.push_back ({ .code = code, .time = time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
-                            .changePercent = std::round ((price / share.previousClose - 1) * 10000) / 100 });
-    };
     for (const auto& tick : exchange.ticks (code, share.seenUntil))
     {
         const bool isFirst = std::exchange (share.seenUntil, tick.time) == 0;
@@ -86,11 +84,13 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
             share.reachedAt = tick.time;
             share.opened = isFirst;
         }
-        if (share.isListed ? tick.price < share.limit * (1 - leftBy) : share.atLimit)
-            add (tick.time, tick.price);
+        const bool isAway = tick.price < share.limit * (1 - leftBy) || tick.time >= latest->midnight + clock_times::close;
+        if (share.atLimit == share.isListed || (share.isListed && ! isAway))
+            continue;
+        share.isListed = share.atLimit;
+        events.push_back ({ .code = code, .time = tick.time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
+                            .changePercent = std::round ((tick.price / share.previousClose - 1) * 10000) / 100 });
     }
-    if (isOver && share.isListed && ! share.atLimit)
-        add (close, exchange.moment (code).quote.last);
     return share.atLimit != before || events.size() > numEvents;
 }
 
@@ -99,7 +99,7 @@ int LimitUps::daysBefore (const std::string& code) const
     constexpr size_t most = 30;
     const auto bars = exchange.bars (code, dayPeriod, most, exchange.currentDay(), Adjustment::none);
     const double part = exchange.find (code)->limit;
-    const auto calm = std::find_if (bars.rbegin(), bars.rend(), [part] (const auto& bar) { return bar.close < limitOf (bar, part) - halfStep; });
+    const auto calm = std::find_if (bars.rbegin(), bars.rend(), [part] (const auto& bar) { return ! closesAtLimit (bar, part); });
     return static_cast<int> (calm - bars.rbegin());
 }
 
