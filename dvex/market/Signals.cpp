@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 
+#include "Averages.h"
 #include "Calendar.h"
 #include "Parts.h"
 
@@ -12,9 +13,6 @@ namespace market
 namespace
 {
 constexpr size_t warmUp = 95;                            // bars before the first day that is looked at
-
-// To a millionth: rounding must not make lines cross while the price stands still.
-double rounded (double value) { return std::round (value * 1e6) / 1e6; }
 
 // The traded days of one share, prices in the terms of the newest. `i` is the day in question.
 struct Series
@@ -48,10 +46,10 @@ struct Series
     }
 
     static double sum (const std::vector<double>& sums, size_t i, size_t count) { return sums[i + 1] - sums[i + 1 - count]; }
-    double average (size_t i, size_t count) const { return rounded (sum (closes, i, count) / static_cast<double> (count)); }
+    double average (size_t i, size_t count) const { return dropRounding (sum (closes, i, count) / static_cast<double> (count)); }
     double usualVolume (size_t i, size_t count) const { return sum (volumes, i, count) / static_cast<double> (count); }
     double net (size_t i, size_t count) const { return sum (nets, i, count); }
-    double change (size_t i) const { return days[i].close / days[i - 1].close - 1; }
+    double change (size_t i) const { return dropRounding (days[i].close / days[i - 1].close - 1); }
     bool   crosses (size_t i, size_t fast, size_t slow) const { return average (i, fast) >= average (i, slow) && average (i - 1, fast) < average (i - 1, slow); }
     double buying (size_t i) const { return days[i].amount > 0 ? days[i].net / days[i].amount : 0; }
 
@@ -78,7 +76,7 @@ bool breakout (const Series& s, size_t i)
         least = std::min (least, s.days[k].close);
         most = std::max (most, s.days[k].close);
     }
-    return s.days[i].close > most && most <= 1.12 * least;
+    return s.average (i, 1) > dropRounding (most) && dropRounding (most / least) <= 1.12;
 }
 
 bool recovery (const Series& s, size_t i)
@@ -129,13 +127,13 @@ bool gathered (const Series& s, size_t i)
         least = std::min (least, s.days[k].close);
         most = std::max (most, s.days[k].close);
     }
-    return bought >= 4 && rounded (most / least) < 1.04;
+    return bought >= 4 && dropRounding (most / least) < 1.04;
 }
 
 bool touchesAverage (const Series& s, size_t i)
 {
     const double middle = s.average (i, 10), slow = s.average (i, 20);
-    return s.days[i].low <= middle && s.average (i, 1) > middle && middle > slow && slow > s.average (i - 5, 20);
+    return dropRounding (s.days[i].low) <= middle && s.average (i, 1) > middle && middle > slow && slow > s.average (i - 5, 20);
 }
 
 bool refuelled (const Series& s, size_t i)
@@ -144,7 +142,7 @@ bool refuelled (const Series& s, size_t i)
 }
 
 bool moneyComes (const Series& s, size_t i) { return s.net (i, 3) > 0; }
-bool moneyTurns (const Series& s, size_t i) { return s.net (i, 5) > 0 && s.net (i - 1, 5) <= 0; }
+bool moneyTurns (const Series& s, size_t i) { return s.net (i, 5) >= 0 && s.net (i - 1, 5) < 0; }
 
 struct Rule { const char* name; size_t before; bool flows; bool (*fits) (const Series&, size_t); };
 
@@ -241,8 +239,8 @@ std::vector<SignalSet> Signals::compute (const Share& share, int64_t time, int d
         series.days.push_back (day);
     }
 
-    // Earlier prices in today's terms.
-    double factor = 1;
+    // In yuan, earlier prices in today's terms.
+    double factor = bars.empty() ? 0 : bars.back().scale.price (1);
     auto bar = bars.rbegin();
     for (auto day = series.days.rbegin(); day != series.days.rend(); ++day)
     {

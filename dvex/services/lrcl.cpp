@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "market/Averages.h"
 #include "market/ShareFigures.h"
 #include "services/Pools.h"
 
@@ -23,10 +24,7 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
         if (days.size() < 30 || ! std::all_of (days.end() - 3, days.end(), [] (const auto& day) { return day.netBuying > 0; }))
             continue;
         const auto bars = exchange.bars (code, 5, 20, time, market::Adjustment::forward);
-        double sum = 0;
-        for (const auto& bar : bars)
-            sum += bar.close;
-        if (bars.size() < 20 || bars.back().close * 20 <= sum)
+        if (bars.size() < 20 || market::averageClose (bars, 1) <= market::averageClose (bars, 20))
             continue;
 
         const auto bought = [&] (int count) { double total = 0; for (auto day = days.end() - count; day != days.end(); ++day) total += day->netBuying; return total; };

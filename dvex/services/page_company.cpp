@@ -4,29 +4,20 @@
 #include <cmath>
 #include <numeric>
 
+#include "market/Averages.h"
 #include "services/PageFigures.h"
 
 namespace service
 {
 namespace
 {
-using market::Exchange;
+using market::averageClose, market::Exchange;
 
 std::string fixedText (double number, int decimals)
 {
     char text[64];
     std::snprintf (text, sizeof text, "%.*f", decimals, number);
     return text;
-}
-
-// To a millionth: rounding in the sum must not make equal averages differ.
-double averageOf (const std::vector<v1::HisQuote>& bars, size_t count, double v1::HisQuote::* field)
-{
-    const auto used = std::min (count, bars.size());
-    double sum = 0;
-    for (size_t i = bars.size() - used; i < bars.size(); ++i)
-        sum += bars[i].*field;
-    return used > 0 ? std::round (sum / static_cast<double> (used) * 1e6) / 1e6 : 0;
 }
 
 json::Value stockCard (const Exchange& exchange, const std::string& code)
@@ -81,7 +72,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
         return result.add ("short", true);
 
     const auto quote = exchange.moment (info->code).quote;
-    const double close = averageOf (bars, 1, &v1::HisQuote::close), ma5 = averageOf (bars, 5, &v1::HisQuote::close), ma10 = averageOf (bars, 10, &v1::HisQuote::close), ma20 = averageOf (bars, 20, &v1::HisQuote::close);
+    const double close = averageClose (bars, 1), ma5 = averageClose (bars, 5), ma10 = averageClose (bars, 10), ma20 = averageClose (bars, 20);
     double lowest = bars.back().low, highest = bars.back().high;
     for (size_t i = bars.size() - 20; i < bars.size(); ++i)
     {

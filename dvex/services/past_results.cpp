@@ -8,6 +8,7 @@
 #include <array>
 #include <set>
 
+#include "market/Averages.h"
 #include "market/Buyers.h"
 #include "market/ShareFigures.h"
 #include "services/PageFigures.h"
@@ -145,13 +146,8 @@ Picks marginPool (Library& library, const Days& days)
                 continue;
             if (bars.empty())
                 bars = library.exchange.bars (code, 5, static_cast<size_t> (length + 20), days.last + market::secondsPerDay, market::Adjustment::forward);
-            const auto end = std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time);
-            if (end - bars.begin() < 20)
-                continue;
-            double sum = 0;
-            for (auto bar = end - 20; bar != end; ++bar)
-                sum += bar->close;
-            if (20 * (end - 1)->close > sum)
+            const std::span known (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
+            if (known.size() >= 20 && market::averageClose (known, 1) > market::averageClose (known, 20))
                 all.push_back ({ code, day });
         }
     }

@@ -3,6 +3,7 @@
 
 #include <numeric>
 
+#include "market/Averages.h"
 #include "services/Service.h"
 
 namespace service
@@ -11,31 +12,22 @@ namespace
 {
 struct Stage { bool rising = false; double change = 0; };               // percent
 
-// Rounding in the sums must not make the colour change while the price stands still.
-std::vector<double> averages (const std::vector<v1::HisQuote>& bars, size_t length)
-{
-    std::vector<double> result (bars.size());
-    double sum = 0;
-    for (size_t i = 0; i < bars.size(); ++i)
-    {
-        sum += bars[i].close - (i >= length ? bars[i - length].close : 0);
-        result[i] = std::round (sum / static_cast<double> (std::min (i + 1, length)) * 1e8) / 1e8;
-    }
-    return result;
-}
-
 // A stage lasts from the close of the day that changed the colour to the next such close; the last one still runs.
 std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& bars)
 {
     constexpr size_t fastDays = 5, slowDays = 10;
-    const auto fast = averages (bars, fastDays), slow = averages (bars, slowDays);
+    const auto rises = [&] (size_t i)
+    {
+        const auto known = std::span (bars).first (i + 1);
+        return market::averageClose (known, fastDays) >= market::averageClose (known, slowDays);
+    };
     std::vector<Stage> stages;
     size_t start = 0;
     for (size_t i = slowDays; i < bars.size(); ++i)
     {
-        const bool changed = (fast[i] >= slow[i]) != (fast[i - 1] >= slow[i - 1]), last = i + 1 == bars.size();
+        const bool rose = rises (i - 1), changed = rises (i) != rose, last = i + 1 == bars.size();
         if (start > 0 && (changed || last))
-            stages.push_back ({ fast[i - 1] >= slow[i - 1], (bars[i].close / bars[start].close - 1) * 100 });
+            stages.push_back ({ rose, (bars[i].close / bars[start].close - 1) * 100 });
         if (changed)
             start = i;
     }
