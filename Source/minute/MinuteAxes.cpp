@@ -163,38 +163,27 @@ void BasicXCoordinate::paint (juce::Graphics& g)
     const auto font = makeYaHeiFont (fontHeight);
     g.setFont (font);
     juce::RectangleList<int> taken;
-    const auto draw = [&] (const AxisMark& mark, auto placeText)                 // unless another one stands there
+    const auto draw = [&] (const AxisMark& mark)                                 // unless another one stands there
     {
         const int width = getTextWidth (font, mark.text);
-        const juce::Rectangle<int> area (placeText ((int) mark.position, width), 5, width, (int) fontHeight);
+        const juce::Rectangle<int> area (getMarkTextX ((int) mark.position, width), 5, width, (int) fontHeight);
         if (taken.intersectsRectangle (area.expanded (2, 0)))
             return;
         taken.add (area);
         g.setColour (findColour (mark.colourId));
         g.drawText (mark.text, area, juce::Justification::centred);
     };
-    const auto centred = [] (int x, int width) { return x - width / 2; };
 
-    if (days.size() == 1)
-    {
-        const auto& marks = days[0].marks;
-        const auto placed = [this] (int x, int width) { return getMarkTextX (x, width); };
-        draw (marks.back(), placed);
-        for (const auto& mark : marks)
-            draw (mark, placed);
+    if (days.empty())
         return;
-    }
-    if (! days.empty())
-    {
-        auto close = days.back().marks.back();
-        close.position = getWidth() - getRightMargin();
-        draw (close, centred);
-    }
+    auto close = days.back().marks.back();
+    close.position = getWidth() - getRightMargin();
+    draw (close);
     for (const auto& day : days)
-        draw (day, centred);
+        draw (days.size() > 1 ? day : day.marks.front());
     for (const auto& day : days)
         for (size_t i = 1; i + 1 < day.marks.size(); ++i)
-            draw (day.marks[i], centred);
+            draw (day.marks[i]);
 }
 
 void BasicXCoordinate::resized() { updateScale(); }
