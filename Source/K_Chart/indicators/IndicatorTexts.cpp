@@ -7,13 +7,13 @@
 
 namespace
 {
-enum Category { plain = 0, volumes = 1, amounts = 2, flows = 4 };
+enum Category { plain = 0, volumes = 1, amounts = 2 };
 struct Entry { const char* indicator; int category, decimals; };
 
 constexpr Entry entries[] {
     { "VOL", volumes, 0 },      { "成交量", volumes, 0 },   { "AMOUNT", amounts, 0 },   { "成交额", plain, 0 },
     { "主力资金", amounts, 2 }, { "北向净买", amounts, 0 }, { "北向持股", amounts, 0 }, { "预期业绩", amounts, 2 },
-    { "融资净买", amounts, 2 }, { "融资余额", amounts, 2 }, { "资金博弈", flows, 2 },   { "资金雷达", flows, 2 },
+    { "融资净买", amounts, 2 }, { "融资余额", amounts, 2 }, { "资金博弈", amounts, 2 }, { "资金雷达", amounts, 2 },
     { "RSI", plain, 0 }
 };
 
@@ -35,7 +35,7 @@ juce::String formatIndicatorValue (const CFormula& formula, const juce::String& 
     {
         if (entry.category == volumes)
             text = formatAmount (value / 100.0, entry.decimals);                 // in hands
-        else if (entry.category == amounts || (entry.category == flows && name.isNotEmpty()))
+        else if (entry.category == amounts)
             text = formatAmount (value);
         else
             text = formatFixed (value, decimals >= 0 ? decimals : entry.decimals);

@@ -5,7 +5,7 @@
 
 class CFormula;
 
-// 0 plain, 1 volume, 2 amounts, 4 flows; above 0: whole numbers at its axis.
+// 0 plain, 1 volume, 2 amounts; above 0: whole numbers at its axis.
 int isSpecialDataIndicator (const CFormula& formula);
 
 // 0 for volumes and a few others, else 2
