@@ -15,12 +15,12 @@ constexpr int limitField = 216, highField = 37, dayPeriod = 5;
 constexpr double halfStep = 0.0005;
 constexpr double leftBy = 0.02;           // so far below its limit a share has broken away; a step or two isn't worth an event, except at the close
 constexpr size_t broadSector = 300;       // members; a sector that holds everything doesn't tell where a share comes from
+}
 
-bool closesAtLimit (const v1::HisQuote& bar, double part)
+bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
 {
     const auto hundredths = [] (double value) { return static_cast<int> (std::lround (100 * value)); };
-    return hundredths (bar.close) >= limitOf (hundredths (bar.previousClose), hundredths (part));
-}
+    return hundredths (bar.close) >= limitOf (hundredths (bar.previousClose), hundredths (share.limit));
 }
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
@@ -98,8 +98,7 @@ int LimitUps::daysBefore (const std::string& code) const
 {
     constexpr size_t most = 30;
     const auto bars = exchange.bars (code, dayPeriod, most, exchange.currentDay(), Adjustment::none);
-    const double part = exchange.find (code)->limit;
-    const auto calm = std::find_if (bars.rbegin(), bars.rend(), [part] (const auto& bar) { return ! closesAtLimit (bar, part); });
+    const auto calm = std::find_if (bars.rbegin(), bars.rend(), [&, share = exchange.find (code)] (const auto& bar) { return ! isLimitUp (bar, *share); });
     return static_cast<int> (calm - bars.rbegin());
 }
 

@@ -9,6 +9,8 @@
 
 namespace market
 {
+bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share);      // of a day, not adjusted
+
 struct LimitEvent
 {
     std::string code;

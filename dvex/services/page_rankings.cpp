@@ -7,6 +7,7 @@
 #include <set>
 
 #include "market/Buyers.h"
+#include "market/LimitUps.h"
 #include "market/Random.h"
 #include "services/PageFigures.h"
 #include "services/Pools.h"
@@ -131,12 +132,11 @@ void limitUps (Today& today, FigureTable& table)
         if (std::isnan (today[last][i]) || today[change3Days][i] < -0.12)
             continue;
         const auto& code = today.codes[i];
-        const auto bars = today.exchange.bars (code, 5, 2, day, market::Adjustment::forward);
-        const auto* info = today.exchange.find (code);
-        if (bars.size() < 2 || bars[1].close < std::floor (bars[0].close * (1 + info->limit) * 100 + 0.5) / 100 - 0.001)
+        const auto bars = today.exchange.bars (code, 5, 1, day, market::Adjustment::none);
+        if (bars.empty() || ! market::isLimitUp (bars[0], *today.exchange.find (code)))
             continue;
         const auto quote = today.exchange.moment (code).quote;
-        table.rows.push_back (rowOf (today.exchange, code, { 100 * (bars[1].close / bars[0].close - 1), 100 * (quote.open / quote.previousClose - 1), quote.last, quote.changePercent, quote.amount }));
+        table.rows.push_back (rowOf (today.exchange, code, { 100 * (bars[0].close / bars[0].previousClose - 1), 100 * (quote.open / quote.previousClose - 1), quote.last, quote.changePercent, quote.amount }));
     }
 }
 
