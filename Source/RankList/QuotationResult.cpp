@@ -80,6 +80,7 @@ void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::strin
     }
     else
         arrange (codes);
+    updateVisibleRows();                                 // rows may stand where they stood, with newer figures
 }
 
 void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)

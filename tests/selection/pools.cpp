@@ -128,6 +128,24 @@ TEST_F (Pools, AListComesBackInItsOrderWithItsShare)
     }
 }
 
+TEST_F (Pools, AShareThatKeepsItsPlaceGetsItsNewFigures)
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
+    const auto answerNext = [&] (const juce::String& amount)
+    {
+        file.replaceWithText (R"({"code":200,"data":[{"marketCode":"SH600000","netMarginTradingSellAmt":)" + amount + "}]}");
+        control ("next lrcl::getResult json=" + file.getFullPathName().toStdString());
+    };
+    control ("clock 2024-05-10 15:30:00");               // no quote brings the row up to date any more
+    answerNext ("10000000");
+    auto page = makePage (Pool::marginTrading);
+    const auto shown = [&] { return textAt (viewOf (*page), 0, "NetMarginTradingSellAmt"); };
+    ASSERT_TRUE (waitUntil ([&] { return shown() == "1000.00万"_s && textAt (viewOf (*page), 0, "XianJia").isNotEmpty(); })) << shown();
+    answerNext ("20000000");
+    control ("stamp LrclStockPool");
+    EXPECT_TRUE (waitUntil ([&] { return shown() == "2000.00万"_s; })) << shown();
+}
+
 TEST_F (Pools, TagsSayWhyAShareWasChosen)
 {
     const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
