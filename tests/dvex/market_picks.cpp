@@ -1,4 +1,5 @@
 // Signals and buyers: what pools, lists and pages are made of.
+#include <dvex/market/Averages.h>
 #include <dvex/market/Buyers.h>
 #include <dvex/market/ShareFigures.h>
 #include <dvex/market/Signals.h>
@@ -92,6 +93,18 @@ TEST (MarketPicks, SignalsAreRulesOnBars)
         { "站上中轨", { { 9.9, 1e6 }, { 10.2, 1e6 } }, true }, { "空中加油", { { 10.6, 1e6 }, { 10.65, 1e6 }, { 10.6, 1e6 }, { 10.62, 1e6 }, { 10.7, 1e6 } }, true } };
     for (const auto& test : cases)
         EXPECT_EQ (has (GivenBars (test.given).signals(), test.name), test.expected) << test.name << ' ' << test.given.back().first;
+}
+
+TEST (MarketPicks, AveragesStandWhereThePriceStands)
+{
+    std::vector<v1::HisQuote> bars (20);
+    for (int price = 1; price < 5000; ++price)
+    {
+        for (auto& bar : bars)
+            bar.close = price * 0.01 * 0.9873;                   // before a dividend
+        EXPECT_EQ (averageClose (bars, 5), averageClose (bars, 20)) << price;
+        EXPECT_EQ (averageClose (bars, 1), averageClose (bars, 20)) << price;
+    }
 }
 
 TEST (MarketPicks, TextsNameSignalsByTheirEnd)

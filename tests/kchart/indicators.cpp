@@ -11,7 +11,9 @@
 #include "K_Chart/indicators/TitleLegend.h"
 #include "K_Chart/page/MainPane.h"
 #include "QZ_Common/Json.h"
+#include "dvex/market/Signals.h"
 #include "formula/FormulaStore.h"
+#include "tests/dvex/market_support.h"
 
 using library_test::control;
 
@@ -268,6 +270,45 @@ TEST_F (IndicatorTest, outputsKeepToTheirAttributes)
     EXPECT_EQ (results[1].line->data->getValue (2), invalidValue);
     EXPECT_LT (data.getMaxMin().getEnd(), 1000);
     EXPECT_TRUE (readTitle (data).contains ("B:" + juce::String (results[1].line->data->getValue (last), 4))) << readTitle (data);
+}
+
+// Selections by signal and the chart are computed apart from each other.
+TEST (IndicatorSignals, listsPickWhatTheChartMarks)
+{
+    struct Case { const char *signal, *indicator; size_t output; std::shared_ptr<CFormula> formula {}; int marked = 0; };
+    std::vector<Case> cases { { "蓝变粉", "orva", 4 }, { "中期彩带蓝变粉", "中期彩带", 4 }, { "站上中轨", "操盘提醒", 1 },
+                              { "吸筹完毕", "底部出击", 1 }, { "放量金柱", "量能黄金", 1 }, { "开始进场", "多空资金", 1 } };
+    for (auto& each : cases)
+        each.formula = addFormula (juce::String::fromUTF8 (each.indicator));
+
+    const market::Exchange exchange (market_test::settingsAt ("2024-08-30 16:00:00"));           // after most dividends
+    constexpr int numDays = 60;
+    const auto calendar = exchange.tradingDays();
+    const auto end = std::ranges::upper_bound (calendar, exchange.now());
+    const auto& shares = exchange.findBlock ("qz_1_sec_8")->members;
+    CFormulaRunner runner;
+    for (size_t share = 0; share < shares.size(); share += 20)
+    {
+        const auto given = exchange.signals().of (shares[share], exchange.now(), numDays);
+        const auto bars = exchange.bars (shares[share], 5, 200, exchange.now(), market::Adjustment::forward);
+        runner.setBars (bars);
+        for (auto& [signal, indicator, output, formula, marked] : cases)
+        {
+            ASSERT_EQ (runner.runFormula (*formula), 0);
+            const auto& result = runner.getResults().at (output);
+            const auto& marks = result.draw != nullptr ? result.draw->series[0] : *result.line->data;
+            for (size_t i = 0; i < bars.size(); ++i)
+                if (const auto daysAgo = end - std::ranges::upper_bound (calendar, bars[i].time); daysAgo < numDays)
+                {
+                    const bool isMarked = marks.getValue (static_cast<int> (i)) > 0;
+                    marked += isMarked;
+                    EXPECT_EQ ((given[static_cast<size_t> (numDays - 1 - daysAgo)] & market::Signals::named (signal)) != 0, isMarked)
+                        << signal << ' ' << shares[share] << ' ' << market::dateText (bars[i].time);
+                }
+        }
+    }
+    for (const auto& each : cases)
+        EXPECT_GT (each.marked, 10) << each.signal;
 }
 
 TEST (IndicatorTexts, valuesInTitles)
