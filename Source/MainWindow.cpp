@@ -12,7 +12,6 @@
 namespace
 {
 constexpr int smallestWidth = 1280, smallestHeight = 768, trayPicture = 64;
-constexpr int endingPause = 50;                          // milliseconds until a dialog that was ended is gone
 
 // The search field finds indicators by their initials.
 void giveFormulasToSearch()
@@ -157,23 +156,20 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     }
 }
 
-// The window manager and the tray ask beside open dialogs: one that holds the user's work asks for it first.
+// The window manager and the tray ask beside open dialogs: one that holds the user's work asks for it first. Once it has ended,
+// its code waits below the next question.
 void MainWindow::closeButtonPressed()
 {
     auto& dialogs = *juce::ModalComponentManager::getInstance();
-    for (int i = 0; i < dialogs.getNumModalComponents(); ++i)
-        if (const SafePointer dialog (dynamic_cast<CModifiableTipDlg*> (dialogs.getModalComponent (i))); dialog != nullptr)
+    for (int i = dialogs.getNumModalComponents(); --i >= 0;)
+        if (auto* dialog = dynamic_cast<CModifiableTipDlg*> (dialogs.getModalComponent (i)))
         {
-            if (i > 0)
-                return dialogs.bringModalComponentsToFront();                    // it waits for the answer to another one
+            if (dialog->isCurrentlyBlockedByAnotherModalComponent())
+                return dialogs.bringModalComponentsToFront();
             dialog->closeButtonPressed();
-            if (dialog == nullptr || ! dialog->isCurrentlyModal (false))
-                juce::Timer::callAfterDelay (endingPause, [self = SafePointer (this)]
-                {
-                    if (self != nullptr)
-                        self->closeButtonPressed();
-                });
-            return;
+            if (dialog->isCurrentlyModal (false))
+                return;
+            dialog->setVisible (false);
         }
     content->confirmExit ("托盘"_s);
 }

@@ -4,6 +4,12 @@
 #include "QZ_Common/Network.h"
 #include "QZ_Common/UserChange.h"
 
+// Such a request can't be repeated. A password can, and may have changed since.
+static bool usesCode (const RequestFields& fields)
+{
+    return std::ranges::any_of (fields, [] (const auto& field) { return field.first.endsWith ("code"); });
+}
+
 LoginFlow::~LoginFlow()
 {
     if (isConnecting)
@@ -23,7 +29,7 @@ void LoginFlow::cancel()
 void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult)
 {
     const std::pair wanted (request, fields);
-    if (accepted && wanted == enteredAs)
+    if (accepted && wanted == enteredAs && usesCode (fields))
     {
         accepted->autoLogin = autoLogin;
         return connect (std::move (onResult));

@@ -16,8 +16,7 @@ public:
     ~LoginFlow();
 
     // The answer comes later, once. Until the market is connected nobody new is signed in, and signing in again with the same
-    // fields then only waits for the connection: a code is good for one request. After a success the user changes as soon as he
-    // may, also when the flow is gone.
+    // code then only waits for the connection. After a success the user changes as soon as he may, also when the flow is gone.
     void signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult);
     void enter (const UserRecord& user, std::function<void (const Result&)> onResult);           // whom the account server knows
     void cancel();                                       // no answer comes any more, and the user stays

@@ -93,9 +93,7 @@ bool endWhatWaits()
     const bool isAnyOpen = WaitingCode::isAny() || manager.getNumModalComponents() > 0;
     WaitingCode::cancelAll();
     closePopUps();
-    for (int i = manager.getNumModalComponents(); --i >= 0;)
-        if (auto* component = manager.getModalComponent (i))
-            component->exitModalState (0);
+    manager.cancelAllModalComponents();
     return isAnyOpen;
 }
 

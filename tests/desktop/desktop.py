@@ -3,6 +3,7 @@
 It consists of a display of its own, a small window manager and the program in a fresh copy of its run folder. Only what
 was started here is ended here.
 """
+import ctypes
 import json
 import os
 import re
@@ -107,6 +108,16 @@ class Desktop:
 
     def key(self, *keys):
         self.xdotool("key", *keys)
+
+    def request_close(self, window):
+        """As a taskbar does, whatever has the keyboard."""
+        x11 = ctypes.CDLL("libX11.so.6")
+        x11.XOpenDisplay.restype = ctypes.c_void_p
+        display = ctypes.c_void_p(x11.XOpenDisplay(self.state["DISPLAY"].encode()))
+        client_message, substructure_redirect = 33, 1 << 20
+        event = (ctypes.c_long * 24)(client_message, 0, 0, 0, int(window), x11.XInternAtom(display, b"_NET_CLOSE_WINDOW", False), 32)
+        x11.XSendEvent(display, x11.XDefaultRootWindow(display), False, substructure_redirect, event)
+        x11.XCloseDisplay(display)
 
     # --- what is to be seen
 

@@ -53,8 +53,9 @@ class ProgramCase(unittest.TestCase):
 
     @classmethod
     def expect_home(cls):
-        cls.expect_keys(MAIN)
+        left, top, *_ = cls.expect_keys(MAIN)
         cls.expect(lambda: cls.registered("IMinStock"), "no home page")
+        cls.expect(lambda: len(set(cls.desktop.picture(left + 10, top + 5, 100, 20))) > 6, "the loading page still covers the menu")
 
     # --- waiting
 

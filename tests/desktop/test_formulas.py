@@ -3,7 +3,7 @@ import unittest
 
 from program_case import MAIN, ProgramCase
 
-MANAGER, EDITOR = "公式管理", "公式编辑器-新建"
+MANAGER, GROUP, EDITOR = "公式管理", "新建公式组", "公式编辑器-新建"
 FIRST_CATEGORY, NEW, PREVIEW = (60, 94), (71, 654), (728, 654)                   # in the manager
 PREVIEW_GROUND = (685, 654)                              # grey while there is nothing to preview
 SOURCE, SOURCE_FRAME, OK = (530, 450), (291, 450), (618, 654)                    # in the editor
@@ -11,6 +11,10 @@ SOURCE, SOURCE_FRAME, OK = (530, 450), (291, 450), (618, 654)                   
 
 class Formulas(ProgramCase):
     width, height = 1280, 768
+
+    def tearDown(self):
+        self.desktop.stop_program()
+        super().tearDown()
 
     def open_manager(self, **options):
         self.open_program(**options)
@@ -26,7 +30,7 @@ class Formulas(ProgramCase):
         self.open_manager()
         self.desktop.click_in(MANAGER, *FIRST_CATEGORY)
         self.desktop.click_in(MANAGER, *NEW)
-        self.expect_keys("新建公式组")
+        self.expect_keys(GROUP)
         self.desktop.type("我的")
         self.desktop.key("Return")
         self.expect_keys("提示")
@@ -58,6 +62,25 @@ class Formulas(ProgramCase):
         self.desktop.key("alt+4")                        # the chart keeps its arrangement anew
         self.expect(lambda: self.kept_chart("SubChart") != panes, "the chart has no other panes")
         self.assertEqual(self.kept_chart("MainChart"), ["MY7"])
+
+    def test_leaving_asks_for_an_unsaved_name_first(self):
+        self.open_manager()
+        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
+        for name, answer, afterwards in (("abc", ("Return",), "提示"), ("xyz", ("Tab", "Return"), MANAGER)):          # 是, 否
+            self.expect_keys(MANAGER)
+            self.desktop.click_in(MANAGER, *FIRST_CATEGORY)
+            self.desktop.click_in(MANAGER, *NEW)
+            self.expect_keys(GROUP)
+            self.desktop.type(name)
+            self.desktop.request_close(main)
+            self.expect(lambda: len(self.desktop.find(f"^{GROUP}$")) == 2, "no question")
+            self.expect_keys(GROUP)
+            self.desktop.key(*answer)
+            self.expect_keys("退出登录")
+            self.assertFalse(self.desktop.window("提示"), "two questions at once")
+            self.desktop.key("Escape")
+            self.expect_keys(afterwards)                 # a new group offers to add a formula
+            self.desktop.key("Escape")
 
 
 if __name__ == "__main__":

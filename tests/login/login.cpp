@@ -47,6 +47,13 @@ protected:
         page = std::make_unique<LoginPage> (request);
     }
 
+    void openCodeForm()
+    {
+        auto* tabs = find<CTabBarComponent> (*page, [] (auto&) { return true; });
+        ASSERT_NE (tabs, nullptr);
+        tabs->setCurrentIndex (1);
+    }
+
     bool waitForLogin() { return waitUntil ([this] { return succeeded > 0; }, serverTime); }
 
     static juce::var control (const juce::String& command)
@@ -164,30 +171,22 @@ TEST_F (Login, ACancelledLoginSignsNobodyIn)
 
 TEST_F (Login, WithoutAMarketConnectionASecondPressOnlyWaits)
 {
-    const auto password = passwordOf ("19900000064");
+    const juce::String phone = "19900000064";
+    passwordOf (phone);                                  // the accounts are there
     const auto before = currentUser();
+    openCodeForm();
+    type (*page, "手机号"_s, phone);
+    type (*page, "验证码"_s, getCode (*page, phone));
     control ("drop");
-    type (*page, "用户名"_s, "demo64");
-    type (*page, "密码"_s, password);
     press (*page, "登 录"_s);
     runMessageLoop (1000);
     EXPECT_EQ (currentUser().userName, before.userName) << "he isn't in before the market is there";
     press (*page, "取消"_s);
 
     control ("restore");
-    type (*page, "密码"_s, "wrong-one");
     press (*page, "登 录"_s);
-    ASSERT_TRUE (waitUntil ([&] { return shows (*page, "用户名或密码错误"_s); }, serverTime)) << "the right one before doesn't make it good";
-
-    type (*page, "密码"_s, password);
-    control ("next dvex::QZdata_postLogin fail");
-    press (*page, "登 录"_s);
-    ASSERT_TRUE (waitForLogin());
-    EXPECT_EQ (currentUser().userName, "demo64");
-    std::optional<int> code;
-    sendAccountRequest (10001, {}, [&] (const AccountAnswer& answer) { code = answer.code; });
-    ASSERT_TRUE (waitUntil ([&] { return code.has_value(); }, serverTime));
-    EXPECT_EQ (code, 0) << "this is the first request since: he was not asked for again";
+    ASSERT_TRUE (waitForLogin()) << "the code is good for one request";
+    EXPECT_EQ (currentUser().phone, phone);
 }
 
 TEST_F (Login, AVisitorNeedsNothing)
@@ -204,11 +203,8 @@ TEST_F (Login, AVisitorNeedsNothing)
 
 TEST_F (Login, ACodeSignsIn)
 {
-    passwordOf ("19900000008");                          // the accounts are there
-    auto* tabs = find<CTabBarComponent> (*page, [] (auto&) { return true; });
-    ASSERT_NE (tabs, nullptr);
-    tabs->setCurrentIndex (1);
-
+    passwordOf ("19900000008");
+    openCodeForm();
     type (*page, "手机号"_s, "1990000");
     press (*page, "获取验证码"_s);
     EXPECT_TRUE (shows (*page, "请输入正确的手机号"_s));
@@ -249,7 +245,14 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
     EXPECT_EQ (currentUser().phone, phone);
 
     const juce::String known = "19900000128";            // a phone gets one code a minute
-    passwordOf (known);
+    succeeded = 0;
+    type (*page, "用户名"_s, known);
+    type (*page, "密码"_s, passwordOf (known));
+    control ("drop");                                    // he is accepted, but not in
+    press (*page, "登 录"_s);
+    runMessageLoop (1000);
+    press (*page, "取消"_s);
+    control ("restore");
     {
         const InDialog recovery ("找回密码"_s, [&] (juce::Component& dialog)
         {
@@ -268,9 +271,9 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
         const InDialog confirmation ("提示"_s, [] (juce::Component& dialog) { dialog.exitModalState (dialogOk); });
         showRecoverPasswordDialog();
     }
-    type (*page, "用户名"_s, known);
+    press (*page, "登 录"_s);
+    ASSERT_TRUE (waitUntil ([&] { return shows (*page, "用户名或密码错误"_s); }, serverTime)) << "the former password";
     type (*page, "密码"_s, "a new one");
-    succeeded = 0;
     press (*page, "登 录"_s);
     ASSERT_TRUE (waitForLogin());
     EXPECT_EQ (CUserMgr::getInstance()->getUserLevel(), 128);
