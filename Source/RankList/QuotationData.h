@@ -61,7 +61,7 @@ public:
     void removeRow (const std::string& code);
     void reset();
     void setActive (bool shouldBeActive);                                        // a hidden list subscribes nothing
-    void retryUnknown();                                                         // the library may know more codes now
+    void reload();                                                               // the library may know more codes now, and newer company figures
     void providedValuesChanged();                                                // a list sorted by them gets its new order
 
     // The next request, for views that are not ready to ask
@@ -113,7 +113,6 @@ private:
     bool active = true;
     bool orderFailed = false;
     bool isPast = false;
-    int64_t marketDay = 0;                                                       // of the latest quote
     bool awaitsQuotes = false;                                                   // a given list is sorted once all its quotes are here
 
     std::vector<v1::Minimal> rows;

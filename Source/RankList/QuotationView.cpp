@@ -82,7 +82,7 @@ void CQuotationViewBase::onLoginChanged()
 
 void CQuotationViewBase::reloadData()
 {
-    model->retryUnknown();
+    model->reload();
     updateVisibleRows();
 }
 

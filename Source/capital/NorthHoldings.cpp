@@ -1,10 +1,8 @@
 #include "capital/NorthHoldings.h"
 
 #include <dvex/bxzj.h>
-#include <dvex/lookups.h>
 
 #include "QZ_Common/Json.h"
-#include "minute/MinuteData.h"
 
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
@@ -34,15 +32,6 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
 void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    isReady = true;
-    askIfOutdated();
-}
-
-void CNWardFund_TableView::askIfOutdated()
-{
-    const int today = getBeijingDate (dvex::marketTime());
-    if (! isReady || std::exchange (askedDate, today) == today)
-        return;
     question.ask ([] (JsonCallback answer) { dvex::QZdata_getGeGuJiHui ("net_buy_vol", false, std::move (answer)); });
     update.ask (bxzj::getUpdate);
 }
@@ -50,17 +39,8 @@ void CNWardFund_TableView::askIfOutdated()
 void CNWardFund_TableView::reloadData()
 {
     CQuotationViewBase::reloadData();
-    askIfOutdated();
-    for (auto* each : { &question, &update })
-        if (! each->isAnswered())
-            each->askAgain();
-}
-
-void CNWardFund_TableView::visibilityChanged()
-{
-    CQuotationViewBase::visibilityChanged();
-    if (isVisible())
-        askIfOutdated();
+    question.askAgain();
+    update.askAgain();
 }
 
 void CNWardFund_TableView::holdingsArrived (const juce::var& answer)

@@ -152,14 +152,14 @@ TEST_F (QuotationData, AnOrderThatCannotBeHadIsSaidUntilItComes)
     EXPECT_EQ (recorder.failures, 1) << "told once";
 }
 
-TEST_F (QuotationData, CompanyFiguresAreThoseOfTheDay)
+TEST_F (QuotationData, CompanyFiguresAreNewerAfterAReload)
 {
     const std::string code = "SH600000";
     data->columnCategories = columnCategoryOfKey ("JingLiRunLv");
     data->setRange (0, 1);
     data->setStockList ({ code });
-    ASSERT_TRUE (waitUntil ([&] { return data->findQuote (code) != nullptr; }));
     const auto former = data->getFinancial (code)->basicEps;
     library_test::control ("clock 2024-09-02 10:30:00");
-    EXPECT_TRUE (waitUntil ([&] { return data->getFinancial (code)->basicEps != former; }, 8000));
+    data->reload();
+    EXPECT_NE (data->getFinancial (code)->basicEps, former);
 }
