@@ -91,9 +91,9 @@ void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
         setRows (std::move (members));
 }
 
-void CQuotationData::noteFailure (bool hasFailed)
+void CQuotationData::noteFailure (bool failed)
 {
-    if (std::exchange (orderFailed, hasFailed) != hasFailed && rows.empty() && listener != nullptr)
+    if (std::exchange (orderFailed, failed) != failed && listener != nullptr)
         listener->failureChanged();
 }
 

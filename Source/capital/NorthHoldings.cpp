@@ -6,7 +6,12 @@
 
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
-      question ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { showList(); }),
+      question ([this] (const juce::var& answer) { holdingsArrived (answer); },
+                [this]
+                {
+                    showList();
+                    tellFailure();
+                }),
       update ([this] (const juce::var& answer)
       {
           if (answer.isObject())

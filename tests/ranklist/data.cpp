@@ -17,7 +17,7 @@ struct Recorder : ns_quote::CQuotationData::Listener
         firstCodes.add (data.getRow (0) != nullptr ? juce::String (data.getRow (0)->code) : juce::String());
     }
 
-    void failureChanged() override { failures += data.lacksRows(); }
+    void failureChanged() override { failures += data.hasFailed(); }
 
     ns_quote::CQuotationData& data;
     int changes = 0, failures = 0;
@@ -144,11 +144,11 @@ TEST_F (QuotationData, AnOrderThatCannotBeHadIsSaidUntilItComes)
     library_test::control ("next IBlockSort::addCallback fail times=2");
     Recorder recorder (*data);
     data->request ({ .blockId = "SHind365" });
-    EXPECT_FALSE (data->lacksRows());
+    EXPECT_FALSE (data->hasFailed());
     ASSERT_TRUE (waitUntil ([&] { return recorder.failures == 1; }));
-    EXPECT_TRUE (data->lacksRows());
+    EXPECT_TRUE (data->hasFailed());
     ASSERT_TRUE (waitUntil ([&] { return recorder.changes == 1; }));
-    EXPECT_FALSE (data->lacksRows());
+    EXPECT_FALSE (data->hasFailed());
     EXPECT_EQ (recorder.failures, 1) << "told once";
 }
 
