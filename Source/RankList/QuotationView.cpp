@@ -13,8 +13,6 @@ namespace
 constexpr int gap = 1;                                   // above the table
 constexpr int promptHeight = 46, leastHeightWithPrompt = 82;
 
-const auto failureNotice = "数据获取失败，请稍后重试"_s;
-
 std::string toStd (const juce::String& text) { return text.toStdString(); }
 }
 
@@ -158,7 +156,7 @@ void CQuotationViewBase::setRowCount (int count)
 {
     const bool lacksRows = hasFailed() && model->getRow (0) == nullptr;
     table.setRowCount (lacksRows ? 0 : count);
-    table.getView().setNotice (lacksRows ? failureNotice : table.getRowCount() == 0 ? emptyNotice : juce::String());
+    table.getView().setNotice (lacksRows ? getFailureText() : table.getRowCount() == 0 ? emptyNotice : juce::String());
 }
 
 void CQuotationViewBase::failureChanged()
@@ -171,7 +169,7 @@ void CQuotationViewBase::failureChanged()
 void CQuotationViewBase::tellFailure()
 {
     if (isShowing())
-        showBubbleOver (*this, failureNotice, BubbleIcon::warning);
+        showBubbleOver (*this, getFailureText(), BubbleIcon::warning);
 }
 
 void CQuotationViewBase::setEmptyNotice (const juce::String& text)

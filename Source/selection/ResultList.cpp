@@ -20,7 +20,7 @@ constexpr int headHeight = 20, titleRowHeight = 26, unsorted = -1, mainForceToda
 constexpr int contested = 11;                            // list type
 constexpr int mostSavedStocks = 100;                     // in the group after a selection is saved; by hand it takes more
 
-const auto nothingFoundText = "没有符合条件的股票"_s, failedText = "数据获取失败，请稍后重试"_s;
+const auto nothingFoundText = "没有符合条件的股票"_s;
 
 // What a kind of list shows: the name of its table in the hub, its columns, and the field it is sorted by at first.
 struct ResultKind { int kind; const char* name; int tableType, sortField; };
@@ -179,8 +179,8 @@ void CSelectStockResult::showFailure()
         clearResults();
     endRun();
     countRows();
-    view->setEmptyNotice (failedText);
-    head.setNotice (view->getModel().getNumRows() == 0 ? juce::String() : failedText);
+    view->setEmptyNotice (getFailureText());
+    head.setNotice (view->getModel().getNumRows() == 0 ? juce::String() : getFailureText());
 }
 
 void CSelectStockResult::clearResults()
