@@ -17,11 +17,8 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
           if (answer.isObject())
               setCaption (readText (answer, "date") + " " + readText (answer, "time") + "更新"_s);
       }),
-      news (northboundStampFeed().keepCallback ([this] (const std::string&, const std::string&)
-      {
-          question.askAgain();
-          update.askAgain();
-      }))
+      news (northboundStampFeed().keepCallback ([this] (const std::string&, const std::string&) { askAgain(); })),
+      renewals (northboundStampFeed().renewed.keep ([this] { askAgain(); }))
 {
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {
@@ -44,6 +41,11 @@ void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 void CNWardFund_TableView::reloadData()
 {
     CQuotationViewBase::reloadData();
+    askAgain();
+}
+
+void CNWardFund_TableView::askAgain()
+{
     question.askAgain();
     update.askAgain();
 }

@@ -16,11 +16,12 @@ public:
     void reloadData() override;
 
 private:
+    void askAgain();
     void holdingsArrived (const juce::var& answer);
     void showList();
 
     std::unordered_map<std::string, juce::var> holdings; // rows of the answer by code
     bool isListed = false;
     LibraryQuestion question, update;
-    CallbackHandle news;
+    CallbackHandle news, renewals;
 };

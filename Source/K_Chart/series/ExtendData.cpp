@@ -184,6 +184,7 @@ CExtend_LDQK::CExtend_LDQK()
         if (parseNode (json).path.contains ("zijin_bs"))
             newest.askAgain();
     });
+    feedRenewed = rotationFeed().renewed.keep ([this] { newest.askAgain(); });
 }
 
 CExtend_LDQK::~CExtend_LDQK() = default;

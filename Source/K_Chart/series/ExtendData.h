@@ -103,7 +103,7 @@ private:
 
     std::map<int64_t, int> flags, newestFlags;           // by day
     LibraryQuestion history, newest;
-    CallbackHandle feedArrived;
+    CallbackHandle feedArrived, feedRenewed;
 };
 
 // 估值顶底, 估值方位: the price-earnings ratios of a share and of the middle of its industry, to the newest bar.
