@@ -60,6 +60,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     navigation.setListener (this);
     pages.onPageChanged = [this] { mainMenu.updateBackButton(); };
     statusBar.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
+    statusBar.onNewDay = [this] { pages.getContent().reloadData(); };            // what is published overnight
     statusBar.onIndicatorChosen = [this] (const juce::String& name) { actions.showIndicator (name); };
     premarket.onFinished = [this]
     {

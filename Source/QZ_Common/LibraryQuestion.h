@@ -32,7 +32,7 @@ public:
 
     bool isAnswered() const { return answered; }         // by data or by nothing
     bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
-    bool hasFailed() const { return isFailureTold; }     // since somebody asked; it is being repeated
+    bool hasFailed() const { return isFailureTold && ! answered; }               // it is being repeated
 
 private:
     void send();

@@ -4,8 +4,12 @@
 
 #include "RankList/Blocks.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/Bubble.h"
 #include "widgets/TabBars.h"
+
+namespace
+{
+const auto noData = "没有您所需要的数据"_s;
+}
 
 void CQuotationWithHistory::setDay (int64_t time)
 {
@@ -16,7 +20,7 @@ void CQuotationWithHistory::setDay (int64_t time)
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     question.forget();
-    showsNoData = day == 0;                              // a past day that is on its way isn't without data
+    setEmptyNotice (day == 0 ? noData : juce::String()); // a past day that is on its way isn't without data
     if (day == 0)
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 
@@ -47,7 +51,7 @@ void CQuotationWithHistory::showDay (const juce::var& answer)
     const auto quotes = readPastQuotes (answer);
     if (! quotes.has_value())
         return question.reject();
-    showsNoData = true;
+    setEmptyNotice (noData);
     model->showPast (*quotes);
     updateVisibleRows();
     historyShown();
@@ -56,8 +60,7 @@ void CQuotationWithHistory::showDay (const juce::var& answer)
 // The linked panels don't keep what belonged to the former day or sector, either.
 void CQuotationWithHistory::historyFailed()
 {
-    if (isShowing())
-        showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
+    failureChanged();
     announceStock ({});
 }
 

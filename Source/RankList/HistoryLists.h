@@ -12,7 +12,7 @@ public:
 
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;
     void reloadData() override;
-    bool hasFailed() const override { return day != 0 && question.hasFailed(); }
+    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || question.hasFailed(); }
 
 protected:
     virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;

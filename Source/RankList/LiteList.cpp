@@ -84,7 +84,7 @@ void CLiteQuotationComponent::groupsChanged (WatchListChange change, const Group
 
 void CLiteQuotationComponent::reloadData()
 {
-    model->retryUnknown();
+    model->reload();
     load();
 }
 

@@ -91,9 +91,9 @@ void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
         setRows (std::move (members));
 }
 
-void CQuotationData::noteFailure (bool hasFailed)
+void CQuotationData::noteFailure (bool failed)
 {
-    if (std::exchange (orderFailed, hasFailed) != hasFailed && rows.empty() && listener != nullptr)
+    if (std::exchange (orderFailed, failed) != failed && listener != nullptr)
         listener->failureChanged();
 }
 
@@ -220,14 +220,19 @@ void CQuotationData::setActive (bool shouldBeActive)
     updateSubscriptions();
 }
 
-void CQuotationData::retryUnknown()
+void CQuotationData::reload()
 {
     std::erase_if (securities, [] (const auto& entry) { return entry.second.shortCode.empty(); });
     std::erase_if (subscriptions, [] (const auto& entry) { return ! entry.second->isKnown(); });
-    std::erase_if (financials, [] (const auto& entry) { return entry.second == nullptr; });
     if (order != nullptr && ! order->isKnown())
         request (block);
-    updateSubscriptions();
+    if (isPast)
+        return;
+    financials.clear();
+    if (isCompanyField (block.sortField))
+        sortRows (block.sortField, block.descending);
+    else
+        updateSubscriptions();
 }
 
 void CQuotationData::providedValuesChanged()
@@ -416,10 +421,8 @@ void CQuotationData::handleAsyncUpdate()
     const auto alive = weak_from_this().lock();          // the listener may let go of this list
     const auto arrived = std::exchange (arrivedQuotes, {});
     std::vector<std::string> changed;
-    const auto formerDay = marketDay;
     for (const auto& [code, message] : arrived)
     {
-        marketDay = std::max (marketDay, IFullQuoteStock::to_dyna (message).time / 86400);       // no session spans two days, in UTC either
         if (! subscriptions.contains (code))             // scrolled away meanwhile
             continue;
         if (IFullQuoteStock::is_time2clear (message))
@@ -432,14 +435,6 @@ void CQuotationData::handleAsyncUpdate()
         changed.push_back (code);
     }
 
-    if (formerDay != 0 && marketDay != formerDay)        // companies may have published something
-    {
-        financials.clear();
-        if (isCompanyField (block.sortField))
-            sortRows (block.sortField, block.descending);
-        else
-            updateSubscriptions();
-    }
     sortWhenComplete();
     for (const auto& code : changed)
         if (listener != nullptr)

@@ -41,7 +41,7 @@ public:
     {
         virtual ~Listener() = default;
         virtual void listChanged() {}                                            // rows, order or window
-        virtual void failureChanged() {}                                         // lacksRows() is another
+        virtual void failureChanged() {}                                         // hasFailed() is another
         virtual void rowChanged (const std::string& /*code*/) {}
         virtual void financialsArrived (const std::vector<std::string>& /*codes*/) {}
         virtual void rowsRemoved() {}
@@ -61,7 +61,7 @@ public:
     void removeRow (const std::string& code);
     void reset();
     void setActive (bool shouldBeActive);                                        // a hidden list subscribes nothing
-    void retryUnknown();                                                         // the library may know more codes now
+    void reload();                                                               // the library may know more codes now, and newer company figures
     void providedValuesChanged();                                                // a list sorted by them gets its new order
 
     // The next request, for views that are not ready to ask
@@ -70,7 +70,7 @@ public:
 
     // Rows are numbered from the top of the whole list.
     int getNumRows() const;                                                      // as announced while the first answer is on its way
-    bool lacksRows() const { return order != nullptr && orderFailed && rows.empty(); }       // they could not be had, and are asked for again
+    bool hasFailed() const { return order != nullptr && orderFailed; }           // the order could not be had, and is asked for again
     const v1::Minimal* getRow (int row) const;                                   // null: not known yet
     std::vector<v1::Minimal> getAllRows() const { return rows; }
     std::vector<v1::Minimal> getVisibleRows() const;
@@ -93,7 +93,7 @@ private:
 
     void subscribeOrder();
     void orderArrived (const norvek::FullSortResponse& response);
-    void noteFailure (bool hasFailed);
+    void noteFailure (bool failed);
     void showMembers();                                                          // of the block, ordered here
     void setRows (std::vector<v1::Minimal> newRows);
     void orderRows (std::vector<v1::Minimal>& list, int field, bool descending);
@@ -113,7 +113,6 @@ private:
     bool active = true;
     bool orderFailed = false;
     bool isPast = false;
-    int64_t marketDay = 0;                                                       // of the latest quote
     bool awaitsQuotes = false;                                                   // a given list is sorted once all its quotes are here
 
     std::vector<v1::Minimal> rows;

@@ -135,7 +135,7 @@ void CQuotationViewWithResult::arrange (std::vector<std::string> codes)
         if (codes != getCodes())
             model->setStockList (codes);
         if (isAsked)
-            return market->model->retryUnknown();        // on its way, unless the library didn't know the block yet
+            return market->model->reload();              // on its way, unless the library didn't know the block yet
         market = std::make_unique<Market> (*this);
         market->model->listener = market.get();
         market->model->setActive (isVisible());

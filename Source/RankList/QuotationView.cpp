@@ -4,6 +4,7 @@
 
 #include "RankList/Blocks.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/Bubble.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
@@ -27,9 +28,6 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     };
     addAndMakeVisible (table);
     addChildComponent (label);
-    addChildComponent (noDataPanel);
-    failurePanel.text = "数据获取失败，请稍后重试"_s;
-    addChildComponent (failurePanel);
     cells.loadColours (*this);
     watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // they mark what is in one
 }
@@ -82,7 +80,7 @@ void CQuotationViewBase::onLoginChanged()
 
 void CQuotationViewBase::reloadData()
 {
-    model->retryUnknown();
+    model->reload();
     updateVisibleRows();
 }
 
@@ -156,9 +154,28 @@ void CQuotationViewBase::visibilityChanged()
 
 void CQuotationViewBase::setRowCount (int count)
 {
-    table.setRowCount (count);
-    failurePanel.setVisible (model->lacksRows());
-    noDataPanel.setVisible (showsNoData && count == 0 && ! failurePanel.isVisible());
+    const bool lacksRows = hasFailed() && model->getRow (0) == nullptr;
+    table.setRowCount (lacksRows ? 0 : count);
+    table.getView().setNotice (lacksRows ? getFailureText() : table.getRowCount() == 0 ? emptyNotice : juce::String());
+}
+
+void CQuotationViewBase::failureChanged()
+{
+    setRowCount (model->getNumRows());
+    if (hasFailed() && table.getRowCount() > 0)
+        tellFailure();
+}
+
+void CQuotationViewBase::tellFailure()
+{
+    if (isShowing())
+        showBubbleOver (*this, getFailureText(), BubbleIcon::warning);
+}
+
+void CQuotationViewBase::setEmptyNotice (const juce::String& text)
+{
+    emptyNotice = text;
+    setRowCount (model->getNumRows());
 }
 
 void CQuotationViewBase::resetToTop()
@@ -489,8 +506,6 @@ void CQuotationViewBase::resized()
     if (warmPrompt != nullptr && warmPrompt->isVisible())
         warmPrompt->setBounds (area.getHeight() >= leastHeightWithPrompt ? area.removeFromBottom (promptHeight) : juce::Rectangle<int>());
     table.setBounds (area);
-    for (auto* panel : { &noDataPanel, &failurePanel })
-        panel->setBounds (area.withTrimmedTop (26).reduced (1));       // below the titles
 }
 
 void CQuotationViewBase::lookAndFeelChanged()

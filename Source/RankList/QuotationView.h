@@ -5,7 +5,6 @@
 #include "RankList/Placeholders.h"
 #include "shell/framework/BaseComponent.h"
 #include "shell/framework/WatchListActions.h"
-#include "widgets/Placeholders.h"
 #include "widgets/Table.h"
 
 class CBuryPopupMenu;
@@ -25,6 +24,7 @@ public:
     virtual void refreshRows (bool reselect);                                    // after a change of the list
     virtual void updateRow (const std::string& code);
     void updateVisibleRows();
+    void setEmptyNotice (const juce::String& text);                              // what the list says while it has no rows
     void resetToTop();
 
     // Selection
@@ -71,6 +71,7 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     void onLoginChanged() override;
     void reloadData() override;
+    bool hasFailed() const override { return model->hasFailed(); }               // an heir adds what else it asks for
     juce::String getStockCode() const override;
     juce::String getStockName() const override;
     const ComponentParams& getComponentParams() override;
@@ -86,7 +87,8 @@ public:
 protected:
     // Of the list
     void listChanged() override;
-    void failureChanged() override { setRowCount (model->getNumRows()); }
+    void failureChanged() override;                                              // of hasFailed: the list says so in place of its rows, or over them
+    void tellFailure();                                                          // over them
     void rowChanged (const std::string& code) override { updateRow (code); }
     void financialsArrived (const std::vector<std::string>& codes) override;
     void rowsRemoved() override { listChanged(); }
@@ -120,7 +122,6 @@ protected:
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
     int  tableType = 0;
     juce::var pageState;                                                         // void: opened anew
-    bool showsNoData = false;                                                    // an empty list says so
 
 private:
     void applyColumns (bool keepWidths);
@@ -134,11 +135,11 @@ private:
     juce::Range<int> shownRows;
     bool isSelectedAgain = false;
     juce::String sortColumnKey;                                                  // clicked last
+    juce::String emptyNotice;
     CallbackHandle watchListChanges;
     GroupMenus groupMenus;                                                       // of the last row menu
 
     CTextLabel label;
-    emptyData_Component noDataPanel, failurePanel;
     int labelPosition = 1, labelHeight = 20;                                     // 1 above the table, 2 below
 };
 
@@ -164,12 +165,14 @@ public:
 
     void sortByColumn (int columnId, bool forwards) override;
     void visibilityChanged() override;
+    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (market != nullptr && market->model->hasFailed()); }
 
 private:
     struct Market : ns_quote::CQuotationData::Listener
     {
         explicit Market (CQuotationViewWithResult& view) : owner (view) {}
         void listChanged() override { owner.takeMarketOrder(); }
+        void failureChanged() override { owner.failureChanged(); }
 
         CQuotationViewWithResult& owner;
         std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();

@@ -31,6 +31,7 @@ struct CTopCountComponent::End final : ns_quote::CQuotationData::Listener
     ~End() override { model->listener = nullptr; }
 
     void listChanged() override { owner.join(); }
+    void failureChanged() override { owner.failureChanged(); }
 
     CTopCountComponent& owner;
     std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
@@ -95,6 +96,11 @@ void CTopCountComponent::join()
                 codes.push_back (row.code);
     getTable().getView().setSecondPart (static_cast<int> (best.size()));
     model->setStockList (codes);
+}
+
+bool CTopCountComponent::hasFailed() const
+{
+    return CQuotationViewBase::hasFailed() || (highest != nullptr && highest->model->hasFailed()) || (lowest != nullptr && lowest->model->hasFailed());
 }
 
 void CTopCountComponent::sortByColumn (int columnId, bool)

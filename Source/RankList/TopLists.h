@@ -16,6 +16,7 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
     void tabChanged (const TabEvent& tab) override;
     void visibilityChanged() override;
+    bool hasFailed() const override;
 
 private:
     struct End;                                          // one end of the sector's order

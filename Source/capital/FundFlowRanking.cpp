@@ -5,7 +5,6 @@
 
 #include "QZ_Common/Json.h"
 #include "RankList/Blocks.h"
-#include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -75,12 +74,7 @@ std::optional<double> CFundFlowData::findAmount (const std::string& code) const
 //======================================================================================================================
 CFundFlowView::CFundFlowView (const PanelContext& context, dvex::SecType secType)
     : RankingView (context), type (secType),
-      flows ([this] { amountsArrived(); },
-             [this]
-             {
-                 if (isShowing())
-                     showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
-             })
+      flows ([this] { amountsArrived(); }, [this] { failureChanged(); })
 {
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {

@@ -49,7 +49,7 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
-    bool hasFailed() const override { return period.isSet() && flows.hasFailed(); }
+    bool hasFailed() const override { return RankingView::hasFailed() || flows.hasFailed(); }
 
 private:
     bool isRankedByPeriod() const;

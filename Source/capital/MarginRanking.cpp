@@ -6,7 +6,6 @@
 #include "RankList/Blocks.h"
 #include "RankList/ColumnTitles.h"
 #include "constants/Blocks.h"
-#include "widgets/Bubble.h"
 
 namespace
 {
@@ -38,12 +37,6 @@ void CMarginTradingData::forget()
     asked = {};
     figures.clear();
     question.forget();
-}
-
-void CMarginTradingData::retry()
-{
-    if (! question.isAnswered())
-        question.askAgain();
 }
 
 void CMarginTradingData::read (const juce::var& answer)
@@ -88,16 +81,15 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
             [this]
             {
                 loading.stopLoading();
-                if (isShowing())
-                    showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
+                failureChanged();
             }),
       // The figures are others once the pool that is made of them is. The reader stays where he is.
       poolNews (poolStampFeed().keepCallback ([this] (const std::string& json, const std::string&)
       {
           if (parseNode (json).path.contains ("LrclStockPool"))
-              data.refresh();
+              refresh();
       })),
-      renewals (poolStampFeed().renewed.keep ([this] { data.refresh(); }))
+      renewals (poolStampFeed().renewed.keep ([this] { refresh(); }))
 {
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {
@@ -111,14 +103,17 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
 
 void CMarginTradingViewBase::ask (const stMarginTradingType& wanted)
 {
-    empty (wanted.memberBlock.isNotEmpty() ? wanted.memberBlock : wanted.blockId);
     if (wanted.blockId.isEmpty())
     {
+        data.forget();
         loading.stopLoading();
-        return data.forget();
     }
-    loading.startLoading();
-    data.request (wanted);
+    else
+    {
+        data.request (wanted);
+        loading.startLoading();
+    }
+    empty (wanted.memberBlock.isNotEmpty() ? wanted.memberBlock : wanted.blockId);
 }
 
 void CMarginTradingViewBase::showAll (const juce::String& blockId, const juce::String& sectorList)
@@ -130,7 +125,7 @@ void CMarginTradingViewBase::showAll (const juce::String& blockId, const juce::S
 void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, const juce::String& list)
 {
     found = codes;
-    if (data.getRequest() != stMarginTradingType { list } || ! data.isAnswered())
+    if (data.getRequest() != stMarginTradingType { list } || ! data.hasFigures())
         return ask ({ list });
     resetToTop();
     showRanking();
@@ -161,7 +156,7 @@ void CMarginTradingViewBase::sortByColumn (int columnId, bool forwards)
     if (data.hasFigures())
         showRanking();
     if (hasFailed())
-        retry();
+        refresh();
 }
 
 void CMarginTradingViewBase::prepareTitles (std::vector<stTableColumn>& columns)
@@ -175,14 +170,17 @@ void CMarginTradingViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 void CMarginTradingViewBase::reloadData()
 {
     RankingView::reloadData();
-    if (! data.isAnswered() && data.getRequest().blockId.isNotEmpty())
-        retry();
+    refresh();
 }
 
-void CMarginTradingViewBase::retry()
+void CMarginTradingViewBase::refresh()
 {
-    loading.startLoading();
-    data.retry();
+    if (data.getRequest().blockId.isEmpty())
+        return;
+    data.refresh();
+    if (! data.hasFigures())
+        loading.startLoading();
+    failureChanged();
 }
 
 void CMarginTradingViewBase::resized()

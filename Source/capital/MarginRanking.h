@@ -23,9 +23,7 @@ public:
 
     void request (const stMarginTradingType& wanted);
     void forget();
-    void retry();                                        // unless there is an answer
     void refresh() { question.askAgain(); }              // what there is stays until the new answer
-    bool isAnswered() const { return question.isAnswered(); }
     bool hasFailed() const { return question.hasFailed(); }
     bool hasFigures() const { return ! figures.empty(); }                        // also after a refresh that failed
     const stMarginTradingType& getRequest() const { return asked; }
@@ -54,12 +52,12 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
-    bool hasFailed() const override { return data.getRequest().blockId.isNotEmpty() && data.hasFailed(); }
+    bool hasFailed() const override { return RankingView::hasFailed() || data.hasFailed(); }
     void resized() override;
 
 private:
     void ask (const stMarginTradingType& wanted);
-    void retry();
+    void refresh();                                      // what there is stays until the new answer
     void showRanking();
 
     std::vector<std::string> found;                      // none: all

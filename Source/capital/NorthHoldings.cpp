@@ -1,24 +1,24 @@
 #include "capital/NorthHoldings.h"
 
 #include <dvex/bxzj.h>
-#include <dvex/lookups.h>
 
 #include "QZ_Common/Json.h"
-#include "minute/MinuteData.h"
 
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
-      question ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { showList(); }),
+      question ([this] (const juce::var& answer) { holdingsArrived (answer); },
+                [this]
+                {
+                    showList();
+                    tellFailure();
+                }),
       update ([this] (const juce::var& answer)
       {
           if (answer.isObject())
               setCaption (readText (answer, "date") + " " + readText (answer, "time") + "更新"_s);
       }),
-      news (northboundStampFeed().keepCallback ([this] (const std::string&, const std::string&)
-      {
-          question.askAgain();
-          update.askAgain();
-      }))
+      news (northboundStampFeed().keepCallback ([this] (const std::string&, const std::string&) { askAgain(); })),
+      renewals (northboundStampFeed().renewed.keep ([this] { askAgain(); }))
 {
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {
@@ -34,15 +34,6 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
 void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    isReady = true;
-    askIfOutdated();
-}
-
-void CNWardFund_TableView::askIfOutdated()
-{
-    const int today = getBeijingDate (dvex::marketTime());
-    if (! isReady || std::exchange (askedDate, today) == today)
-        return;
     question.ask ([] (JsonCallback answer) { dvex::QZdata_getGeGuJiHui ("net_buy_vol", false, std::move (answer)); });
     update.ask (bxzj::getUpdate);
 }
@@ -50,17 +41,13 @@ void CNWardFund_TableView::askIfOutdated()
 void CNWardFund_TableView::reloadData()
 {
     CQuotationViewBase::reloadData();
-    askIfOutdated();
-    for (auto* each : { &question, &update })
-        if (! each->isAnswered())
-            each->askAgain();
+    askAgain();
 }
 
-void CNWardFund_TableView::visibilityChanged()
+void CNWardFund_TableView::askAgain()
 {
-    CQuotationViewBase::visibilityChanged();
-    if (isVisible())
-        askIfOutdated();
+    question.askAgain();
+    update.askAgain();
 }
 
 void CNWardFund_TableView::holdingsArrived (const juce::var& answer)

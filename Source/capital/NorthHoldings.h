@@ -14,16 +14,14 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void reloadData() override;
-    void visibilityChanged() override;
 
 private:
-    void askIfOutdated();
+    void askAgain();
     void holdingsArrived (const juce::var& answer);
     void showList();
 
     std::unordered_map<std::string, juce::var> holdings; // rows of the answer by code
-    int askedDate = 0;                                   // they are published every morning
-    bool isReady = false, isListed = false;
+    bool isListed = false;
     LibraryQuestion question, update;
-    CallbackHandle news;
+    CallbackHandle news, renewals;
 };

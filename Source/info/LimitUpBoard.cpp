@@ -4,6 +4,7 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -75,6 +76,13 @@ void LimitUp_BlockAnalysis::resized()
         table.getHeader().setColumnWidth (column, static_cast<int> (getWidth() * columnParts[column - 1]));
 }
 
+void LimitUp_BlockAnalysis::paint (juce::Graphics& g)
+{
+    BaseComponent::paint (g);
+    if (getNumRows() == 0 && data.hasFailed())
+        drawFailure (g, table.getBounds());
+}
+
 // The first sector is chosen only when there is no other.
 void LimitUp_BlockAnalysis::limitUpDataChanged()
 {
@@ -87,7 +95,7 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
     table.setSelectedRows (rows, juce::dontSendNotification);
     if (chosen == blocks.end() && ! blocks.empty())
         table.selectRow (0, true);
-    else if (blocks.empty())
+    else if (blocks.empty() && ! data.hasFailed())
     {
         chosenBlock.clear();
         postOpenStockCommand ({ .sender = getComponentName() });                 // the linked panels have nothing to show, either

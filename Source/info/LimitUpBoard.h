@@ -13,6 +13,7 @@ public:
 
     void reloadData() override { data.askAgain(); }
     void resized() override;
+    void paint (juce::Graphics& g) override;
     void lookAndFeelChanged() override;
 
 private:

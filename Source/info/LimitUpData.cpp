@@ -109,6 +109,11 @@ void LimitUp_InfoData::read (const juce::var& rows, bool isWhole)
         merge (stocks, rows, readStock, &LimitUp_StockRecord::rowNum);
         std::ranges::sort (stocks, std::greater(), &LimitUp_StockRecord::rowNum);
     }
+    tellListener();
+}
+
+void LimitUp_InfoData::tellListener()
+{
     if (listener != nullptr)
         listener->limitUpDataChanged();
 }
@@ -123,7 +128,6 @@ void LimitUp_InfoData::clearForNewDay (const norvek::GluedQuote& quote)
         return;
     stocks.clear();
     blocks.clear();
-    if (listener != nullptr)
-        listener->limitUpDataChanged();
     question.askAgain();
+    tellListener();
 }

@@ -29,7 +29,7 @@ public:
     struct CListener
     {
         virtual ~CListener() = default;
-        virtual void limitUpDataChanged() = 0;
+        virtual void limitUpDataChanged() = 0;           // or couldn't be had
     };
 
     LimitUp_InfoData();
@@ -39,6 +39,8 @@ public:
     void requestBlockList();
     void askAgain() { question.askAgain(); }             // the connection is back
 
+    bool hasFailed() const { return question.hasFailed(); }
+
     const std::vector<LimitUp_StockRecord>& getStocks() const { return stocks; }         // the latest first
     const std::vector<LimitUp_BlockRecord>& getBlocks() const { return blocks; }         // most limit-ups first
 
@@ -47,6 +49,7 @@ public:
 private:
     void follow (JsonFeed& feed, LibraryQuestion::Call call);
     void read (const juce::var& rows, bool isWhole);     // whole: an answer, not a push
+    void tellListener();
     void clearForNewDay (const norvek::GluedQuote& quote);
 
     bool byBlock = false;
@@ -54,7 +57,7 @@ private:
     std::vector<LimitUp_BlockRecord> blocks;
     int64_t marketDay = 0;                               // of the latest quote
 
-    LibraryQuestion question { [this] (const juce::var& rows) { read (rows, true); } };
+    LibraryQuestion question { [this] (const juce::var& rows) { read (rows, true); }, [this] { tellListener(); } };
     CallbackHandle pushes, renewals;
     LiveObject<IFullQuoteStock> market;
 

@@ -4,6 +4,7 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -25,6 +26,13 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
 }
 
 void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline)); }
+
+void LimitUp_InfoComponent::paint (juce::Graphics& g)
+{
+    BaseComponent::paint (g);
+    if (getNumRows() == 0 && data.hasFailed())
+        drawFailure (g, list.getBounds());
+}
 
 // New rows come in at the top. Whoever reads further down keeps his place, and the chosen row stays chosen.
 void LimitUp_InfoComponent::limitUpDataChanged()

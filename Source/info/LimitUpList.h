@@ -12,6 +12,7 @@ public:
 
     void reloadData() override { data.askAgain(); }
     void resized() override { list.setBounds (placeTabBar()); }
+    void paint (juce::Graphics& g) override;
     void lookAndFeelChanged() override;
 
 private:

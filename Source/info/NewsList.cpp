@@ -4,6 +4,7 @@
 #include "constants/Servers.h"
 #include "web/WebWindows.h"
 #include "widgets/Fonts.h"
+#include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -71,11 +72,8 @@ void CNewsListView::resized()
 void CNewsListView::paint (juce::Graphics& g)
 {
     BaseComponent::paint (g);
-    if (data.getNumRows() > 0 || ! hasFailed)
-        return;
-    g.setColour (findColour (skin::list::text));
-    g.setFont (makeYaHeiFont (18.0f));
-    g.drawText ("数据获取失败，请稍后重试"_s, list.getBounds(), juce::Justification::centred, true);
+    if (data.getNumRows() == 0 && hasFailed)
+        drawFailure (g, list.getBounds());
 }
 
 void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool)

@@ -112,10 +112,10 @@ void CStarsData::finish (Values newValues)
 
 void CStarsData::fail()
 {
-    if (listener != nullptr)
-        listener->onDataFailed();
     if (isFormer)
         finish ({});
+    if (listener != nullptr)
+        listener->onDataFailed();
 }
 
 void CStarsData::clear()

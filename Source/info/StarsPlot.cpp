@@ -4,6 +4,7 @@
 
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -136,6 +137,7 @@ void CStarsMainBlock::setData (const juce::String& code, const CStarsData::Value
     for (auto& bubble : bubbles)
         names.emplace (bubble.code, bubble.name);
     bubbles.clear();
+    hasFailed = false;
     for (const auto& [sector, value] : values)
     {
         const auto [known, isNew] = names.try_emplace (sector);
@@ -193,8 +195,16 @@ void CStarsMainBlock::mouseUp (const juce::MouseEvent& event)
         onBlockClicked (juce::String (bubble->code));
 }
 
+void CStarsMainBlock::showFailure()
+{
+    hasFailed = true;
+    repaint();
+}
+
 void CStarsMainBlock::paint (juce::Graphics& g)
 {
+    if (bubbles.empty() && hasFailed)
+        drawFailure (g, getLocalBounds());
     if (const int zero = yAxis.getZeroY(); zero >= 0)
     {
         g.setColour (getSkinColour (skin::hotSpot::axis));

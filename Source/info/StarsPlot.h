@@ -68,6 +68,7 @@ public:
     CStarsMainBlock (const CStarsXCoord& itsXAxis, const CStarsYCoord& itsYAxis) : xAxis (itsXAxis), yAxis (itsYAxis) {}
 
     void setData (const juce::String& selectedCode, const CStarsData::Values& values);
+    void showFailure();                                  // in place of the bubbles, while there are none
     void select (const juce::String& code);              // its bubble is larger and in front; empty: none
     void layout();                                       // the axes have changed
 
@@ -93,4 +94,5 @@ private:
     const CStarsYCoord& yAxis;
     std::vector<Bubble> bubbles;                         // by code; later ones lie in front
     juce::String selectedCode, hoveredCode;
+    bool hasFailed = false;
 };

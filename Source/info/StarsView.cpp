@@ -6,7 +6,6 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "shell/framework/ComponentMgr.h"
-#include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -101,7 +100,6 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     {
         stopTimer();                                     // the list has followed; the answer says which day is on show
         title.dateBar.setDay (date.isEmpty() ? currentDay : toDay (time));
-        isAwaited = true;
         data.setBlock (block, date);
     }
     else if (date == shownDate)
@@ -118,7 +116,6 @@ void CStarsView::showDay()
 
 void CStarsView::onDataReady()
 {
-    isAwaited = false;
     shownDate = data.getDate();
     if (! isTimerRunning())
         showDay();
@@ -131,12 +128,10 @@ void CStarsView::onDataReady()
     title.setValue (value != values.end() ? std::optional (value->second) : std::nullopt);
 }
 
-// Said once: the question repeats itself.
 void CStarsView::onDataFailed()
 {
     showDay();
-    if (std::exchange (isAwaited, false) && isShowing())
-        showBubbleOver (*this, "数据获取失败，请稍后重试"_s, BubbleIcon::warning);
+    plot.showFailure();
 }
 
 void CStarsView::quoteChanged()

@@ -54,5 +54,4 @@ private:
     Day currentDay;
     juce::String shownDate;                              // of the bubbles; empty: live
     bool isCalendarComplete = false, waitsForTrade = false;
-    bool isAwaited = false;                              // the user asked for what is on its way
 };

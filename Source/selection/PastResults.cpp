@@ -27,7 +27,6 @@ constexpr int rowsPerPage = 15, rowsPerAnswer = 195, pagesPerAnswer = rowsPerAns
 constexpr int titleHeight = 40, gainColumn = 4, amplitudeColumn = 5;
 constexpr int calendarPicture = 59;
 const juce::Colour textColour { 0xff333333 }, quietColour { 0xff999999 }, ground { 0xfff0f0f0 }, headerGround { 0xffededed }, accent { 0xff169dff }, action { 0xffff6600 };
-const juce::String failedText = "数据获取失败，请稍后重试"_s;
 
 // What the server calls the conditions of a kind of funds: the first alone, the second alone, both.
 struct FundsPools { ZiJinType type; ConstantText name, firstCondition, first, second, both; };
@@ -405,8 +404,8 @@ void CFormulaHistoryRecord::sayThatItFailed()
     if (std::exchange (isFailureTold, true))
         return;
     if (! rows.empty())
-        return showBubbleOver (*this, failedText, BubbleIcon::warning);
-    nothing.text = failedText;
+        return showBubbleOver (*this, getFailureText(), BubbleIcon::warning);
+    nothing.text = getFailureText();
     nothing.setVisible (true);
     nothing.repaint();
 }

@@ -20,7 +20,7 @@ constexpr int headHeight = 20, titleRowHeight = 26, unsorted = -1, mainForceToda
 constexpr int contested = 11;                            // list type
 constexpr int mostSavedStocks = 100;                     // in the group after a selection is saved; by hand it takes more
 
-const auto nothingFoundText = "没有符合条件的股票"_s, failedText = "数据获取失败，请稍后重试"_s;
+const auto nothingFoundText = "没有符合条件的股票"_s;
 
 // What a kind of list shows: the name of its table in the hub, its columns, and the field it is sorted by at first.
 struct ResultKind { int kind; const char* name; int tableType, sortField; };
@@ -141,7 +141,6 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind
     addAndMakeVisible (head);
     addChildComponent (cover);
     addChildComponent (spinner);
-    addChildComponent (nothingFound);
 }
 
 CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
@@ -151,7 +150,6 @@ void CSelectStockResult::refreshList()
 {
     writeLastResult();
     isRunning = startsFromTop = true;
-    nothingFound.setVisible (false);
     head.setNotice ({});
     countRows();
     cover.setVisible (true);
@@ -170,9 +168,8 @@ void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool
     startsFromTop |= fromTop;
     endRun();
     head.setNotice ({});
+    view->setEmptyNotice (nothingFoundText);
     showRows (codes);
-    nothingFound.text = nothingFoundText;
-    nothingFound.setVisible (codes.empty());
     isUnsaved = kind == 0;
 }
 
@@ -182,16 +179,14 @@ void CSelectStockResult::showFailure()
         clearResults();
     endRun();
     countRows();
-    const bool isEmpty = view->getModel().getNumRows() == 0;
-    nothingFound.text = failedText;
-    nothingFound.setVisible (isEmpty);
-    head.setNotice (isEmpty ? juce::String() : failedText);
+    view->setEmptyNotice (getFailureText());
+    head.setNotice (view->getModel().getNumRows() == 0 ? juce::String() : getFailureText());
 }
 
 void CSelectStockResult::clearResults()
 {
     endRun();
-    nothingFound.setVisible (false);
+    view->setEmptyNotice ({});
     head.setNotice ({});
     showRows ({});
     startsFromTop = true;
@@ -296,7 +291,6 @@ void CSelectStockResult::resized()
     area.removeFromTop (titleRowHeight);                 // the titles of the columns stay on show
     cover.setBounds (area);
     spinner.setBounds (area);
-    nothingFound.setBounds (area);
 }
 
 //======================================================================================================================

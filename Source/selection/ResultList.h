@@ -64,7 +64,6 @@ private:
     };
     Cover cover;                                         // over the rows while a selection runs
     Loading_Component spinner;
-    emptyData_Component nothingFound;
 
     bool isRunning = false, startsFromTop = true;
     bool isUnsaved = false;                              // a finished result that the file of the last one lacks

@@ -77,16 +77,6 @@ FinancialView::FinancialView (const PanelContext& context) : StockPanel (context
 
 void FinancialView::startFollowing()
 {
-    showFigures();
-    quote = std::make_unique<LiveObject<IFullQuoteStock>> (params.code.toStdString(), [this, day = int64_t { 0 }] (const auto& message) mutable
-    {
-        if (const auto today = IFullQuoteStock::to_dyna (message).time / 86400; std::exchange (day, today) != today)
-            showFigures();                               // companies may have published something
-    });
-}
-
-void FinancialView::showFigures()
-{
     const auto published = v1::QZdata_getFin ({ params.code.toStdString() });
     figures = getFinancialFigures (published.empty() ? v1::Financial() : *published.front());
     figures.resize (figures.size() + emptyRowsBelow);

@@ -1,7 +1,6 @@
 // Key figures of the company's latest report, in two columns.
 #pragma once
 
-#include "QZ_Common/LiveObject.h"
 #include "stock/StockPanel.h"
 
 struct FinancialFigure { juce::String label, value; };
@@ -20,12 +19,9 @@ public:
 
 private:
     void startFollowing() override;
-    void stopFollowing() override { quote = nullptr; }
-    void showFigures();
     int getNumRows() override { return static_cast<int> (figures.size()); }
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
 
-    std::unique_ptr<LiveObject<IFullQuoteStock>> quote;                          // tells when another day begins
     std::vector<FinancialFigure> figures;
     juce::ListBox list;
 };

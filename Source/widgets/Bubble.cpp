@@ -28,6 +28,7 @@ public:
         constexpr int width = 220, height = 80;
         setBounds (centre.x - width / 2, centre.y - height / 2, getTextWidth (font, text) + textMargins, height);
         setVisible (true);
+        toFront (false);                                 // a click may have raised another window since the last time
         repaint();
         startTimer (shownFor);
     }

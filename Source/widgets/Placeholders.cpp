@@ -11,6 +11,19 @@ namespace
 constexpr int emptyPicture = 75, nothingFoundPicture = 76, spinnerPicture = 73, questionPicture = 107;
 }
 
+const juce::String& getFailureText()
+{
+    static const auto text = "数据获取失败，请稍后重试"_s;
+    return text;
+}
+
+void drawFailure (juce::Graphics& g, juce::Rectangle<int> area)
+{
+    g.setColour (getSkinColour (skin::list::text));
+    g.setFont (makeYaHeiFont (18.0f));
+    g.drawText (getFailureText(), area, juce::Justification::centred, true);
+}
+
 //======================================================================================================================
 emptyData_Component::emptyData_Component() : emptyData_Component (emptyPicture) {}
 

@@ -26,6 +26,7 @@ CTableView::CTableView (Listener* newListener)
     }
     vertical.setSingleStepSize (1);
     horizontal.setSingleStepSize (sidewaysStep);
+    addChildComponent (notice);
     setWantsKeyboardFocus (true);
 }
 
@@ -192,6 +193,13 @@ void CTableView::updateContent()
     rangeMayHaveChanged();
     body->updateHover();
     body->repaint();
+}
+
+void CTableView::setNotice (const juce::String& text)
+{
+    notice.text = text;
+    notice.setVisible (text.isNotEmpty());
+    notice.repaint();
 }
 
 //==============================================================================
@@ -462,6 +470,7 @@ void CTableView::arrange()
     horizontal.setBounds (bottom);
     header->setBounds (area.withHeight (headerHeight));
     body->setBounds (rowArea);
+    notice.setBounds (rowArea);
 
     const int numWhole = getNumWholeRows();
     firstRow = juce::jlimit (0, juce::jmax (0, numRows - numWhole), firstRow);

@@ -6,6 +6,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "widgets/Placeholders.h"
 #include "widgets/TableCell.h"
 #include "widgets/TableColumns.h"
 
@@ -62,6 +63,7 @@ public:
 
     // Rows on screen
     void updateContent();
+    void setNotice (const juce::String& text);                            // in place of rows; empty: none
     void reportVisibleRange();                                            // raises visibleRangeChanged once more
     juce::Range<int> getVisibleRange() const;
     void scrollToRow (int firstRow);
@@ -132,6 +134,7 @@ private:
     std::unique_ptr<TableHeader> header;
     std::unique_ptr<TableBody> body;
     juce::ScrollBar vertical { true }, horizontal { false };
+    emptyData_Component notice;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CTableView)
 };

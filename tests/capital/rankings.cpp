@@ -162,7 +162,7 @@ TEST_F (Rankings, MarginFiguresBelongToTheTabAndFailuresShowNoOthers)
 
     library_test::control ("next dvex::QZdata_getMTSSRank fail");
     choose (*page, "SZ_CY");
-    runMessageLoop (300);
+    EXPECT_TRUE (waitUntil ([&] { return noticeIn (view).isNotEmpty(); }));
     EXPECT_EQ (numRows (view), 0) << "no rows of the former tab";
     page->reloadData();
     ASSERT_TRUE (waitUntil ([&] { return numRows (view) > 0; }));

@@ -49,6 +49,16 @@ class Chart(ProgramCase):
         self.desktop.key("Escape")
         self.expect(lambda: self.desktop.picture(*view) != shown, "with nothing to hide it leaves")
 
+    def test_another_day_brings_what_was_published_overnight(self):
+        def latest():
+            return max((call["time"] for call in self.desktop.ctl("status")["calls"] if call["call"] == "v1::QZdata_getNews"), default=None)
+
+        self.open_chart()
+        asked = self.expect(latest, "no news")
+        time.sleep(1)                                    # the record of calls tells seconds
+        self.desktop.ctl("clock", "nextday")
+        self.expect(lambda: latest() > asked, "yesterday's news stay")
+
 
 if __name__ == "__main__":
     unittest.main()

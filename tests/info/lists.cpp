@@ -58,6 +58,26 @@ TEST_F (NewsLists, NewRowsLeaveTheReaderWhereHeWas)
     EXPECT_TRUE (waitUntil ([&] { return view.getViewPositionY() == place * rowHeight; })) << view.getViewPositionY() / rowHeight << " " << place;
 }
 
+TEST_F (NewsLists, EmptyPanelsSayThatTheirDataCouldNotBeHad)
+{
+    const struct { const char *panel, *call; } cases[] { { "GongGaoList", "dvex::QZdata_getGongGao" }, { "Limitup", "ztzb::get" }, { "LimitUpBlockAnalysis", "ztzb::getList" } };
+    for (const auto& [name, call] : cases)
+    {
+        control (std::string ("next ") + call + " fail times=50");
+        auto panel = makePanel (name);
+        const auto showsSomething = [&]                  // in the middle
+        {
+            const auto picture = panel->createComponentSnapshot ({ 250, 150, 200, 150 });
+            for (int i = 0; i < picture.getWidth() * picture.getHeight(); ++i)
+                if (picture.getPixelAt (i % picture.getWidth(), i / picture.getWidth()) != picture.getPixelAt (0, 0))
+                    return true;
+            return false;
+        };
+        EXPECT_FALSE (showsSomething()) << name;
+        EXPECT_TRUE (waitUntil (showsSomething)) << name;
+    }
+}
+
 TEST_F (NewsLists, AddressOfAPaper)
 {
     const auto address = addressOfPaper ({ .title = "A B", .date = "2020-06-01 15:30:00", .content = "10/yb/1.html" });

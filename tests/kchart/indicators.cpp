@@ -84,16 +84,6 @@ TEST_F (IndicatorTest, marginFiguresStandOnTheirDays)
     EXPECT_EQ (countCalls ("dvex::QZdata_getMTSSWithStock"), 2);                 // this test's and one for both panes
 }
 
-TEST_F (IndicatorTest, theFinishedDayComesOvernight)
-{
-    CExtend_Northbound holdings;
-    holdings.request ("SH600000");
-    ASSERT_TRUE (waitUntil ([&] { return holdings.isAnswered(); }));
-    const auto asked = countCalls ("dvex::QZdata_getHodingVol");
-    control ("clock nextday");
-    EXPECT_TRUE (waitUntil ([&] { return countCalls ("dvex::QZdata_getHodingVol") > asked; }, 8000));
-}
-
 TEST_F (IndicatorTest, neverShowsTheFormerSecuritysFigures)
 {
     addFormula ("融资余额"_s);

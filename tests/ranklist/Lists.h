@@ -56,6 +56,19 @@ protected:
         return content != nullptr ? content->code : juce::String();
     }
 
+    // What can be read in place of rows.
+    static juce::String noticeIn (const juce::Component& view)
+    {
+        for (const auto* child : view.getChildren())
+        {
+            const auto* notice = dynamic_cast<const emptyData_Component*> (child);
+            const auto text = notice == nullptr ? noticeIn (*child) : notice->isVisible() && notice->getHeight() > 100 ? notice->text : juce::String();
+            if (text.isNotEmpty())
+                return text;
+        }
+        return {};
+    }
+
     juce::StringArray announced() const                  // codes of the commands 200
     {
         juce::StringArray codes;

@@ -17,7 +17,7 @@ struct Recorder : ns_quote::CQuotationData::Listener
         firstCodes.add (data.getRow (0) != nullptr ? juce::String (data.getRow (0)->code) : juce::String());
     }
 
-    void failureChanged() override { failures += data.lacksRows(); }
+    void failureChanged() override { failures += data.hasFailed(); }
 
     ns_quote::CQuotationData& data;
     int changes = 0, failures = 0;
@@ -144,22 +144,22 @@ TEST_F (QuotationData, AnOrderThatCannotBeHadIsSaidUntilItComes)
     library_test::control ("next IBlockSort::addCallback fail times=2");
     Recorder recorder (*data);
     data->request ({ .blockId = "SHind365" });
-    EXPECT_FALSE (data->lacksRows());
+    EXPECT_FALSE (data->hasFailed());
     ASSERT_TRUE (waitUntil ([&] { return recorder.failures == 1; }));
-    EXPECT_TRUE (data->lacksRows());
+    EXPECT_TRUE (data->hasFailed());
     ASSERT_TRUE (waitUntil ([&] { return recorder.changes == 1; }));
-    EXPECT_FALSE (data->lacksRows());
+    EXPECT_FALSE (data->hasFailed());
     EXPECT_EQ (recorder.failures, 1) << "told once";
 }
 
-TEST_F (QuotationData, CompanyFiguresAreThoseOfTheDay)
+TEST_F (QuotationData, CompanyFiguresAreNewerAfterAReload)
 {
     const std::string code = "SH600000";
     data->columnCategories = columnCategoryOfKey ("JingLiRunLv");
     data->setRange (0, 1);
     data->setStockList ({ code });
-    ASSERT_TRUE (waitUntil ([&] { return data->findQuote (code) != nullptr; }));
     const auto former = data->getFinancial (code)->basicEps;
     library_test::control ("clock 2024-09-02 10:30:00");
-    EXPECT_TRUE (waitUntil ([&] { return data->getFinancial (code)->basicEps != former; }, 8000));
+    data->reload();
+    EXPECT_NE (data->getFinancial (code)->basicEps, former);
 }

@@ -3,10 +3,12 @@
 
 #include "RankList/Blocks.h"
 #include "RankList/HistoryLists.h"
+#include "RankList/Rankings.h"
 #include "RankList/RecentBrowse.h"
 #include "RankList/ResultList.h"
 #include "RankList/SectorMenu.h"
 #include "RankList/StockLists.h"
+#include "RankList/TopLists.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/TabBars.h"
 
@@ -114,6 +116,23 @@ TEST_F (Views, OneColumnShowsTheOrder)
     auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":1,"sortTitleId":205})");
     EXPECT_EQ (marked (*list), "LiangBi") << "the leading stock has the same field, but cannot be sorted by";
     EXPECT_EQ (list->getColumnFieldId (columnOf (*list, "ZhangSu%")), 231);
+}
+
+TEST_F (Views, EveryListSaysWhatItCouldNotGetUntilItComes)
+{
+    const auto failure = "数据获取失败，请稍后重试"_s;
+    const auto expectNotice = [&] (auto list)
+    {
+        EXPECT_TRUE (waitUntil ([&] { return noticeIn (*list) == failure; })) << typeid (*list).name();
+        EXPECT_TRUE (waitUntil ([&] { return noticeIn (*list).isEmpty(); })) << typeid (*list).name();
+    };
+    const auto settings = R"({"defaultBlock":"HS_A","QuotationViewType":2,"sortTitleId":199})";
+    library_test::control ("next IBlockSort::addCallback fail");
+    expectNotice (makePanel<StockListComponent> (settings));
+    library_test::control ("next IBlockSort::addCallback fail times=2");
+    expectNotice (makePanel<CTopCountComponent> (settings));
+    library_test::control ("next IBlockSort::addCallback fail times=9");
+    expectNotice (makePanel<RankList::CRankListComponent> (settings));
 }
 
 TEST_F (Views, OnlyTheLastTabsRowsEverShow)

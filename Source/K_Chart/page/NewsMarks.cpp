@@ -104,17 +104,13 @@ void InfoLandMine::reload()
 void InfoLandMine::refresh()
 {
     const bool hasNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
-    const auto today = data.lastBar().time;
     if (hasNews && code != data.getCode())
     {
         code = data.getCode();
         news.clear();
-        newestDay = today;
         retry.dataArrived();                             // a new question begins with the shortest pause
         reload();
     }
-    else if (hasNews && today > newestDay && std::exchange (newestDay, today) != 0)
-        reload();
 
     marks.clear();
     if (hasNews && ! news.empty())

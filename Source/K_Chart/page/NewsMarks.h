@@ -48,7 +48,6 @@ private:
     CK_Data& data;
     const CK_View<CK_Data>& view;
     juce::String code;                                   // whose news is held, or on its way
-    int64_t newestDay = 0;                               // bar time when it was asked for; 0: there was no bar yet
     RequestNumber newsRequest;
     Renewal retry { [this] { reload(); } };
     std::map<int64_t, std::vector<NewsItem>> news;       // by bar time

@@ -11,7 +11,6 @@
 namespace
 {
 constexpr int64_t beijing = 8 * 3600, day = 24 * 3600;
-constexpr int dayCheckInterval = 2000;                   // milliseconds
 
 // -1: no date. Texts are "2024-01-05", perhaps with a time behind it.
 int64_t readDay (const juce::var& object, const juce::Identifier& key)
@@ -77,15 +76,6 @@ void ExtendReader::request (const juce::String& newCode)
     code = newCode;
     clear();
     ask();
-    askedOn = dayNumber (dvex::marketTime());
-    startTimer (dayCheckInterval);
-}
-
-void ExtendReader::timerCallback()
-{
-    const auto today = dayNumber (dvex::marketTime());
-    if (std::exchange (askedOn, today) != today)
-        reload();
 }
 
 //======================================================================================================================
@@ -194,6 +184,7 @@ CExtend_LDQK::CExtend_LDQK()
         if (parseNode (json).path.contains ("zijin_bs"))
             newest.askAgain();
     });
+    feedRenewed = rotationFeed().renewed.keep ([this] { newest.askAgain(); });
 }
 
 CExtend_LDQK::~CExtend_LDQK() = default;

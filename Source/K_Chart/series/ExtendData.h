@@ -1,5 +1,5 @@
 // What the market data library knows of a security beyond its bars: valuation, northbound holdings, margin trading, forecasts
-// and rotation. A reader asks once a security and day, keeps the answer, and lines it up with the bars of the chart day by day.
+// and rotation. A reader asks once a security, keeps the answer, and lines it up with the bars of the chart day by day.
 #pragma once
 
 #include <map>
@@ -11,13 +11,13 @@
 #include "QZ_Common/LiveObject.h"
 #include "formula/Results.h"
 
-class ExtendReader : private juce::Timer
+class ExtendReader
 {
 public:
     virtual ~ExtendReader() = default;
 
     void request (const juce::String& newCode);          // another security: drops what is held and asks
-    virtual void reload() = 0;                           // the connection is back
+    virtual void reload() = 0;                           // the connection is back, or another day has begun
     virtual bool isAnswered() const = 0;
 
     CallbackList<> changed;                              // what is held
@@ -27,11 +27,6 @@ protected:
     virtual void ask() = 0;
 
     juce::String code;
-
-private:
-    void timerCallback() override;                       // the day that has ended gets its figures
-
-    int64_t askedOn = 0;                                 // day number
 };
 
 // One value a bar, valid from a bar on. Bars before the first record of the answer have none.
@@ -108,7 +103,7 @@ private:
 
     std::map<int64_t, int> flags, newestFlags;           // by day
     LibraryQuestion history, newest;
-    CallbackHandle feedArrived;
+    CallbackHandle feedArrived, feedRenewed;
 };
 
 // 估值顶底, 估值方位: the price-earnings ratios of a share and of the middle of its industry, to the newest bar.

@@ -53,7 +53,7 @@ public:
     virtual void refreshSelection() {}                                           // selects the current entry again
     virtual void onLoginChanged();                                               // user, level or rights changed
     virtual bool hasFailed() const { return false; }                             // says that its content could not be had: choosing it again asks again
-    virtual void reloadData();                                                   // connection is back, or pre-market data came
+    virtual void reloadData();                                                   // connection is back, pre-market data came, or another day has begun
     virtual bool showFormula (const std::shared_ptr<CFormula>& formula);         // a chart shows it; true when taken
 
     virtual void setStockCode (const juce::String& /*code*/) {}                  // shows the security
