@@ -108,8 +108,7 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
-    const auto* window = target != nullptr ? dynamic_cast<const WindowBesideDialogs*> (target->getTopLevelComponent()) : nullptr;
-    return window != nullptr && window->isUsableBeside (*this);
+    return target != nullptr && dynamic_cast<const WindowBesideDialogs*> (target->getTopLevelComponent()) != nullptr;
 }
 
 // The dialog listens to all its children and moves when its frame is dragged, or a free area of the content if that is

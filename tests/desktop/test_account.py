@@ -96,6 +96,29 @@ class Account(ProgramCase):
         time.sleep(2)
         self.assertFalse(self.desktop.window(LOGIN))
 
+    def test_no_window_hides_the_login(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        self.desktop.click(490, 15)                      # 工具, 意见反馈
+        self.choose(527, 162)
+        left, top, _, height = self.expect_keys("意见反馈")
+        self.desktop.ctl("elsewhere", "login")
+        self.expect_keys("提醒")
+        self.desktop.click_in("提醒", 135, 266)
+        login = self.expect_keys(LOGIN)
+        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
+        self.desktop.xdotool("windowminimize", main)
+        self.expect_gone(LOGIN)
+        self.desktop.xdotool("windowmap", main)
+        self.expect_keys(LOGIN)
+        self.desktop.click(left + 30, top + height - 30)
+        self.expect_keys("意见反馈")
+        self.expect_equal(lambda: self.desktop.colour(login[0] + 560, login[1] + 60), "FFFFFF", "the login lies over it")
+        self.desktop.click_in(LOGIN, 400, 225)
+        self.desktop.type(self.account("demo16")["password"])
+        self.desktop.key("Return")
+        self.expect_gone(LOGIN)
+
     def test_signing_in_again_brings_the_main_window_back(self):
         self.sign_in("demo16")
         self.expect_home()
