@@ -108,7 +108,8 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
-    return target != nullptr && dynamic_cast<const WindowBesideDialogs*> (target->getTopLevelComponent()) != nullptr;
+    const auto* window = target != nullptr ? target->getTopLevelComponent() : nullptr;
+    return window != nullptr && (dynamic_cast<const WindowBesideDialogs*> (window) != nullptr || ! window->isVisible());       // keys for a window that has just closed are its own
 }
 
 // The dialog listens to all its children and moves when its frame is dragged, or a free area of the content if that is

@@ -402,9 +402,9 @@ struct DesktopWindows::Watch
                 if (instance->front == nullptr)
                     instance->front = findForemost (instance->shownOn);
             }
-            else if (! isWaiting (*peer) && instance->front != nullptr && instance->front->isVisible())      // what waits never seems minimised
+            else if (! isWaiting (*peer) && instance->front != nullptr && instance->front->isVisible() && juce::TopLevelWindow::getTopLevelWindow (0)->isShowing())
             {
-                instance->front->toFront (true);         // the toolkit brings forward, one by one, what comes back
+                instance->front->toFront (true);         // the toolkit brings forward, one by one, what comes back with the main window
             }
             giveKeysOn (*peer);
         });
