@@ -3,6 +3,7 @@
 #include "Login/LoginPage.h"
 #include "QZ_Common/Waiting.h"
 #include "constants/Product.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/framework/RemoteSessions.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -12,8 +13,9 @@ namespace
 {
 constexpr int longestSilence = 2000;                     // milliseconds
 
-// Whoever can't sign in may ask for help from here. What was open before doesn't keep anybody from signing in.
-class LoginDialog final : public CQZCommonDialog, public WindowBesideDialogs, private juce::Timer
+// Whoever can't sign in may ask for help from here. The toolkit keeps a waiting dialog before all other windows, and gives it its
+// clicks: so this one waits, too, but blocks nothing.
+class LoginDialog final : public CQZCommonDialog
 {
 public:
     LoginDialog (juce::Component* page, bool offersHelp) : CQZCommonDialog (ProductDisplayName, page)
@@ -35,21 +37,22 @@ public:
     void open()
     {
         closePopUps();                                   // they would lie over this window
-        auto& waiting = *juce::ModalComponentManager::getInstance();
-        for (int i = waiting.getNumModalComponents(); --i >= 0;)
-            openBefore.emplace_back (waiting.getModalComponent (i));
+        setAlwaysOnTop (CUserMgr::getInstance()->getLoginState() != LoginState::nobody);      // as web windows over the main window are
         showNonModal();
-        if (openBefore.empty())
-            return;
-        enterModalState (true);                          // the toolkit keeps other windows below a dialog, and gives it their clicks
-        startTimer (100);
+        enterModalState (true);
     }
-
-    bool isUsableBeside (const juce::Component& dialog) const override { return wasOpenBefore (&dialog); }
 
     bool canModalEventBeSentToComponent (const juce::Component* target) override
     {
-        return (target != nullptr && wasOpenBefore (target->getTopLevelComponent())) || CQZCommonDialog::canModalEventBeSentToComponent (target);
+        auto* before = juce::ModalComponentManager::getInstance()->getModalComponent (1);
+        return before == nullptr || before == target || before->isParentOf (target) || before->canModalEventBeSentToComponent (target);
+    }
+
+    // It lies above the window that has the keyboard.
+    void globalFocusChanged (juce::Component* focused) override
+    {
+        CQZCommonDialog::globalFocusChanged (focused);
+        platform::DesktopWindows::raise (*this);
     }
 
     void resized() override
@@ -60,31 +63,7 @@ public:
     }
 
 private:
-    bool wasOpenBefore (const juce::Component* dialog) const { return std::ranges::find (openBefore, dialog, &SafePointer<juce::Component>::getComponent) != openBefore.end(); }
-
-    // The window manager may first give the keyboard back to what was open before. Once that is answered, the main window can be
-    // used again.
-    void timerCallback() override
-    {
-        std::erase_if (openBefore, [] (const auto& dialog) { return dialog == nullptr || ! dialog->isCurrentlyModal (false); });
-        if (openBefore.empty() || ! isVisible())         // closed: to the front would be back on the screen
-        {
-            exitModalState (0);
-            stopTimer();
-            return;
-        }
-        if (keyboardChecks > 0 && --keyboardChecks > 0)
-        {
-            if (hasKeyboardFocus (true))
-                keyboardChecks = 0;
-            else
-                toFront (true);
-        }
-    }
-
     CHvButton help { "远程协助"_s };
-    int keyboardChecks = 10;
-    std::vector<SafePointer<juce::Component>> openBefore;
 };
 
 // The window keeps its page, and goes with its handle.

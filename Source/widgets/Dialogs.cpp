@@ -60,8 +60,13 @@ int CQZCommonDialog::runModal()
     // the window: to change it there takes a new one, which loses its place.
     setAlwaysOnTop (isAnyWindowOnTop() || getCurrentlyModalComponent() != nullptr);
     joinDesktop();
+    const auto* before = getCurrentlyModalComponent();
     enterModalState (true);
-    return runModalLoop();
+    const int result = runModalLoop();
+    // The toolkit gives the keyboard back to who had it before, also when another dialog has come meanwhile.
+    if (auto* newer = getCurrentlyModalComponent(); newer != nullptr && newer != before)
+        newer->toFront (true);
+    return result;
 }
 
 void CQZCommonDialog::showNonModal()
@@ -106,10 +111,11 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
+// A late key for a window that has just closed is not meant for the dialog below it.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
-    const auto* window = target != nullptr ? dynamic_cast<const WindowBesideDialogs*> (target->getTopLevelComponent()) : nullptr;
-    return window != nullptr && window->isUsableBeside (*this);
+    const auto* window = target != nullptr ? target->getTopLevelComponent() : nullptr;
+    return window != nullptr && (dynamic_cast<const WindowBesideDialogs*> (window) != nullptr || ! window->isVisible());
 }
 
 // The dialog listens to all its children and moves when its frame is dragged, or a free area of the content if that is

@@ -31,7 +31,6 @@ struct MessageText                                       // for all message boxe
 struct WindowBesideDialogs
 {
     virtual ~WindowBesideDialogs() = default;
-    virtual bool isUsableBeside (const juce::Component& /*dialog*/) const { return true; }
 };
 
 // The common dialog: a title bar, a close button that Escape presses too, and content that it does not own. The keyboard
@@ -58,8 +57,10 @@ public:
     void closeButtonPressed() override;
     void paintOverChildren (juce::Graphics&) override;
 
-private:
+protected:
     void globalFocusChanged (juce::Component*) override { repaint(); }
+
+private:
     void joinDesktop();
 
     juce::Component::SafePointer<juce::Component> content;

@@ -5,6 +5,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xresource.h>
 #include <X11/Xutil.h>
@@ -13,12 +14,14 @@
 #include <X11/extensions/Xrandr.h>
 #include <X11/Xcursor/Xcursor.h>
 
+static constexpr int keyPress = KeyPress;
 // Names of the toolkit that Xlib takes for itself.
 #undef KeyPress
 #undef KeyRelease
-#undef None
 
 #include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
+#include <juce_gui_basics/native/x11/juce_linux_XWindowSystem.h>
+#undef None
 
 namespace juce
 {
@@ -59,16 +62,33 @@ bool belongsTo (::Display* display, Window window, Window owner)
     return true;
 }
 
-// The window that a dialog belongs to: the foremost of the others. What doesn't wait outlives others of its kind.
-Window findOwner (::Display* display, juce::ComponentPeer& dialog)
+// The window that a dialog belongs to: the foremost of the others. What doesn't wait outlives others of its kind, and belongs to a
+// waiting one only when it was opened from there.
+Window findOwner (::Display* display, juce::ComponentPeer& dialog, Window opener)
 {
     const auto& desktop = juce::Desktop::getInstance();
     for (int i = desktop.getNumComponents(); --i >= 0;)
-        if (const auto* other = desktop.getComponent (i); other->isVisible() && dynamic_cast<const juce::TopLevelWindow*> (other) != nullptr)
-            if (auto* peer = other->getPeer(); peer != nullptr && isManaged (*peer) && ! peer->isMinimised() && (isWaiting (dialog) || isWaiting (*peer) || ! isDialog (*peer)))
-                if (const auto window = reinterpret_cast<Window> (peer->getNativeHandle()); ! belongsTo (display, window, reinterpret_cast<Window> (dialog.getNativeHandle())))
-                    return window;
+    {
+        auto* other = dynamic_cast<juce::TopLevelWindow*> (desktop.getComponent (i));
+        auto* peer = other != nullptr && other->isVisible() ? other->getPeer() : nullptr;
+        if (peer == nullptr || ! isManaged (*peer) || peer->isMinimised())
+            continue;
+        const auto window = reinterpret_cast<Window> (peer->getNativeHandle());
+        if (isWaiting (dialog) || ! isDialog (*peer) || (isWaiting (*peer) && window == opener))
+            if (! belongsTo (display, window, reinterpret_cast<Window> (dialog.getNativeHandle())))
+                return window;
+    }
     return 0;
+}
+
+// Of those that are minimised with the main window.
+juce::Component* findForemost (::Display* display)
+{
+    const juce::XWindowSystemUtilities::GetXProperty windows (display, DefaultRootWindow (display), XInternAtom (display, "_NET_CLIENT_LIST_STACKING", False), 0, 1000, false, XA_WINDOW);
+    for (auto i = windows.numItems; i > 0; --i)
+        if (auto* peer = findPeer (reinterpret_cast<const Window*> (windows.data)[i - 1]); peer != nullptr && (isDialog (*peer) || ! peer->getComponent().isAlwaysOnTop()))
+            return &peer->getComponent();
+    return nullptr;
 }
 
 void changeState (::Display* display, Window window, bool add, const char* state, const char* otherState = nullptr)
@@ -144,7 +164,7 @@ struct DesktopWindows::Watch
         sendEvent = std::exchange (symbols.xSendEvent, [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event) -> Status
         {
             bringForward (display, *event);
-            if (instance->takesKeysFromNewWindow (display, *event))
+            if (instance->isWithoutKeys (display, *event))
                 return 1;
             return instance->sendEvent (display, window, propagate, mask, event);
         });
@@ -195,11 +215,18 @@ struct DesktopWindows::Watch
             XSelectInput (display, DefaultRootWindow (display), SubstructureNotifyMask | StructureNotifyMask | PropertyChangeMask);        // the first is the toolkit's
         auto* peer = findPeer (window);
         XWindowAttributes attributes;
-        if (peer == nullptr || ! isManaged (*peer) || XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsUnmapped)
+        if (peer == nullptr || ! isManaged (*peer) || XGetWindowAttributes (display, window, &attributes) == 0)
             return;
-        places[window].isOpening = true;
-        if (isDialog (*peer))
-            if (const auto owner = findOwner (display, *peer); owner != 0)
+        const bool isOpen = attributes.map_state != IsUnmapped;
+        if (! isOpen)
+        {
+            places[window].isOpening = true;
+            const auto above = XInternAtom (display, "_NET_WM_STATE_ABOVE", False);
+            if (peer->getComponent().isAlwaysOnTop())    // the window manager forgets it with each hiding
+                XChangeProperty (display, window, XInternAtom (display, "_NET_WM_STATE", False), XA_ATOM, 32, PropModeAppend, reinterpret_cast<const unsigned char*> (&above), 1);
+        }
+        if (isDialog (*peer) && (! isOpen || (! isWaiting (*peer) && used != window && front == nullptr)))       // what is open may be shown for something else
+            if (const auto owner = findOwner (display, *peer, used); owner != 0)
                 XSetTransientForHint (display, window, owner);
     }
 
@@ -244,22 +271,12 @@ struct DesktopWindows::Watch
                 XRaiseWindow (display, event.xclient.window);
     }
 
-    // Whenever a window comes forward, and once more when it is on the screen, the toolkit brings the waiting dialog before it,
-    // and with it the keyboard: not when the window may be used beside the dialog. Who wants the dialog itself in front shows it
-    // first.
-    bool takesKeysFromNewWindow (::Display* display, const XEvent& event)
+    // The toolkit brings the waiting dialog forward with each other window. It doesn't want the keyboard for it, but the window manager
+    // gives that along, and keeps the dialog above its owner by itself. Where the keyboard is wanted, the toolkit shows the window first.
+    bool isWithoutKeys (::Display* display, const XEvent& event)
     {
-        if (event.type != ClientMessage || event.xclient.message_type != XInternAtom (display, "_NET_ACTIVE_WINDOW", False))
-            return false;
-        if (std::exchange (shown, 0) == event.xclient.window)
-        {
-            cameForward = event.xclient.window;
-            return false;
-        }
-        const auto* dialog = juce::Component::getCurrentlyModalComponent();
-        auto* peer = findPeer (cameForward);
-        return dialog != nullptr && peer != nullptr && isManaged (*peer) && event.xclient.window != cameForward
-            && findPeer (event.xclient.window) == dialog->getPeer() && ! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent();
+        return event.type == ClientMessage && event.xclient.message_type == XInternAtom (display, "_NET_ACTIVE_WINDOW", False)
+            && std::exchange (shown, 0) != event.xclient.window;
     }
 
     void raise (Window window)
@@ -289,8 +306,12 @@ struct DesktopWindows::Watch
 
     void eventArrived (::Display* display, const XEvent& event)
     {
-        if (event.type == MapNotify || event.type == ConfigureNotify)            // the toolkit takes both for a window that came forward
-            cameForward = event.xany.window;
+        if (event.type == ButtonPress || event.type == keyPress)
+        {
+            front = nullptr;
+            if (const auto* peer = findPeer (event.xany.window); peer != nullptr && isManaged (*peer))
+                used = event.xany.window;
+        }
         if (event.type == MapNotify)
             windowOpened (display, event.xmap.window);
         else if ((event.type == ConfigureNotify && event.xconfigure.window == DefaultRootWindow (display))
@@ -337,10 +358,7 @@ struct DesktopWindows::Watch
         if (peer == nullptr || ! isManaged (*peer))
             return;
         auto& place = places[window];
-        if (! std::exchange (place.isOpening, false) && isWaiting (*peer))
-            keepKeysInReturningDialog (window);
-        if (peer->getComponent().isAlwaysOnTop())        // what was asked before is forgotten with each hiding
-            changeState (display, window, true, "_NET_WM_STATE_ABOVE");
+        place.isOpening = false;
         if (place.isMaximised)
             maximise (display, window, true);
         if (peer->getComponent().isCurrentlyModal())
@@ -379,7 +397,15 @@ struct DesktopWindows::Watch
                 return;
             peer->handleMovedOrResized();
             if (peer->isMinimised())
+            {
                 juce::PopupMenu::dismissAllActiveMenus();                        // the window manager leaves them on the empty screen
+                if (instance->front == nullptr)
+                    instance->front = findForemost (instance->shownOn);
+            }
+            else if (! isWaiting (*peer) && instance->front != nullptr && instance->front->isVisible() && juce::TopLevelWindow::getTopLevelWindow (0)->isShowing())
+            {
+                instance->front->toFront (true);         // the toolkit brings forward, one by one, what comes back with the main window
+            }
             giveKeysOn (*peer);
         });
     }
@@ -400,16 +426,6 @@ struct DesktopWindows::Watch
         XGetInputFocus (display, &focused, &revert);
         if (focused == window)
             giveKeys (display, window, RevertToParent, CurrentTime);
-    }
-
-    // The toolkit brings forward, one by one, what comes back from being minimised, but takes a dialog for one that never was.
-    static void keepKeysInReturningDialog (Window window)
-    {
-        juce::MessageManager::callAsync ([window]
-        {
-            if (auto* peer = findPeer (window); peer != nullptr && &peer->getComponent() == juce::Component::getCurrentlyModalComponent())
-                peer->toFront (true);
-        });
     }
 
     // A busy window manager may carry out the click that opened a dialog only when the dialog is there.
@@ -447,7 +463,8 @@ struct DesktopWindows::Watch
     juce::X11Symbols::XGetWindowProperty readProperty;
     std::map<Window, Place> places;
     ::Display* shownOn = nullptr;
-    Window shown = 0, cameForward = 0;                   // the latest ones
+    Window shown = 0, used = 0;                          // the latest ones; used: with mouse or keyboard
+    juce::Component::SafePointer<juce::Component> front; // when windows were minimised, until the next click or key
     Time focusTime = CurrentTime;                        // of the latest change with a time
 };
 

@@ -14,6 +14,7 @@ namespace platform
 // - one that is always on top stays there, also when it is shown again,
 // - open windows come back into a screen that shrinks,
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
+// - what was in front then is in front again, with the keyboard,
 // - keys go to the component with the focus, never to a web page that lies under the mouse, nor to a window that was
 //   made with windowIgnoresKeyPresses and clicked.
 class DesktopWindows

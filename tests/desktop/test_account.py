@@ -83,7 +83,7 @@ class Account(ProgramCase):
         self.expect_keys(MAIN)
         self.assertIn("demo32", (self.desktop.run_folder / "UserCustom/set.xml").read_text())
 
-    def test_a_login_closed_at_once_stays_closed(self):
+    def test_no_login_closed_at_once_comes_back_dead(self):
         self.sign_in("demo16")
         self.expect_home()
         self.desktop.key("ctrl+f")
@@ -92,9 +92,34 @@ class Account(ProgramCase):
         self.expect_keys("提醒")
         self.desktop.click_in("提醒", 135, 266)
         self.expect_keys(LOGIN)
-        self.desktop.xdotool("key", "Escape", "sleep", 0.03, "key", "Escape")     # it is offered twice
+        self.desktop.xdotool("key", "Escape", "sleep", 0.03, "key", "Escape")
         time.sleep(2)
-        self.assertFalse(self.desktop.window(LOGIN))
+        if self.desktop.window(LOGIN):                   # it is offered twice, and the second key can come before that
+            self.desktop.key("Escape")
+        self.expect_gone(LOGIN)
+
+    def test_no_window_hides_the_login(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        self.desktop.click(490, 15)                      # 工具, 意见反馈
+        self.choose(527, 162)
+        left, top, _, height = self.expect_keys("意见反馈")
+        self.desktop.ctl("elsewhere", "login")
+        self.expect_keys("提醒")
+        self.desktop.click_in("提醒", 135, 266)
+        login = self.expect_keys(LOGIN)
+        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
+        self.desktop.xdotool("windowminimize", main)
+        self.expect_gone(LOGIN)
+        self.desktop.xdotool("windowmap", main)
+        self.expect_keys(LOGIN)
+        self.desktop.click(left + 30, top + height - 30)
+        self.expect_keys("意见反馈")
+        self.expect_equal(lambda: self.desktop.colour(login[0] + 560, login[1] + 60), "FFFFFF", "the login lies over it")
+        self.desktop.click_in(LOGIN, 400, 225)
+        self.desktop.type(self.account("demo16")["password"])
+        self.desktop.key("Return")
+        self.expect_gone(LOGIN)
 
     def test_signing_in_again_brings_the_main_window_back(self):
         self.sign_in("demo16")
