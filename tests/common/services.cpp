@@ -159,7 +159,7 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
     }
 
     // A new user has none to keep: they are asked for again.
-    getFile ("refusal.json").replaceWithText (R"({"code":401,"msg":"登录已失效"})");
+    getFile ("refusal.json").replaceWithText (R"({"code":401,"msg":"登录已失效"})"_s);
     for (auto* fate : { "fail", "empty", "json=refusal.json" })
     {
         control (juce::String ("next dvex::QZdata_getPermission ") + fate);

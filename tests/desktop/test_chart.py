@@ -32,6 +32,19 @@ class Chart(ProgramCase):
         self.assertEqual(self.kept_chart("SubChart"), ["VOL", "MACD", "DMA"])
         self.assertTrue(self.desktop.program_runs())
 
+    def test_indicators_outlive_a_start_without_their_formulas(self):
+        self.open_chart()
+        self.desktop.key("alt+4")
+        self.expect_equal(lambda: self.kept_chart("SubChart"), ["VOL", "MACD", "DMA"])
+
+        self.desktop.stop_program()
+        (self.desktop.run_folder / "Formula/sysFormula.dat").unlink()
+        self.open_chart(keep=True)
+        self.desktop.key("alt+4")                        # there is none to add
+        self.desktop.key("F8")
+        self.expect_equal(lambda: self.kept_chart("Period"), WEEKS)
+        self.assertEqual(self.kept_chart("SubChart"), ["VOL", "MACD", "DMA"])
+
     def test_escape_hides_the_cross_hair_first(self):
         view = (0, 150, 20, 70)                          # K线 among the views at the left
         self.open_chart()
