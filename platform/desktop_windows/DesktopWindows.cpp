@@ -62,6 +62,18 @@ bool belongsTo (::Display* display, Window window, Window owner)
     return true;
 }
 
+// Then it comes back with that one, not the other way round.
+bool isMinimisedWithOwner (::Display* display, Window window)
+{
+    XWindowAttributes attributes;
+    if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsUnmapped)
+        return false;
+    while (XGetTransientForHint (display, window, &window) != 0)
+        if (const auto* owner = findPeer (window); owner != nullptr && owner->isMinimised())
+            return true;
+    return false;
+}
+
 // The window that a dialog belongs to: the foremost of the others. What doesn't wait outlives others of its kind, and belongs to a
 // waiting one only when it was opened from there.
 Window findOwner (::Display* display, juce::ComponentPeer& dialog, Window opener)
@@ -143,6 +155,8 @@ struct DesktopWindows::Watch
         });
         mapWindow = std::exchange (symbols.xMapWindow, [] (::Display* display, Window window)
         {
+            if (isMinimisedWithOwner (display, window))
+                return;
             instance->willOpen (display, window);
             instance->shown = window;
             instance->mapWindow (display, window);
@@ -168,12 +182,9 @@ struct DesktopWindows::Watch
                 return 1;
             return instance->sendEvent (display, window, propagate, mask, event);
         });
-        // The toolkit names the window that is to be behind first, which puts it in front: of two dialogs, the one that waits.
-        stackWindows = std::exchange (symbols.xRestackWindows, [] (::Display* display, Window* windows, int count)
-        {
-            std::reverse (windows, windows + count);
-            instance->stackWindows (display, windows, count);
-        });
+        // With each click beside the waiting dialog, the toolkit orders those that wait for it. They belong to each other, which keeps
+        // them in order, and some window managers would put them below all others, together with the main window.
+        stackWindows = std::exchange (symbols.xRestackWindows, [] (::Display*, Window*, int) {});
         setHints = std::exchange (symbols.xSetWMNormalHints, [] (::Display* display, Window window, XSizeHints* hints)
         {
             if (! isPassing (window, *hints))
@@ -225,7 +236,8 @@ struct DesktopWindows::Watch
             if (peer->getComponent().isAlwaysOnTop())    // the window manager forgets it with each hiding
                 XChangeProperty (display, window, XInternAtom (display, "_NET_WM_STATE", False), XA_ATOM, 32, PropModeAppend, reinterpret_cast<const unsigned char*> (&above), 1);
         }
-        if (isDialog (*peer) && (! isOpen || (! isWaiting (*peer) && used != window && front == nullptr)))       // what is open may be shown for something else
+        Window former = 0;                               // none: it came while the others were minimised
+        if (isDialog (*peer) && (! isOpen || XGetTransientForHint (display, window, &former) == 0 || (! isWaiting (*peer) && used != window && front == nullptr)))       // what is open may be shown for something else
             if (const auto owner = findOwner (display, *peer, used); owner != 0)
                 XSetTransientForHint (display, window, owner);
     }
@@ -306,6 +318,7 @@ struct DesktopWindows::Watch
 
     void eventArrived (::Display* display, const XEvent& event)
     {
+        shown = 0;                                       // what the toolkit wants of it, it asks for at once
         if (event.type == ButtonPress || event.type == keyPress)
         {
             front = nullptr;
@@ -404,7 +417,9 @@ struct DesktopWindows::Watch
             }
             else if (! isWaiting (*peer) && instance->front != nullptr && instance->front->isVisible() && juce::TopLevelWindow::getTopLevelWindow (0)->isShowing())
             {
-                instance->front->toFront (true);         // the toolkit brings forward, one by one, what comes back with the main window
+                // The toolkit brings forward, one by one, what comes back with the main window. A dialog may have come meanwhile.
+                const bool isBlocked = instance->front->isCurrentlyBlockedByAnotherModalComponent();
+                (isBlocked ? juce::Component::getCurrentlyModalComponent() : instance->front.getComponent())->toFront (true);
             }
             giveKeysOn (*peer);
         });
