@@ -38,6 +38,7 @@ public:
     {
         closePopUps();                                   // they would lie over this window
         setAlwaysOnTop (CUserMgr::getInstance()->getLoginState() != LoginState::nobody);      // as web windows over the main window are
+        platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
         if (getCurrentlyModalComponent() != nullptr)
             enterModalState (true);
@@ -49,11 +50,10 @@ public:
         return before == nullptr || before == target || before->isParentOf (target) || before->canModalEventBeSentToComponent (target);
     }
 
-    // It lies above the window that has the keyboard. Once no other dialog waits, menus that end must not give the keyboard to this one.
+    // Once no other dialog waits, menus that end must not give the keyboard to this one.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
-        platform::DesktopWindows::raise (*this);
         if (getNumCurrentlyModalComponents() == 1)
             exitModalState (0);                          // nothing when that one is not this
     }

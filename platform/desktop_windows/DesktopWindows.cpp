@@ -1,7 +1,9 @@
 #include "platform/desktop_windows/DesktopWindows.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
+#include <vector>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -93,12 +95,19 @@ Window findOwner (::Display* display, juce::ComponentPeer& dialog, Window opener
     return 0;
 }
 
+// As the window manager has them, the foremost one first.
+std::vector<Window> getWindows (::Display* display)
+{
+    const juce::XWindowSystemUtilities::GetXProperty windows (display, DefaultRootWindow (display), XInternAtom (display, "_NET_CLIENT_LIST_STACKING", False), 0, 1000, false, XA_WINDOW);
+    const auto* first = reinterpret_cast<const Window*> (windows.data);
+    return { std::reverse_iterator (first + windows.numItems), std::reverse_iterator (first) };
+}
+
 // Of those that are minimised with the main window.
 juce::Component* findForemost (::Display* display)
 {
-    const juce::XWindowSystemUtilities::GetXProperty windows (display, DefaultRootWindow (display), XInternAtom (display, "_NET_CLIENT_LIST_STACKING", False), 0, 1000, false, XA_WINDOW);
-    for (auto i = windows.numItems; i > 0; --i)
-        if (auto* peer = findPeer (reinterpret_cast<const Window*> (windows.data)[i - 1]); peer != nullptr && (isDialog (*peer) || ! peer->getComponent().isAlwaysOnTop()))
+    for (const auto window : getWindows (display))
+        if (auto* peer = findPeer (window); peer != nullptr && (isDialog (*peer) || ! peer->getComponent().isAlwaysOnTop()))
             return &peer->getComponent();
     return nullptr;
 }
@@ -291,6 +300,25 @@ struct DesktopWindows::Watch
             && std::exchange (shown, 0) != event.xclient.window;
     }
 
+    // What waits over another window is not to be covered by this one, but comes forward with it when it belongs to it.
+    void uncover (::Display* display)
+    {
+        if (uncovered == nullptr || ! uncovered->isVisible() || uncovered->getPeer() == nullptr)
+            return;
+        const auto window = reinterpret_cast<Window> (uncovered->getPeer()->getNativeHandle());
+        if (uncovered->isCurrentlyBlockedByAnotherModalComponent())
+            if (const auto* dialog = juce::Component::getCurrentlyModalComponent()->getPeer(); dialog == nullptr || ! belongsTo (display, reinterpret_cast<Window> (dialog->getNativeHandle()), window))
+                return;
+        const auto windows = getWindows (display);
+        if (std::exchange (order, windows) == windows)   // the window manager wants it so
+            return;
+        for (const auto other : windows)
+            if (other == window)
+                return;
+            else if (findPeer (other) != nullptr && ! belongsTo (display, other, window))
+                return raise (window);
+    }
+
     void raise (Window window)
     {
         XRaiseWindow (shownOn, window);
@@ -337,6 +365,8 @@ struct DesktopWindows::Watch
         }
         else if (event.type == PropertyNotify && event.xproperty.atom == XInternAtom (display, "WM_STATE", False))
             stateChanged (event.xproperty.window);
+        else if (event.type == PropertyNotify && event.xproperty.atom == XInternAtom (display, "_NET_CLIENT_LIST_STACKING", False))
+            uncover (display);
         else if (event.type == FocusIn)
         {
             keepKeysFromPages (display, event.xfocus.window);
@@ -480,6 +510,8 @@ struct DesktopWindows::Watch
     ::Display* shownOn = nullptr;
     Window shown = 0, used = 0;                          // the latest ones; used: with mouse or keyboard
     juce::Component::SafePointer<juce::Component> front; // when windows were minimised, until the next click or key
+    juce::Component::SafePointer<juce::Component> uncovered;
+    std::vector<Window> order;                           // when it was looked at last
     Time focusTime = CurrentTime;                        // of the latest change with a time
 };
 
@@ -487,6 +519,12 @@ void DesktopWindows::raise (juce::Component& window)
 {
     if (const auto* peer = window.getPeer(); peer != nullptr && Watch::instance != nullptr)
         Watch::instance->raise (reinterpret_cast<Window> (peer->getNativeHandle()));
+}
+
+void DesktopWindows::keepUncovered (juce::Component& window)
+{
+    if (Watch::instance != nullptr)
+        Watch::instance->uncovered = &window;
 }
 
 bool DesktopWindows::isOpen (const juce::Component& component)

@@ -113,8 +113,9 @@ class Account(ProgramCase):
         self.expect_gone(LOGIN)
         self.desktop.xdotool("windowmap", main)
         self.expect_keys(LOGIN)
-        self.desktop.click(left + 30, top + height - 30)
-        self.expect_keys("意见反馈")
+        for _ in range(2):                               # the second click finds the keyboard there
+            self.desktop.click(left + 30, top + height - 30)
+            self.expect_keys("意见反馈")
         self.expect_equal(lambda: self.desktop.colour(login[0] + 560, login[1] + 60), "FFFFFF", "the login lies over it")
         self.desktop.click_in(LOGIN, 400, 225)
         self.desktop.type(self.account("demo16")["password"])
