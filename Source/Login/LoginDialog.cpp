@@ -14,7 +14,7 @@ namespace
 constexpr int longestSilence = 2000;                     // milliseconds
 
 // Whoever can't sign in may ask for help from here. The toolkit keeps a waiting dialog before all other windows, and gives it its
-// clicks: so this one waits, too, but blocks nothing.
+// clicks: so this one waits, too, while another does, but blocks nothing.
 class LoginDialog final : public CQZCommonDialog
 {
 public:
@@ -38,8 +38,10 @@ public:
     {
         closePopUps();                                   // they would lie over this window
         setAlwaysOnTop (CUserMgr::getInstance()->getLoginState() != LoginState::nobody);      // as web windows over the main window are
+        platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
-        enterModalState (true);
+        if (getCurrentlyModalComponent() != nullptr)
+            enterModalState (true);
     }
 
     bool canModalEventBeSentToComponent (const juce::Component* target) override
@@ -48,11 +50,12 @@ public:
         return before == nullptr || before == target || before->isParentOf (target) || before->canModalEventBeSentToComponent (target);
     }
 
-    // It lies above the window that has the keyboard.
+    // Once no other dialog waits, menus that end must not give the keyboard to this one.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
-        platform::DesktopWindows::raise (*this);
+        if (getNumCurrentlyModalComponents() == 1)
+            exitModalState (0);                          // nothing when that one is not this
     }
 
     void resized() override

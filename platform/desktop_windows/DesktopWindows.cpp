@@ -1,7 +1,9 @@
 #include "platform/desktop_windows/DesktopWindows.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
+#include <vector>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -62,6 +64,18 @@ bool belongsTo (::Display* display, Window window, Window owner)
     return true;
 }
 
+// Then it comes back with that one, not the other way round.
+bool isMinimisedWithOwner (::Display* display, Window window)
+{
+    XWindowAttributes attributes;
+    if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsUnmapped)
+        return false;
+    while (XGetTransientForHint (display, window, &window) != 0)
+        if (const auto* owner = findPeer (window); owner != nullptr && owner->isMinimised())
+            return true;
+    return false;
+}
+
 // The window that a dialog belongs to: the foremost of the others. What doesn't wait outlives others of its kind, and belongs to a
 // waiting one only when it was opened from there.
 Window findOwner (::Display* display, juce::ComponentPeer& dialog, Window opener)
@@ -81,12 +95,19 @@ Window findOwner (::Display* display, juce::ComponentPeer& dialog, Window opener
     return 0;
 }
 
+// As the window manager has them, the foremost one first.
+std::vector<Window> getWindows (::Display* display)
+{
+    const juce::XWindowSystemUtilities::GetXProperty windows (display, DefaultRootWindow (display), XInternAtom (display, "_NET_CLIENT_LIST_STACKING", False), 0, 1000, false, XA_WINDOW);
+    const auto* first = reinterpret_cast<const Window*> (windows.data);
+    return { std::reverse_iterator (first + windows.numItems), std::reverse_iterator (first) };
+}
+
 // Of those that are minimised with the main window.
 juce::Component* findForemost (::Display* display)
 {
-    const juce::XWindowSystemUtilities::GetXProperty windows (display, DefaultRootWindow (display), XInternAtom (display, "_NET_CLIENT_LIST_STACKING", False), 0, 1000, false, XA_WINDOW);
-    for (auto i = windows.numItems; i > 0; --i)
-        if (auto* peer = findPeer (reinterpret_cast<const Window*> (windows.data)[i - 1]); peer != nullptr && (isDialog (*peer) || ! peer->getComponent().isAlwaysOnTop()))
+    for (const auto window : getWindows (display))
+        if (auto* peer = findPeer (window); peer != nullptr && (isDialog (*peer) || ! peer->getComponent().isAlwaysOnTop()))
             return &peer->getComponent();
     return nullptr;
 }
@@ -143,6 +164,8 @@ struct DesktopWindows::Watch
         });
         mapWindow = std::exchange (symbols.xMapWindow, [] (::Display* display, Window window)
         {
+            if (isMinimisedWithOwner (display, window))
+                return;
             instance->willOpen (display, window);
             instance->shown = window;
             instance->mapWindow (display, window);
@@ -168,12 +191,9 @@ struct DesktopWindows::Watch
                 return 1;
             return instance->sendEvent (display, window, propagate, mask, event);
         });
-        // The toolkit names the window that is to be behind first, which puts it in front: of two dialogs, the one that waits.
-        stackWindows = std::exchange (symbols.xRestackWindows, [] (::Display* display, Window* windows, int count)
-        {
-            std::reverse (windows, windows + count);
-            instance->stackWindows (display, windows, count);
-        });
+        // With each click beside the waiting dialog, the toolkit orders those that wait for it. They belong to each other, which keeps
+        // them in order, and some window managers would put them below all others, together with the main window.
+        stackWindows = std::exchange (symbols.xRestackWindows, [] (::Display*, Window*, int) {});
         setHints = std::exchange (symbols.xSetWMNormalHints, [] (::Display* display, Window window, XSizeHints* hints)
         {
             if (! isPassing (window, *hints))
@@ -225,7 +245,8 @@ struct DesktopWindows::Watch
             if (peer->getComponent().isAlwaysOnTop())    // the window manager forgets it with each hiding
                 XChangeProperty (display, window, XInternAtom (display, "_NET_WM_STATE", False), XA_ATOM, 32, PropModeAppend, reinterpret_cast<const unsigned char*> (&above), 1);
         }
-        if (isDialog (*peer) && (! isOpen || (! isWaiting (*peer) && used != window && front == nullptr)))       // what is open may be shown for something else
+        Window former = 0;                               // none: it came while the others were minimised
+        if (isDialog (*peer) && (! isOpen || XGetTransientForHint (display, window, &former) == 0 || (! isWaiting (*peer) && used != window && front == nullptr)))       // what is open may be shown for something else
             if (const auto owner = findOwner (display, *peer, used); owner != 0)
                 XSetTransientForHint (display, window, owner);
     }
@@ -279,6 +300,25 @@ struct DesktopWindows::Watch
             && std::exchange (shown, 0) != event.xclient.window;
     }
 
+    // What waits over another window is not to be covered by this one, but comes forward with it when it belongs to it.
+    void uncover (::Display* display)
+    {
+        if (uncovered == nullptr || ! uncovered->isVisible() || uncovered->getPeer() == nullptr)
+            return;
+        const auto window = reinterpret_cast<Window> (uncovered->getPeer()->getNativeHandle());
+        if (uncovered->isCurrentlyBlockedByAnotherModalComponent())
+            if (const auto* dialog = juce::Component::getCurrentlyModalComponent()->getPeer(); dialog == nullptr || ! belongsTo (display, reinterpret_cast<Window> (dialog->getNativeHandle()), window))
+                return;
+        const auto windows = getWindows (display);
+        if (std::exchange (order, windows) == windows)   // the window manager wants it so
+            return;
+        for (const auto other : windows)
+            if (other == window)
+                return;
+            else if (findPeer (other) != nullptr && ! belongsTo (display, other, window))
+                return raise (window);
+    }
+
     void raise (Window window)
     {
         XRaiseWindow (shownOn, window);
@@ -306,6 +346,7 @@ struct DesktopWindows::Watch
 
     void eventArrived (::Display* display, const XEvent& event)
     {
+        shown = 0;                                       // what the toolkit wants of it, it asks for at once
         if (event.type == ButtonPress || event.type == keyPress)
         {
             front = nullptr;
@@ -324,6 +365,8 @@ struct DesktopWindows::Watch
         }
         else if (event.type == PropertyNotify && event.xproperty.atom == XInternAtom (display, "WM_STATE", False))
             stateChanged (event.xproperty.window);
+        else if (event.type == PropertyNotify && event.xproperty.atom == XInternAtom (display, "_NET_CLIENT_LIST_STACKING", False))
+            uncover (display);
         else if (event.type == FocusIn)
         {
             keepKeysFromPages (display, event.xfocus.window);
@@ -404,7 +447,9 @@ struct DesktopWindows::Watch
             }
             else if (! isWaiting (*peer) && instance->front != nullptr && instance->front->isVisible() && juce::TopLevelWindow::getTopLevelWindow (0)->isShowing())
             {
-                instance->front->toFront (true);         // the toolkit brings forward, one by one, what comes back with the main window
+                // The toolkit brings forward, one by one, what comes back with the main window. A dialog may have come meanwhile.
+                const bool isBlocked = instance->front->isCurrentlyBlockedByAnotherModalComponent();
+                (isBlocked ? juce::Component::getCurrentlyModalComponent() : instance->front.getComponent())->toFront (true);
             }
             giveKeysOn (*peer);
         });
@@ -465,6 +510,8 @@ struct DesktopWindows::Watch
     ::Display* shownOn = nullptr;
     Window shown = 0, used = 0;                          // the latest ones; used: with mouse or keyboard
     juce::Component::SafePointer<juce::Component> front; // when windows were minimised, until the next click or key
+    juce::Component::SafePointer<juce::Component> uncovered;
+    std::vector<Window> order;                           // when it was looked at last
     Time focusTime = CurrentTime;                        // of the latest change with a time
 };
 
@@ -472,6 +519,12 @@ void DesktopWindows::raise (juce::Component& window)
 {
     if (const auto* peer = window.getPeer(); peer != nullptr && Watch::instance != nullptr)
         Watch::instance->raise (reinterpret_cast<Window> (peer->getNativeHandle()));
+}
+
+void DesktopWindows::keepUncovered (juce::Component& window)
+{
+    if (Watch::instance != nullptr)
+        Watch::instance->uncovered = &window;
 }
 
 bool DesktopWindows::isOpen (const juce::Component& component)

@@ -24,6 +24,7 @@ public:
     ~DesktopWindows();
 
     static void raise (juce::Component& window);         // that the window manager leaves alone; it gets no keys
+    static void keepUncovered (juce::Component& window); // by the program's other windows, also when they are clicked
     static bool isOpen (const juce::Component& component);       // its window is on the screen, which comes after becoming visible
 
 private:

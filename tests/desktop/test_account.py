@@ -113,13 +113,43 @@ class Account(ProgramCase):
         self.expect_gone(LOGIN)
         self.desktop.xdotool("windowmap", main)
         self.expect_keys(LOGIN)
-        self.desktop.click(left + 30, top + height - 30)
-        self.expect_keys("意见反馈")
+        for _ in range(2):                               # the second click finds the keyboard there
+            self.desktop.click(left + 30, top + height - 30)
+            self.expect_keys("意见反馈")
         self.expect_equal(lambda: self.desktop.colour(login[0] + 560, login[1] + 60), "FFFFFF", "the login lies over it")
         self.desktop.click_in(LOGIN, 400, 225)
         self.desktop.type(self.account("demo16")["password"])
         self.desktop.key("Return")
         self.expect_gone(LOGIN)
+
+    def test_a_click_beside_a_dialog_brings_no_other_window_forward(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        self.desktop.click(139, 50)                      # 成长
+        self.expect_keys("成长课堂")
+        self.desktop.click(60, self.height - 100)
+        self.expect_keys(MAIN)
+        self.desktop.key("ctrl+f")
+        x, y, *_ = self.expect_keys("公式管理")
+        self.desktop.click(x + 170, y + 246)             # 交易系统
+        self.desktop.click(x + 60, y + 642)              # 新建
+        self.expect_keys("新建公式组")
+        self.desktop.click(x + 60, y + 642)
+        time.sleep(1)
+        self.assertEqual(self.desktop.colour(x + 100, y + 500), "FFFFFF", "公式管理 is still in sight")
+
+    def test_what_came_while_all_was_minimised_is_in_front_afterwards(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
+        self.desktop.xdotool("windowminimize", main)
+        self.expect_gone(MAIN)
+        self.desktop.ctl("elsewhere", "login")
+        x, y, *_ = self.expect_keys("提醒")
+        self.desktop.xdotool("windowmap", main)
+        self.expect_window(MAIN)
+        time.sleep(1)
+        self.assertEqual(self.desktop.colour(x + 20, y + 60), "FFFFFF", "it lies over the main window")
 
     def test_signing_in_again_brings_the_main_window_back(self):
         self.sign_in("demo16")

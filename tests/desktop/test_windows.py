@@ -85,6 +85,18 @@ class Windows(ProgramCase):
         self.desktop.xdotool("windowmap", main)
         self.expect_keys(MAIN)
 
+    def test_a_menu_beside_the_login_leaves_the_keys_where_they_were(self):
+        self.open(SIGN_IN, LOGIN)
+        self.use_main_window()
+        self.desktop.click(300, HEIGHT - 150, button=3)
+        self.expect_window(MENU)
+        self.close(MENU)
+        time.sleep(0.5)                                  # the window manager may still move them
+        self.type_into_search("6")
+        self.desktop.key("Escape")
+        self.desktop.click_in(LOGIN, 400, 225)
+        self.expect_keys(LOGIN)
+
     def test_a_dialog_outlives_the_minimising(self):
         self.desktop.key("ctrl+f")
         x, y, width, _ = self.expect_keys("公式管理")
