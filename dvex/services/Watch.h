@@ -26,10 +26,11 @@ public:
         const auto wait = fate.delay ? Milliseconds (*fate.delay) : library.delay();
         library.executor.postAfter (wait, [self = this->shared_from_this(), this, fate]
         {
-            if (fate.kind == Fate::Kind::normal)
+            const bool isOutOfReach = library.connection.isBlocked();
+            if (fate.kind == Fate::Kind::normal && ! isOutOfReach)
                 return startSnapshot (nullptr);
             // Only this answer is spoilt: the next one is the present state.
-            this->run ([this, failed = fate.kind == Fate::Kind::failed] { this->send (Message {}, failed ? Status::failed : Status::data); });
+            this->run ([this, failed = isOutOfReach || fate.kind == Fate::Kind::failed] { this->send (Message {}, failed ? Status::failed : Status::data); });
             library.executor.postAfter (leastPause, [self, this] { startSnapshot (nullptr); });
         });
     }

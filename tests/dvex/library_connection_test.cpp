@@ -34,6 +34,11 @@ TEST_F (LibraryConnection, LostAndBack)
     ASSERT_TRUE (meanwhile.waitFor (1, milliseconds (3000)));
     EXPECT_EQ (meanwhile.items()[0].status, Status::ended);
 
+    const Received<Status> order;
+    IBlockSort::get ({ "qz_1_sec_8", 199, true, 0, 10 })->addCallback ([order] (const norvek::FullSortResponse&, Status status) { order.add (status); });
+    ASSERT_TRUE (order.waitFor (1)) << "who asks now hears that nothing comes";
+    EXPECT_EQ (order.items()[0], Status::failed);
+
     const Received<bool> waiting;
     WaitForConnected ("", [waiting] (bool connected) { waiting.add (connected); }, 1, 1, false);
     ASSERT_TRUE (waiting.waitFor (1));
@@ -44,6 +49,8 @@ TEST_F (LibraryConnection, LostAndBack)
     ASSERT_TRUE (events.waitFor (2));
     EXPECT_EQ (events.items()[0], "quote") << "the new snapshot comes first";
     EXPECT_EQ (events.items()[1], "connected");
+    ASSERT_TRUE (order.waitFor (2));
+    EXPECT_EQ (order.items()[1], Status::data);
     EXPECT_EQ (answerOf ([] (auto callback) { tkhd::get ("1", callback); }).status, Status::data);
 }
 

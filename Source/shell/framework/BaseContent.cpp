@@ -379,7 +379,7 @@ void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
 
 void BaseContent::paint (juce::Graphics& g)
 {
-    g.fillAll (getSkinColour (skin::window::pageGaps));
+    g.fillAll (getSkinColour (panel != nullptr ? skin::window::background : skin::window::pageGaps));    // a panel without a share is hidden
     if (foldButton != nullptr && ! isStacked)
         paintFoldStrip (g, *foldButton);
 }
