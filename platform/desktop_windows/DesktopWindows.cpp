@@ -245,8 +245,10 @@ struct DesktopWindows::Watch
             if (peer->getComponent().isAlwaysOnTop())    // the window manager forgets it with each hiding
                 XChangeProperty (display, window, XInternAtom (display, "_NET_WM_STATE", False), XA_ATOM, 32, PropModeAppend, reinterpret_cast<const unsigned char*> (&above), 1);
         }
-        Window former = 0;                               // none: it came while the others were minimised
-        if (isDialog (*peer) && (! isOpen || XGetTransientForHint (display, window, &former) == 0 || (! isWaiting (*peer) && used != window && front == nullptr)))       // what is open may be shown for something else
+        // What is open may be shown for something else now, or came while the others were minimised, and belongs to none.
+        Window former = 0;
+        const bool isShownAgain = ! isWaiting (*peer) && used != window && front == nullptr;
+        if (isDialog (*peer) && (! isOpen || isShownAgain || XGetTransientForHint (display, window, &former) == 0))
             if (const auto owner = findOwner (display, *peer, used); owner != 0)
                 XSetTransientForHint (display, window, owner);
     }
