@@ -1,6 +1,7 @@
 // Entry of the program.
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 
 #include <dvex/records.h>
 
@@ -10,8 +11,17 @@
 
 int main (int argc, char* argv[])
 {
-    // Day, week and minute are the market's, and numbers are never written in a country's own way.
+    // Day, week and minute are the market's, and numbers are never written in a country's own way: the toolkit takes the
+    // user's locale for a moment with each key, and the browser host for good.
     setenv ("TZ", "Asia/Shanghai", 1);
+    tzset();                                             // a library may have asked for the time before
+    if (const char* locale = std::getenv ("LC_ALL"); locale != nullptr && *locale != 0)
+    {
+        setenv ("LANG", locale, 1);
+        setenv ("LC_CTYPE", locale, 1);
+        unsetenv ("LC_ALL");                             // it would go before the next one
+    }
+    setenv ("LC_NUMERIC", "C", 1);
 
     std::signal (SIGPIPE, SIG_IGN);                      // a server that hangs up is no reason to end
 

@@ -2,8 +2,8 @@
 // the program's own pages only, frame by frame.
 #include <webkit2/webkit-web-extension.h>
 
+#include <charconv>
 #include <cmath>
-#include <cstdio>
 #include <memory>
 #include <string>
 
@@ -79,8 +79,7 @@ std::string textOf (JSCValue* value)
         const double number = jsc_value_to_double (value);
         char text[400];
         const bool whole = std::isfinite (number) && std::floor (number) == number && std::abs (number) < 9007199254740992.0;
-        std::snprintf (text, sizeof text, whole ? "%.0f" : "%.4f", number);
-        return text;
+        return { text, std::to_chars (text, std::end (text), number, std::chars_format::fixed, whole ? 0 : 4).ptr };     // with a point, in any country
     }
     return jsc_value_is_string (value) ? taken (jsc_value_to_string (value)) : std::string();
 }

@@ -14,9 +14,13 @@ install_packages()
     done
     [ ${#missing[@]} -eq 0 ] && return
 
-    echo "Installing ${missing[*]}"
     local root=()
     [ "$(id -u)" -eq 0 ] || root=(sudo)
+    if [ ${#root[@]} -gt 0 ] && ! command -v sudo > /dev/null; then
+        echo "Packages are missing. Install them as root: apt-get install --no-install-recommends ${missing[*]}" >&2
+        exit 1
+    fi
+    echo "Installing ${missing[*]}"
     "${root[@]}" apt-get update -qq
     "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" > /dev/null
 }

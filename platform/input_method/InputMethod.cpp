@@ -42,6 +42,45 @@ struct Utf8Locale
     std::string former;
 };
 
+// Xlib waits without end for answers of the input method, which may end or hang meanwhile. While this lives, such a wait
+// ends after some seconds: by messages from outside that Xlib takes for an unreadable answer.
+struct AnswerLimit : private juce::HighResolutionTimer
+{
+    AnswerLimit (::Display* waiting, Window windowOfIt) : displayName (XDisplayString (waiting)), window (windowOfIt) { startTimer (longestWait); }
+    ~AnswerLimit() override { stopTimer(); }
+
+    bool isExceeded() const { return exceeded; }
+
+private:
+    void hiResTimerCallback() override
+    {
+        exceeded = true;
+        auto* display = XOpenDisplay (displayName.c_str());                  // the program's own connection is the one that waits
+        if (display == nullptr)
+            return;
+
+        auto tell = [&] (const char* type, unsigned long first, unsigned long second)
+        {
+            XEvent event {};
+            event.xclient.type = ClientMessage;
+            event.xclient.window = window;
+            event.xclient.message_type = XInternAtom (display, type, False);
+            event.xclient.format = 32;
+            event.xclient.data.l[0] = (long) first;
+            event.xclient.data.l[1] = (long) second;
+            XSendEvent (display, window, False, NoEventMask, &event);
+        };
+        tell ("_XIM_XCONNECT", DefaultRootWindow (display), 0);              // connected with nobody
+        tell ("_XIM_PROTOCOL", 4, XInternAtom (display, "_XIM_NO_ANSWER", False));       // four bytes in a property that isn't there
+        XCloseDisplay (display);
+    }
+
+    static constexpr int longestWait = 3000;
+    const std::string displayName;
+    const Window window;
+    std::atomic<bool> exceeded = false;
+};
+
 // The editor that would take typed text now. Passwords, and fields for numbers and codes, are typed without an input method.
 juce::TextInputTarget* findTarget (juce::Component* focused)
 {
@@ -82,7 +121,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
 
         const bool isKey = event->type == keyPressEvent || event->type == keyReleaseEvent;
         if (isKey && context == nullptr && ! connected)
-            connect();                                   // the first key of the session, or a method started later
+            ask ([this] { connect(); });                 // the first key of the session, or a method started later
         if (method == nullptr)
             return result;
 
@@ -90,17 +129,51 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
         const bool typing = context != nullptr && findTarget (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
         if (isKey && ! typing)
             return result;
-        if (isKey)
-            moveToCaret();
 
-        const bool taken = XFilterEvent (event, noWindow) != 0;
+        bool taken = false;
+        if (isKey)
+        {
+            lastKey = juce::Time::getMillisecondCounter();
+            ask ([&] { taken = XFilterEvent (event, noWindow) != 0; });
+        }
+        else
+        {
+            taken = XFilterEvent (event, noWindow) != 0;
+        }
         if (taken || (typing && event->type == keyPressEvent && event->xkey.keycode == 0 && insertText (event->xkey)))
             *event = {};
         return result;
     }
 
+    // Does something that may wait for the input method. One that doesn't answer is left alone until it has been started
+    // anew; method and context stay open, because closing them would wait as well.
+    template <typename Question>
+    void ask (Question question)
+    {
+        if (mailbox == noWindow)
+            mailbox = XCreateSimpleWindow (display, DefaultRootWindow (display), 0, 0, 1, 1, 0, 0, 0);
+        const AnswerLimit limit (display, mailbox);
+        question();
+        if (limit.isExceeded())
+        {
+            silentOwner = owner;
+            forget();
+        }
+    }
+
+    void forget()
+    {
+        method = nullptr;
+        context = nullptr;
+        window = noWindow;
+        connected = false;
+    }
+
     bool insertText (XKeyEvent& event)
     {
+        if (context == nullptr)
+            return false;
+
         // Committed text comes as a key without a code.
         std::string text (256, 0);
         KeySym symbol = 0;
@@ -124,6 +197,10 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     {
         if (display != nullptr && XQLength (display) > 0)
             juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (XConnectionNumber (display));
+
+        // Not between two keys: those that the input method returns while Xlib waits for something else come in reverse order.
+        if (context != nullptr && juce::Time::getMillisecondCounter() - lastKey > typingPause)
+            moveToCaret();
     }
 
     //==============================================================================
@@ -165,6 +242,9 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
         const auto name = findMethodName();
         if (name.isEmpty() || name.contains ("@im=none"))
             return;
+        owner = XGetSelectionOwner (display, XInternAtom (display, ("@server=" + name.fromFirstOccurrenceOf ("@im=", false, false)).toRawUTF8(), False));
+        if (owner != noWindow && owner == silentOwner)
+            return;
 
         const Utf8Locale locale;
         XSetLocaleModifiers (name.toRawUTF8());
@@ -174,15 +254,10 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
             return;
 
         // Xlib frees method and context itself when the input method ends.
-        XIMCallback ended { nullptr, [] (XIM, XPointer, XPointer)
+        XIMCallback ended { nullptr, [] (XIM which, XPointer, XPointer)
         {
-            if (instance == nullptr)
-                return;
-            auto& bridge = *instance;
-            bridge.method = nullptr;
-            bridge.context = nullptr;
-            bridge.window = noWindow;
-            bridge.connected = false;
+            if (instance != nullptr && instance->method == which)
+                instance->forget();
         } };
         XSetIMValues (method, XNDestroyCallback, &ended, nullptr);
         globalFocusChanged (juce::Component::getCurrentlyFocusedComponent());
@@ -215,15 +290,18 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
         auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
         if (findTarget (focused) != nullptr && peer != nullptr)
         {
-            openContext ((Window) peer->getNativeHandle());
-            if (context != nullptr)
+            ask ([&]
             {
-                XSetICFocus (context);
-                moveToCaret();
-            }
+                openContext ((Window) peer->getNativeHandle());
+                if (context != nullptr)
+                    XSetICFocus (context);
+            });
+            moveToCaret();
         }
         else if (context != nullptr)
-            XUnsetICFocus (context);
+        {
+            ask ([this] { XUnsetICFocus (context); });
+        }
     }
 
     // The list of candidates stands below the caret.
@@ -244,12 +322,13 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
         XPoint spot { (short) place.x, (short) place.y };
         if (auto* attributes = XVaCreateNestedList (0, XNSpotLocation, &spot, nullptr))
         {
-            XSetICValues (context, XNPreeditAttributes, attributes, nullptr);
+            ask ([&] { XSetICValues (context, XNPreeditAttributes, attributes, nullptr); });
             XFree (attributes);
         }
     }
 
     static constexpr juce::uint32 retryInterval = 3000;
+    static constexpr juce::uint32 typingPause = 150;
     static constexpr int queueCheckInterval = 30;
     static inline Bridge* instance = nullptr;
 
@@ -257,9 +336,9 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     ::Display* display = nullptr;
     XIM method = nullptr;
     XIC context = nullptr;
-    Window window = noWindow;
+    Window window = noWindow, mailbox = noWindow, owner = noWindow, silentOwner = noWindow;
     juce::Point<int> caret;
-    juce::uint32 lastAttempt = 0;
+    juce::uint32 lastAttempt = 0, lastKey = 0;
     bool connected = false;
 };
 
