@@ -26,7 +26,11 @@ FormField::FormField (const juce::String& placeholder, bool hidden)
     editor.setFont (makeYaHeiFont (18.0f));
     editor.setTextToShowWhenEmpty (placeholder, hintColour);
     editor.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
-    editor.onTextChange = [this] { setError ({}); };
+    editor.onTextChange = [this]
+    {
+        typed = true;
+        setError ({});
+    };
     error.setFont (makeYaHeiFont (14.0f));
     error.setColour (juce::Label::textColourId, errorColour);
     error.setBorderSize ({ 0, 2, 0, 0 });
@@ -186,8 +190,10 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
     button.setCornerSize (3.0f);
     button.onClick = [this]
     {
-        if (! busy)
-            submit();
+        if (busy)
+            return;
+        showError ({});
+        submit();
     };
     status.setFont (makeYaHeiFont (16.0f));
     status.setColour (juce::Label::textColourId, errorColour);
@@ -242,9 +248,8 @@ void AccountForm::setBusy (bool isNowBusy)
     for (const auto& [row, height] : rows)
         row->setEnabled (! busy);
     button.setEnabled (! busy);
-    if (busy)
-        showError ({});
-    else                                                 // a field that is switched off loses the focus
+    showError ({});
+    if (! busy)                                          // a field that is switched off loses the focus
     {
         focusFirstEmpty();
         if (! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false))

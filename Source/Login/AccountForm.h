@@ -18,6 +18,7 @@ public:
     juce::String getText() const { return editor.getText().trim(); }
     juce::String getPassword() const { return editor.getText(); }                // blanks may belong to it
     void setText (const juce::String& text) { editor.setText (text, false); }
+    bool isTyped() const { return typed; }               // by the user, even if he took it back
     void setError (const juce::String& text);                                    // empty: none
     void focus();
     void correct();                                      // the focus, and the next key replaces what nobody mends: a password, a code
@@ -46,6 +47,7 @@ private:
 
     Editor editor;
     juce::Label error;
+    bool typed = false;
 };
 
 // A verification code with the button that asks for it. The server may want the digits of a picture first.
@@ -84,7 +86,7 @@ public:
     ~AccountForm() override;
 
     void setBusy (bool isBusy);
-    bool isBusy() const { return busy; }
+    bool isBegun() const { return busy || std::ranges::any_of (fields, &FormField::isTyped); }
     void showError (const juce::String& text) { status.setText (text, juce::dontSendNotification); }
     void showRefusal (int code, const juce::String& message);                    // and the cursor is in the field that is wrong
     void focusFirstEmpty();

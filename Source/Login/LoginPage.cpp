@@ -126,6 +126,13 @@ LoginPage::LoginPage (const LoginRequest& request)
     for (const auto& [id, colour] : tabColours)
         tabs.setColour ((int) id, juce::Colour (colour));
     tabs.setTabs ({ { .id = "password", .text = "密码登录"_s }, { .id = "code", .text = "验证码登录"_s }, { .id = "weChat", .text = "微信登录"_s } });
+    for (auto* tab : tabs.getChildren())
+    {
+        tab->setWantsKeyboardFocus (true);
+        tab->setMouseClickGrabsKeyboardFocus (false);    // the cursor stays in its field
+    }
+    for (auto* form : std::initializer_list<juce::Component*> { passwordForm.get(), codeForm.get(), weChatForm.get() })
+        form->setExplicitFocusOrder (1);                 // the cursor begins there, though the tabs are above
     for (auto* button : { &registerButton, &visitorButton, &cancelButton })
         makeLink (*button);
     registerButton.onClick = [this, backToHome = request.backToHome]
@@ -165,6 +172,19 @@ void LoginPage::tabChanged (const TabEvent& tab)
     weChatForm->setVisible (tab.id == "weChat");
     if (tab.id == "weChat")
         openWeChatPage();
+}
+
+// Ctrl+Tab and Ctrl+Page Down show the next tab, with Shift or by Page Up the one before.
+bool LoginPage::keyPressed (const juce::KeyPress& key)
+{
+    const bool isTab = key.isKeyCode (juce::KeyPress::tabKey), isUp = key.isKeyCode (juce::KeyPress::pageUpKey);
+    const auto held = key.getModifiers();
+    if (! held.isCtrlDown() || ! (isTab || isUp || key.isKeyCode (juce::KeyPress::pageDownKey)))
+        return false;
+    const int step = isUp || (isTab && held.isShiftDown()) ? -1 : 1;
+    if (! isBusy())
+        tabs.setCurrentIndex ((tabs.getCurrentIndex() + step + tabs.getNumTabs()) % tabs.getNumTabs());
+    return true;
 }
 
 void LoginPage::setBusy (bool busy)
@@ -214,6 +234,9 @@ void LoginPage::openWeChatPage()
 
 void LoginPage::enter (const UserRecord& user)
 {
+    const bool isElsewhere = isShowing() && isCurrentlyBlockedByAnotherModalComponent();         // he registers, for instance
+    if (isElsewhere || passwordForm->isBegun() || codeForm->isBegun())
+        return;
     setBusy (true);
     flow.enter (user, [this] (const LoginFlow::Result& result) { finish (result, *passwordForm); });
 }

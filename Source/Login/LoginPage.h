@@ -12,11 +12,12 @@ public:
     explicit LoginPage (const LoginRequest& request);
     ~LoginPage() override;
 
-    void enter (const UserRecord& user);                 // whose kept login was accepted
+    void enter (const UserRecord& user);                 // whose kept login was accepted; nothing once he signs in himself
     void signInByWeChat (const juce::String& code);      // which the WeChat page has given
     void cancel();                                       // the user stays who he is
     bool isBusy() const { return cancelButton.isVisible(); }
 
+    bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
     void paint (juce::Graphics& g) override;
 

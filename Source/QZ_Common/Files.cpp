@@ -53,7 +53,7 @@ struct UnsavedFile
     FileWriting  how;
     bool isTold = false;                                 // to the user
 };
-std::mutex jsonFiles;
+std::mutex ownFiles;
 std::map<juce::String, UnsavedFile> unsavedFiles;        // by path
 std::function<void (const juce::String&)> unsavedSettingsCallback;
 
@@ -68,7 +68,7 @@ void tellUnsaved()
         return;
     juce::StringArray names;
     {
-        const std::lock_guard lock (jsonFiles);
+        const std::lock_guard lock (ownFiles);
         for (auto& [path, file] : unsavedFiles)
             if (! std::exchange (file.isTold, true) && file.how.name.isNotEmpty())
                 names.addIfNotAlreadyThere (file.how.name);
@@ -92,6 +92,11 @@ void retryLater()
 
 std::optional<std::string> readOwnFile (const juce::File& file)
 {
+    {
+        const std::lock_guard lock (ownFiles);
+        if (const auto unsaved = unsavedFiles.find (file.getFullPathName()); unsaved != unsavedFiles.end())
+            return unsaved->second.content.isEmpty() ? std::nullopt : std::optional (unsaved->second.content.toStdString());
+    }
     std::string content;
     const auto reading = safe_file::read (file.getFullPathName().toStdString(), content);
     if (reading == safe_file::Reading::failed)
@@ -101,11 +106,6 @@ std::optional<std::string> readOwnFile (const juce::File& file)
 
 juce::var readJsonFile (const juce::File& file, const juce::String& example)
 {
-    {
-        const std::lock_guard lock (jsonFiles);
-        if (const auto unsaved = unsavedFiles.find (file.getFullPathName()); unsaved != unsavedFiles.end())
-            return parseJson (unsaved->second.content);
-    }
     const auto content = readOwnFile (file);
     if (! content || content->empty())
         return {};
@@ -119,17 +119,17 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example)
 
 void setUnsavedSettingsCallback (std::function<void (const juce::String&)> callback) { unsavedSettingsCallback = std::move (callback); }
 
-bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how)
+bool writeOwnFile (const juce::File& file, const juce::String& content, const FileWriting& how)
 {
-    const UnsavedFile wanted { json.isVoid() ? juce::String() : juce::JSON::toString (json), how };
-    const std::lock_guard lock (jsonFiles);
+    const UnsavedFile wanted { content, how };
+    const std::lock_guard lock (ownFiles);
     if (writeOrDelete (file, wanted))
     {
         unsavedFiles.erase (file.getFullPathName());
         return true;
     }
     auto& unsaved = unsavedFiles[file.getFullPathName()];
-    unsaved = { wanted.content, how, unsaved.isTold };
+    unsaved = { content, how, unsaved.isTold };
     juce::MessageManager::callAsync ([]
     {
         tellUnsaved();
@@ -138,9 +138,14 @@ bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWri
     return false;
 }
 
+bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how)
+{
+    return writeOwnFile (file, json.isVoid() ? juce::String() : juce::JSON::toString (json), how);
+}
+
 bool saveUnsavedFiles()
 {
-    const std::lock_guard lock (jsonFiles);
+    const std::lock_guard lock (ownFiles);
     std::erase_if (unsavedFiles, [] (const auto& entry) { return writeOrDelete (juce::File (entry.first), entry.second); });
     return unsavedFiles.empty();
 }

@@ -10,7 +10,7 @@
 struct FileWriting
 {
     bool ownerOnly = false;                              // readable by nobody else
-    juce::String name {};                                // for the user, when a JSON file can't be written; empty: he isn't told
+    juce::String name {};                                // for the user, when his own file can't be written; empty: he isn't told
 };
 
 // Writes beside the file, flushes, checks, and renames over it. False: the old content is still there.
@@ -27,10 +27,14 @@ void setFileAside (const juce::File& file);
 // The content of a file that is written again. Nothing: there is none, or it can't be read and has been set aside.
 std::optional<std::string> readOwnFile (const juce::File& file);
 
+// An empty text deletes the file. False: the disk took nothing. It is tried again every few seconds, and readOwnFile gives the
+// new content already.
+bool writeOwnFile (const juce::File& file, const juce::String& content, const FileWriting& how = {});
+
 // The JSON in a file of the user. Void: no such file or an empty one, or it wasn't built like the example and has been set aside.
 juce::var readJsonFile (const juce::File& file, const juce::String& example = "{}");
 
-// Void deletes the file. False: the disk took nothing. It is tried again every few seconds, and readJsonFile gives the new content already.
+// As writeOwnFile; void deletes the file.
 bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how = {});
 bool saveUnsavedFiles();                                 // the last try, at the end of the program; false: something is lost
 

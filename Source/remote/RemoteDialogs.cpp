@@ -27,7 +27,7 @@ void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
 int getCloseSize() { return findPicture (closePicture).getWidth(); }
 
 // typing: the keyboard belongs to the content. Otherwise to the window, which only knows Escape: these questions come by
-// themselves, and the Return key of somebody who is typing must not answer them.
+// themselves, and the Return key of somebody who is typing must not answer them. Nothing in them may want the keyboard.
 int runWhiteDialog (juce::Component& content, int width, int height, bool typing = false)
 {
     content.setSize (width, height);
@@ -121,6 +121,7 @@ RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
 {
     accept.styleAsInvitation();
     accept.onClick = [this] { endDialog (*this, dialogOk); };
+    accept.setWantsKeyboardFocus (false);
     addAndMakeVisible (accept);
 
     decline.setFont (makeYaHeiFont (22.0f));
@@ -131,6 +132,7 @@ RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
     decline.setColour (skin::button::fillOver, juce::Colour (0xff898989));
     decline.setColour (skin::button::fillOn, juce::Colour (0xff898989));
     decline.onClick = [this] { endDialog (*this, dialogClosed); };
+    decline.setWantsKeyboardFocus (false);
     addChildComponent (decline);
     decline.setVisible (decline.getButtonText().isNotEmpty());
 

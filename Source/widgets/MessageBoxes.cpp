@@ -25,6 +25,13 @@ public:
         return true;
     }
 
+    // A stray click must not hand a button the keys that follow.
+    void mouseDown (const juce::MouseEvent& event) override
+    {
+        CQZCommonDialog::mouseDown (event);
+        grabKeyboardFocus();
+    }
+
 private:
     juce::Component& content;
     QuietTime quiet;                                     // since the latest key

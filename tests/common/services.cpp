@@ -194,6 +194,19 @@ TEST_F (Services, TheUserListHoldsNoSecretsAndAtMostTenUsers)
     EXPECT_EQ (next.getLoginState(), LoginState::nobody);
 }
 
+TEST_F (Services, WhoSignsInOnAFullDiskIsWrittenOnceThereIsSpace)
+{
+    const auto file = getFile ("UserCustom/set.xml"), block = getFile ("UserCustom/set.xml.tmp");
+    block.getChildFile ("x").create();
+    UserRecord user;
+    user.userName = "latecomer";
+    user.loginType = LoginType::password;
+    users().signIn (user);
+    EXPECT_FALSE (file.loadFileAsString().contains ("latecomer"));
+    block.deleteRecursively();
+    EXPECT_TRUE (waitUntil ([&] { return file.loadFileAsString().contains ("latecomer"); }, 10'000));
+}
+
 TEST_F (Services, AUserNameNeverLeavesItsFolder)
 {
     const std::pair<const char*, const char*> cases[] = { { "../x", "UserCustom/.._x" }, { "..", "UserCustom" }, { "", "UserCustom" }, { "a\\b", "UserCustom/a_b" } };

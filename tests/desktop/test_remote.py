@@ -118,7 +118,10 @@ class Remote(ProgramCase):
         time.sleep(1.5)
         os.kill(self.program.pid, signal.SIGCONT)
         time.sleep(1.5)
-        self.assertTrue(self.question(), "a stray click is an answer")
+        self.desktop.type("600000")                      # nor does it hand the button what is typed for the main window
+        self.desktop.key("Return", "space")
+        time.sleep(1)
+        self.assertTrue(self.question() and not self.small_window(), "a stray click is an answer")
 
         self.desktop.click(*place)
         self.expect(self.small_window, "the yes does not count")

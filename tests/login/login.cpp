@@ -47,12 +47,7 @@ protected:
         page = std::make_unique<LoginPage> (request);
     }
 
-    void openCodeForm()
-    {
-        auto* tabs = find<CTabBarComponent> (*page, [] (auto&) { return true; });
-        ASSERT_NE (tabs, nullptr);
-        tabs->setCurrentIndex (1);
-    }
+    void openCodeForm() { EXPECT_TRUE (page->keyPressed (juce::KeyPress (juce::KeyPress::tabKey, juce::ModifierKeys::ctrlModifier, 0))); }
 
     bool waitForLogin() { return waitUntil ([this] { return succeeded > 0; }, serverTime); }
 
@@ -123,6 +118,8 @@ TEST_F (Login, AWrongPasswordCostsOnlyThePassword)
     ASSERT_TRUE (waitUntil ([&] { return shows (*page, "用户名或密码错误"_s); }, serverTime));
     EXPECT_EQ (textIn (*page, "用户名"_s), "19900000016");
     EXPECT_EQ (textIn (*page, "密码"_s), "");
+    press (*page, "登 录"_s);
+    EXPECT_TRUE (shows (*page, "请输入密码"_s) && ! shows (*page, "用户名或密码错误"_s)) << "one fault at a time";
 
     type (*page, "密码"_s, password);
     press (*page, "登 录"_s);
@@ -169,6 +166,27 @@ TEST_F (Login, ACancelledLoginSignsNobodyIn)
     EXPECT_TRUE (waitForLogin()) << "and can be tried again";
 }
 
+TEST_F (Login, ACancelledLoginNoLongerWaitsForOpenWindows)
+{
+    const UserStays window;
+    const auto waiting = "请先关闭公式窗口"_s;
+    press (*page, "游客登录"_s);
+    ASSERT_TRUE (waitUntil ([&] { return shows (*page, waiting); }, serverTime));
+    press (*page, "取消"_s);
+    EXPECT_FALSE (shows (*page, waiting));
+}
+
+TEST_F (Login, AnAnswerWithoutAUserSignsNobodyIn)
+{
+    const auto before = currentUser().userName;
+    getFile ("nobody.json").replaceWithText (R"({"code":200,"data":{}})");
+    control ("next dvex::QZdata_postLogin json=" + getFile ("nobody.json").getFullPathName());
+    press (*page, "游客登录"_s);
+    ASSERT_TRUE (waitUntil ([&] { return shows (*page, "服务器返回的用户信息有误，请稍后重试！"_s); }, serverTime));
+    EXPECT_EQ (succeeded, 0);
+    EXPECT_EQ (currentUser().userName, before);
+}
+
 TEST_F (Login, WithoutAMarketConnectionASecondPressOnlyWaits)
 {
     const juce::String phone = "19900000064";
@@ -199,6 +217,22 @@ TEST_F (Login, AVisitorNeedsNothing)
     const auto visitor = currentUser();
     openPage ({ .record = &visitor });
     EXPECT_EQ (textIn (*page, "用户名"_s), "") << "a visitor's name is not for typing";
+}
+
+TEST_F (Login, AKeptLoginLeavesWhoTypesAlone)
+{
+    press (*page, "游客登录"_s);
+    ASSERT_TRUE (waitForLogin());
+    const auto known = currentUser();
+    for (const bool types : { true, false })
+    {
+        openPage ({});
+        if (types)
+            type (*page, "用户名"_s, "d");
+        runMessageLoop (50);
+        page->enter (known);
+        EXPECT_EQ (waitUntil ([this] { return succeeded > 0; }, types ? 500 : serverTime), ! types);
+    }
 }
 
 TEST_F (Login, ACodeSignsIn)
