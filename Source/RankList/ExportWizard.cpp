@@ -4,6 +4,7 @@
 #include "QZ_Common/Text.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/QuotationView.h"
+#include "platform/file_dialog/FileDialog.h"
 #include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -105,17 +106,15 @@ public:
 private:
     void chooseFile()
     {
-        fileChooser = std::make_unique<juce::FileChooser> ("导出到文件"_s, juce::File (path.getText()), "*.txt;*.csv", false);
-        fileChooser->launchAsync (juce::FileBrowserComponent::saveMode | juce::FileBrowserComponent::canSelectFiles, [self = SafePointer (this)] (const juce::FileChooser& chooser)
+        const platform::FileQuestion question { .title = "导出到文件"_s, .start = juce::File (path.getText()), .kinds = { { "表格和文本"_s, "*.txt;*.csv" } }, .toSave = true };
+        fileDialog = std::make_unique<platform::FileDialog> (*this, question, [this] (const juce::File& chosen)
         {
-            const auto chosen = chooser.getResult();
-            if (self != nullptr && chosen != juce::File())
-                self->path.setText (chosen.hasFileExtension ("txt;csv") ? chosen.withFileExtension ({}).getFullPathName() : chosen.getFullPathName());
+            path.setText (chosen.hasFileExtension ("txt;csv") ? chosen.withFileExtension ({}).getFullPathName() : chosen.getFullPathName());
         });
     }
 
     LoginLookAndFeel look;
-    std::unique_ptr<juce::FileChooser> fileChooser;
+    std::unique_ptr<platform::FileDialog> fileDialog;
     juce::TextEditor path;
     CHvButton browse { "浏览"_s };
     juce::ComboBox type;

@@ -130,7 +130,8 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
 
 void CFundFlowView::amountsArrived()
 {
-    if (isRankedByPeriod())
+    const bool keepsOrder = ! flows.hasAmounts() && model->getRow (0) != nullptr;                      // there is nothing to rank by
+    if (isRankedByPeriod() && ! keepsOrder)
     {
         resetToTop();                                    // another order: as after a click on a column
         if (! found.empty())
@@ -148,7 +149,7 @@ void CFundFlowView::showAmounts() { getTable().getView().scrollToColumn (getTabl
 
 void CFundFlowView::sortByColumn (int columnId, bool forwards)
 {
-    if (getColumnFieldId (columnId) == periodField && ! flows.isAnswered())
+    if (getColumnFieldId (columnId) == periodField && ! (flows.isAnswered() && flows.hasAmounts()))
     {
         auto next = model->getBlock();                   // rows stay where they are until the amounts come
         next.sortField = periodField;

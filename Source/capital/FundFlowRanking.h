@@ -26,6 +26,7 @@ public:
     bool isAnswered() const { return question.isAnswered(); }
     bool hasFailed() const { return question.hasFailed(); }
 
+    bool hasAmounts() const { return ! netByCode.empty(); }
     std::optional<double> findAmount (const std::string& code) const;
 
 private:

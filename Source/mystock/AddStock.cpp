@@ -131,14 +131,9 @@ void CodeListComponent::showToggleText() { toggleAllButton.setButtonText (addsAl
 //======================================================================================================================
 void CodeListComponent::chooseFile()
 {
-    fileChooser = std::make_unique<juce::FileChooser> ("打开"_s, juce::File::getSpecialLocation (juce::File::userDesktopDirectory),
-                                                       "*.jpg;*.jpeg;*.png;*.bmp;*.gif;*.txt;*.xls;*.csv");
-    fileChooser->launchAsync (juce::FileBrowserComponent::openMode | juce::FileBrowserComponent::canSelectFiles,
-                              [alive = SafePointer<CodeListComponent> (this)] (const juce::FileChooser& chooser)
-                              {
-                                  if (alive != nullptr && chooser.getResult() != juce::File())
-                                      alive->startImport (chooser.getResult());
-                              });
+    const platform::FileQuestion question { .title = "打开"_s, .start = juce::File::getSpecialLocation (juce::File::userDesktopDirectory),
+                                            .kinds = { { "导入图片"_s, "*.jpg;*.jpeg;*.png;*.bmp;*.gif" }, { "导入文件"_s, "*.txt;*.xls;*.csv" } } };
+    fileDialog = std::make_unique<platform::FileDialog> (*this, question, [this] (const juce::File& file) { startImport (file); });
 }
 
 void CodeListComponent::startImport (const juce::File& file)

@@ -4,6 +4,7 @@
 
 #include "mystock/CodeList.h"
 #include "mystock/StockImport.h"
+#include "platform/file_dialog/FileDialog.h"
 #include "widgets/Buttons.h"
 #include "widgets/TextEditors.h"
 
@@ -46,5 +47,5 @@ private:
     double progress = 0.0;
     juce::ProgressBar progressBar { progress };
     bool addsAll = true;                                 // else the button takes all out
-    std::unique_ptr<juce::FileChooser> fileChooser;
+    std::unique_ptr<platform::FileDialog> fileDialog;
 };

@@ -95,18 +95,16 @@ juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<st
 
 void CLastSelectStockResult::exportRows()
 {
-    chooser = std::make_unique<juce::FileChooser> ("另存为"_s, juce::File(), "*.txt");
-    chooser->launchAsync (juce::FileBrowserComponent::saveMode | juce::FileBrowserComponent::canSelectFiles | juce::FileBrowserComponent::warnAboutOverwriting,
-                          [alive = SafePointer<CLastSelectStockResult> (this)] (const juce::FileChooser& chosen)
+    const platform::FileQuestion question { .title = "另存为"_s, .start = juce::File::getSpecialLocation (juce::File::userHomeDirectory), .kinds = { { "文本文件"_s, "*.txt" } }, .toSave = true };
+    fileDialog = std::make_unique<platform::FileDialog> (*this, question, [alive = SafePointer<CLastSelectStockResult> (this)] (juce::File file)
     {
-        auto file = chosen.getResult();
-        if (file != juce::File() && ! file.hasFileExtension ("txt"))
+        if (! file.hasFileExtension ("txt"))
         {
             file = file.getSiblingFile (file.getFileName() + ".txt");
-            if (file.exists() && showQZMessageBox ("提示"_s, "文件已存在，是否覆盖？"_s, true) != dialogOk)      // the chooser asked for another name
+            if (file.exists() && showQZMessageBox ("提示"_s, "文件已存在，是否覆盖？"_s, true) != dialogOk)      // the dialog asked for another name
                 return;
         }
-        if (alive != nullptr && file != juce::File() && ! replaceFile (file, writeRows (alive->rows)))
+        if (alive != nullptr && ! replaceFile (file, writeRows (alive->rows)))
             showWarningTip ("保存失败，请检查路径和磁盘空间"_s);
     });
 }

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/file_dialog/FileDialog.h"
 #include "widgets/Buttons.h"
 
 class CLastSelectStockResult : public juce::Component, private juce::TableListBoxModel
@@ -31,7 +32,7 @@ private:
     std::unique_ptr<juce::LookAndFeel> look;             // light in both skins
     juce::TableListBox table;
     CHvButton exportButton;
-    std::unique_ptr<juce::FileChooser> chooser;
+    std::unique_ptr<platform::FileDialog> fileDialog;
 
     JUCE_DECLARE_NON_COPYABLE (CLastSelectStockResult)
 };

@@ -75,6 +75,7 @@ CPageNumberBar::CPageNumberBar()
     }
 
     pageEditor.setInputRestrictions (6, "0123456789");
+    pageEditor.setEscapeAndReturnKeysConsumed (false);   // Escape closes the dialog
     pageEditor.setKeyboardType (juce::TextInputTarget::numericKeyboard);
     pageEditor.setFont (makeYaHeiFont (fontHeight));
     pageEditor.setJustification (juce::Justification::centred);

@@ -108,6 +108,10 @@ TEST_F (Rankings, OnlyTheLatestDaysAreShownAndDaysWithoutTradeLeaveTheMembers)
 
     view.setPeriod ({ "20240504", "20240505" });
     ASSERT_TRUE (waitUntil ([&] { return amountAt (view, 0) == 0; }));
+    runMessageLoop (300);
+    EXPECT_EQ (codeAt (view, 0), first) << "without amounts there is no other order";
+    view.sortByColumn (view.getTable().getView().getColumnKeys().indexOf ("JieduanZiJiLiJingE") + 1, false);
+    EXPECT_EQ (codeAt (view, 0), first);
     v1::stBlock block;
     v1::QZdata_GetBlockInfo ("SZI00131", block);
     EXPECT_EQ (numRows (view), static_cast<int> (block.members.size()));

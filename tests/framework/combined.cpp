@@ -141,8 +141,17 @@ TEST_F (Combined, AnalysisPanelShowsItsThreeParts)
     ASSERT_TRUE (waitUntil ([&] { return getGroupCommands (list) == 1; }));
     EXPECT_EQ (list.lastCommand.getText ("GroupName"), getMyStockGroupName());
 
+    // A single group is no choice.
+    auto& bar = *page->findActiveComponent()->tabBar;
+    for (const size_t groups : { 1u, 2u })
+    {
+        getWatchLists().getGroups = [groups] { return std::vector (groups, GroupName (getMyStockGroupName())); };
+        page->findActiveComponent()->tabClicked ({ bar, 0, "a", bar.getCurrentTabText() }, TabClickKind::popupArrow);
+        EXPECT_EQ (juce::PopupMenu::dismissAllActiveMenus(), groups > 1);
+    }
+    getWatchLists().getGroups = {};
+
     // The tab has the group's name, whatever becomes of it.
-    const auto& bar = *page->findActiveComponent()->tabBar;
     const GroupName first (getMyStockGroupName()), renamed ("长线"_s);
     getWatchLists().changed.call (WatchListChange::changed, renamed, first);
     EXPECT_EQ (bar.getCurrentTabText(), renamed.text);

@@ -226,7 +226,7 @@ protected:
         return layer;
     }
 
-    static void drag (CLine_Manager& layer, juce::Point<float> from, juce::Point<float> to)
+    static void drag (CLine_Manager& layer, juce::Point<float> from, juce::Point<float> to, std::optional<juce::Point<float>> release = {})
     {
         const auto event = [&] (juce::Point<float> place, bool moved)
         {
@@ -236,7 +236,7 @@ protected:
         layer.mouseDown (event (from, false));
         if (from != to)
             layer.mouseDrag (event (to, true));
-        layer.mouseUp (event (to, from != to));
+        layer.mouseUp (event (release.value_or (to), from != to));
     }
 
     static juce::File fileOf (const juce::String& code) { return userFolder().getChildFile ("DrawLine/" + code + ".json"); }
@@ -349,6 +349,45 @@ TEST_F (DrawnLayer, TheBoxHasItsHandlesAtItsCorners)
     layer->relayoutLines();
     EXPECT_TRUE (layer->hitTest (100, (int) Scale::yOf (9.15)));
     EXPECT_FALSE (layer->hitTest (100, (int) Scale::yOf (11.15)));
+}
+
+TEST_F (DrawnLayer, ABoxWaitsForAReleaseOnABarAndARegressionEndsWithTheBars)
+{
+    auto layer = makeLayer ("SH600004");
+    const auto& palette = *CDrawLineTools::getInstance();
+    for (const int box : { 30, 31 })
+    {
+        const auto before = layer->getCurrentLines().size();
+        choose (box);
+        drag (*layer, { 100, 300 }, { 300, 200 }, juce::Point (900.0f, 200.0f));
+        EXPECT_EQ (layer->getCurrentLines().size(), before);
+        EXPECT_EQ (palette.getActiveToolId(), box);
+        drag (*layer, { 500, 200 }, { 500, 200 });
+        ASSERT_EQ (layer->getCurrentLines().size(), before + 1);
+        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[1].time, 63 * Scale::day);
+    }
+    choose (52);
+    drag (*layer, { 100, 300 }, { 300, 200 }, juce::Point (900.0f, 200.0f));
+    EXPECT_EQ (layer->getCurrentLines().size(), 3u);
+}
+
+TEST_F (DrawnLayer, AnItalicFontStaysItalic)
+{
+    const UserRecord user { .userName = "demo4", .userId = "10004", .loginType = LoginType::password, .level = 4 };
+    auto& options = *LineOptionMgr::getInstance();
+    changeUser (user);
+    const auto file = userFolder().getChildFile ("DrawLine/LineOption.json");
+    file.create();
+    file.replaceWithText (R"([{"LINEID":34,"FONTITALIC":true}])");
+    for (int i = 0; i < 2; ++i)
+    {
+        changeToVisitor();
+        changeUser (user);                               // reads the file
+        ASSERT_TRUE (options.getOption (textNote));
+        EXPECT_TRUE (options.getOption (textNote)->font.isItalic());
+        options.setOption (1, {});                       // writes it anew
+    }
+    changeToVisitor();
 }
 
 TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)

@@ -1,6 +1,7 @@
 // The dialogs around the watch lists, used without their windows.
 #include "WatchListTest.h"
 
+#include "mystock/AddStock.h"
 #include "mystock/BatchOperation.h"
 #include "mystock/ChooseGroup.h"
 #include "mystock/CodeList.h"
@@ -107,6 +108,28 @@ TEST_F (Dialogs, AddingAllAddsWhatFits)
     list.toggle (0);
     EXPECT_TRUE (list.isInGroup (0));
     EXPECT_EQ (KeyboardSpiritHistory::getInstance()->getRecords (2, 0).size(), 1u);
+}
+
+TEST_F (Dialogs, AFileIsChosenWithoutLeavingTheRunFolder)
+{
+    const auto here = juce::File::getCurrentWorkingDirectory(), list = here.getChildFile ("my list.txt"), zenity = here.getChildFile ("programs/zenity");
+    list.replaceWithText ("600000\n000001");
+    zenity.create();
+    zenity.replaceWithText ("#!/bin/sh\necho '" + list.getFullPathName() + "'\n", false, false, "\n");      // in place of the desktop's dialog
+    zenity.setExecutePermission (true);
+    const auto path = juce::SystemStats::getEnvironmentVariable ("PATH", {});
+    setenv ("PATH", (zenity.getParentDirectory().getFullPathName() + ":" + path).toRawUTF8(), 1);
+    unsetenv ("KDE_FULL_SESSION");                       // which has another one
+
+    CodeListComponent panel (own);
+    for (auto* child : panel.getChildren())
+        if (auto* button = dynamic_cast<juce::Button*> (child); button != nullptr && button->getButtonText() == "上传"_s)
+            button->onClick();
+    EXPECT_EQ (juce::File::getCurrentWorkingDirectory(), here);
+    EXPECT_TRUE (waitUntil ([&] { return panel.getState() == CodeListComponent::State::imported; }));
+    EXPECT_EQ (panel.getList().getNumResults(), 2);
+    here.setAsCurrentWorkingDirectory();
+    setenv ("PATH", path.toRawUTF8(), 1);
 }
 
 TEST_F (Dialogs, StatisticsComeFromTheSecuritysOwnBars)

@@ -316,6 +316,8 @@ void CLine_Manager::moveDraft (juce::Point<float> place)
 
 void CLine_Manager::fixDraftPoint (juce::Point<float> place)
 {
+    if (draft->tool->waitsForBar && ! placePoint (place, *draft->tool, draft->tool->snapsLast))
+        return;
     const bool isNewPress = (int) draft->points.size() <= draft->fixed;
     moveDraft (place);
     if ((int) draft->points.size() <= draft->fixed)

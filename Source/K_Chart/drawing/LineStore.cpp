@@ -109,6 +109,7 @@ void LineOptionMgr::load()
         option.backgroundColour = static_cast<juce::uint32> (readInt64 (entry, "BACKGROUDCOLOR"));
         const auto face = readText (entry, "TYPEFACENAME");
         option.font = { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), juce::jlimit (5.0f, 100.0f, static_cast<float> (readDouble (entry, "FONTHEIGHT", 15))), readInt (entry, "STYLEFLAGS") };
+        option.font.setItalic (readBool (entry, "FONTITALIC"));
         options.emplace_back (readInt (entry, "LINEID", -1), option);
     }
 }

@@ -33,8 +33,8 @@ constexpr DrawingTool tools[]
 
     { .entry = { 9, "圆弧线", 4, 19 }, .draw = arc },
     { .entry = { 10, "圆或椭圆", 4, 20 }, .draw = ellipse },
-    { .entry = { 11, "斐波纳契圆", 4, 21 }, .snapsLast = false, .onBarsOnly = true, .draw = fibonacciEllipses },
-    { .entry = { 12, "多圆弧", 4, 22 }, .snapsLast = false, .onBarsOnly = true, .draw = arcs },
+    { .entry = { 11, "斐波纳契圆", 4, 21 }, .snapsLast = false, .onBarsOnly = true, .waitsForBar = true, .draw = fibonacciEllipses },
+    { .entry = { 12, "多圆弧", 4, 22 }, .snapsLast = false, .onBarsOnly = true, .waitsForBar = true, .draw = arcs },
     { .entry = { 13, "抛物线", 4, 23 }, .draw = parabola },
     { .entry = { 14, "三点曲线", 4, 24 }, .clicks = 3, .draw = curveOfThree },
     { .entry = { 15, "正弦线", 4, 25 }, .draw = sine },
@@ -60,8 +60,8 @@ constexpr DrawingTool tools[]
     { .entry = { 45, "对称角度线", 6, 35 }, .snapsLast = false, .draw = symmetricAngle },
 
     { .entry = { 29, "矩形", 7, 44 }, .draw = rectangle },
-    { .entry = { 30, "时空矩形", 7, 45 }, .snapsLast = false, .onBarsOnly = true, .draw = timePriceBox },
-    { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .snapsLast = false, .onBarsOnly = true, .draw = fittedBox },
+    { .entry = { 30, "时空矩形", 7, 45 }, .snapsLast = false, .onBarsOnly = true, .waitsForBar = true, .draw = timePriceBox },
+    { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .snapsLast = false, .onBarsOnly = true, .waitsForBar = true, .draw = fittedBox },
     { .entry = { 32, "三角形", 7, 47 }, .clicks = 3, .draw = triangle },
     { .entry = { 33, "平行四边形", 7, 48 }, .clicks = 3, .draw = parallelogram },
 

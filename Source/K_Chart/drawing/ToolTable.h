@@ -20,6 +20,7 @@ struct DrawingTool
     PointRule rule = PointRule::free;
     bool snapsFirst = false, snapsLast = true;           // to open, high, low and close
     bool onBarsOnly = false;                             // not right of the newest bar
+    bool waitsForBar = false;                            // a release there ends nothing; others end at the last bar that the mouse met
     juce::uint32 colour = 0;                             // 0: one of the indicator colours
     Figure (*draw) (const FigureInput& input) = nullptr;
     std::vector<KeyPoint> (*complete) (const FigureInput& input) = nullptr;      // adds the points that follow from the user's

@@ -16,6 +16,12 @@ constexpr Entry entries[] =
     { "WebBrowser", "WebBrowser", 0 },
 };
 constexpr int watchListTab = 0, analysisTab = 2;
+
+bool hasSeveralGroups()
+{
+    const auto& getGroups = getWatchLists().getGroups;
+    return getGroups && getGroups().size() > 1;
+}
 }
 
 AnalysisComponent::AnalysisComponent (const PanelContext& context) : BaseComponent (context) {}
@@ -81,7 +87,7 @@ void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (kind == TabClickKind::tab)
         showTab (tab.index);
-    else if (kind == TabClickKind::popupArrow)
+    else if (kind == TabClickKind::popupArrow && hasSeveralGroups())
         showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group)
         {
             shownGroup.choose (group);

@@ -1,0 +1,41 @@
+// The desktop's own dialog for choosing a file. The toolkit's way to it leads the program out of its run folder.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+namespace platform
+{
+
+struct FileKind { juce::String name, patterns; };        // "*.jpg;*.png"
+
+struct FileQuestion
+{
+    juce::String title;
+    juce::File start;                                    // a folder, or the file that is proposed
+    std::vector<FileKind> kinds;
+    bool toSave = false;                                 // it asks before a file is replaced
+};
+
+// Stands over the window of the opener, who owns this, and goes with it at the latest. Meanwhile the program can be used.
+class FileDialog final : private juce::Timer
+{
+public:
+    // onChosen is not called when the user cancels. It may end this object.
+    FileDialog (const juce::Component& opener, const FileQuestion& question, std::function<void (const juce::File&)> onChosen);
+    ~FileDialog() override;
+
+private:
+    void openToolkitDialog (const FileQuestion& question);
+    void timerCallback() override;
+
+    const juce::Component& opener;
+    std::function<void (const juce::File&)> onChosen;
+    juce::ChildProcess dialog;
+    bool isAbove = false;
+    std::unique_ptr<juce::FileChooser> toolkitDialog;    // on a desktop without one
+};
+
+}

@@ -1,0 +1,50 @@
+// The desktop's file dialog. A script in its place notes what it was asked, and answers.
+#include <gtest/gtest.h>
+
+#include "platform/file_dialog/FileDialog.h"
+#include "tests/support/MessageLoop.h"
+
+TEST (FileDialog, AsksTheDesktopFromTheFolderOfTheProgram)
+{
+    const auto here = juce::File::getCurrentWorkingDirectory(), programs = here.getChildFile ("programs"), noted = here.getChildFile ("noted"), chosen = here.getChildFile ("a b.txt");
+    programs.createDirectory();
+    const auto replaceProgram = [&] (const char* name, const juce::String& lastLine)
+    {
+        programs.getChildFile (name).replaceWithText ("#!/bin/sh\nprintf '%s\\n' \"$@\" > noted\n" + lastLine + "\n", false, false, "\n");
+        programs.getChildFile (name).setExecutePermission (true);
+    };
+    const auto path = juce::SystemStats::getEnvironmentVariable ("PATH", {});
+    setenv ("PATH", (programs.getFullPathName() + ":" + path).toRawUTF8(), 1);
+
+    juce::Component opener;
+    opener.addToDesktop (0);
+    const juce::String window (reinterpret_cast<juce::pointer_sized_int> (opener.getWindowHandle())), folder = here.getFullPathName();
+    const std::vector<platform::FileKind> kinds { { "图片"_s, "*.png;*.jpg" }, { "文件"_s, "*.txt" } };
+    const struct { const char* program; platform::FileQuestion question; juce::String asked; } cases[]
+    {
+        { "zenity", { "打开"_s, here, kinds }, "--file-selection\n--title=打开\n--filename="_s + folder + "/\n--file-filter=图片 | *.png *.jpg\n--file-filter=文件 | *.txt"_s },
+        { "zenity", { "保存"_s, chosen, {}, true }, "--file-selection\n--title=保存\n--filename="_s + folder + "/a b.txt\n--save\n--confirm-overwrite" },
+        { "kdialog", { "打开"_s, here, kinds }, "--title\n打开\n--attach\n"_s + window + "\n--getopenfilename\n" + folder + "/\n图片 (*.png *.jpg)\n文件 (*.txt)"_s },
+        { "kdialog", { "保存"_s, chosen, {}, true }, "--title\n保存\n--attach\n"_s + window + "\n--getsavefilename\n" + folder + "/a b.txt" },
+    };
+    for (const auto& [program, question, asked] : cases)
+    {
+        setenv ("KDE_FULL_SESSION", juce::String (program) == "kdialog" ? "true" : "", 1);
+        replaceProgram (program, "echo '" + chosen.getFullPathName() + "'");
+        juce::File answer;
+        const platform::FileDialog dialog (opener, question, [&] (const juce::File& file) { answer = file; });
+        EXPECT_TRUE (waitUntil ([&] { return answer == chosen; })) << program;
+        EXPECT_EQ (noted.loadFileAsString().trimEnd(), asked);
+    }
+
+    // It ends with the window that has asked.
+    replaceProgram ("kdialog", "echo $$ > process; exec sleep 60");
+    auto dialog = std::make_unique<platform::FileDialog> (opener, cases[2].question, [] (const juce::File&) { FAIL(); });
+    const auto process = here.getChildFile ("process");
+    ASSERT_TRUE (waitUntil ([&] { return process.loadFileAsString().isNotEmpty(); }));
+    dialog = nullptr;
+    EXPECT_FALSE (juce::File ("/proc/" + process.loadFileAsString().trim()).exists());
+
+    unsetenv ("KDE_FULL_SESSION");
+    setenv ("PATH", path.toRawUTF8(), 1);
+}
