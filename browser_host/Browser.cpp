@@ -244,7 +244,7 @@ void Browser::carryOut (const std::string& text)
     else if (text == "qzGoBack")
         goBack();
     else if (text == "qzReload")
-        showsError || addressOf (view) == blankPage ? load (std::string (baseAddress)) : webkit_web_view_reload (view);
+        reload();
     else if (text == "qzCloseBrowser")
         webkit_web_view_evaluate_javascript (view, "typeof viewportOnClose == 'function' && viewportOnClose()", -1, nullptr, nullptr, nullptr,
                                              [] (GObject*, GAsyncResult*, gpointer) { gtk_main_quit(); }, nullptr);
@@ -264,6 +264,15 @@ void Browser::load (const std::string& address)
         showError (baseAddress);
     else
         webkit_web_view_load_uri (view, baseAddress.c_str());
+}
+
+// What the reader has come to, at his place.
+void Browser::reload()
+{
+    if (showsError || addressOf (view) == blankPage)
+        return load (std::string (showsError ? failedAddress : baseAddress));
+    returning = true;
+    webkit_web_view_reload (view);
 }
 
 // The program's own text: a page of the web server.

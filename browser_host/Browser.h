@@ -34,6 +34,7 @@ private:
     void carryOut (const std::string& text);
 
     void load (const std::string& address);
+    void reload();
     void showText (const std::string& html);
     void goBack();
     void runInPage (const std::string& function, const std::string& argument);

@@ -1,7 +1,10 @@
 #include "QZ_Common/LibraryQuestion.h"
 
+#include <dvex/lookups.h>
+
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
+#include "QZ_Common/TradeCalendar.h"
 
 LibraryQuestion::LibraryQuestion (Take take, std::function<void()> onFailure)
     : receive (std::make_shared<Take> (std::move (take))), failed (std::move (onFailure))
@@ -12,13 +15,13 @@ void LibraryQuestion::ask (Call newCall)
 {
     call = std::move (newCall);
     answered = false;
-    retry.dataArrived();                                 // a new question begins with the shortest pause
     askAgain();
 }
 
 void LibraryQuestion::askAgain()
 {
     isFailureTold = false;
+    retry.dataArrived();                                 // there is new hope, and so the shortest pause
     send();
 }
 
@@ -47,7 +50,10 @@ void LibraryQuestion::forget()
     retry.cancel();
     call = {};
     answered = waiting = isFailureTold = false;
+    answerDay = 0;
 }
+
+bool LibraryQuestion::isOfFormerDay() const { return answerDay != 0 && answerDay != getBeijingDay (dvex::marketTime()); }
 
 void LibraryQuestion::reject()
 {
@@ -74,6 +80,7 @@ void LibraryQuestion::arrived (const juce::var& answer, bool isReadable, dvex::g
     if (self != nullptr && answered)
     {
         isFailureTold = false;
+        answerDay = getBeijingDay (dvex::marketTime());
         retry.dataArrived();
     }
 }

@@ -33,6 +33,7 @@ public:
     bool isAnswered() const { return answered; }         // by data or by nothing
     bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
     bool hasFailed() const { return isFailureTold && ! answered; }               // it is being repeated
+    bool isOfFormerDay() const;                          // the last answer: figures of a day go before newer prices stand beside them
 
 private:
     void send();
@@ -44,6 +45,7 @@ private:
     RequestNumber request;
     Renewal retry { [this] { send(); } };
     bool answered = false, waiting = false, isFailureTold = false;
+    int64_t answerDay = 0;                               // 0: none
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LibraryQuestion)
     JUCE_DECLARE_NON_COPYABLE (LibraryQuestion)

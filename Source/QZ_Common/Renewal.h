@@ -1,5 +1,6 @@
-// When a subscription that the library ended is made anew: after 1, 2, 4 ... 60 seconds, and after 1 again once data came
-// or it held for a minute: some families are silent for days. When the connection is back, all that wait do it at once.
+// When a subscription that the library ended is made anew: after 1, 2, 4 ... 15 seconds, as somebody may be waiting, and
+// after 1 again once data came or it held for a minute: some families are silent for days. When the connection is back, all
+// that wait do it at once.
 #pragma once
 
 #include <algorithm>
@@ -21,7 +22,7 @@ public:
         startTimer (pause * 1000);
         if (std::find (waiting.begin(), waiting.end(), this) == waiting.end())
             waiting.push_back (this);
-        pause = std::min (pause * 2, 60);
+        pause = std::min (pause * 2, 15);
     }
     void dataArrived() { pause = 1; }
     void cancel()

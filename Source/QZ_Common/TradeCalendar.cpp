@@ -6,10 +6,7 @@
 
 JUCE_IMPLEMENT_SINGLETON (TradeCalendar_Mgr)
 
-namespace
-{
 int64_t getBeijingDay (int64_t seconds) { return (seconds + 28800) / 86400; }
-}
 
 TradeCalendar_Mgr::TradeCalendar_Mgr() : feed (calendar::subscribe, calendar::unsubscribe) {}
 

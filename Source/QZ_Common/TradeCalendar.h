@@ -8,6 +8,8 @@
 
 #include "QZ_Common/DataFeed.h"
 
+int64_t getBeijingDay (int64_t seconds);                 // both since 1970
+
 class TradeCalendar_Mgr
 {
 public:

@@ -38,6 +38,8 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
     model->setStockList (codes);
     model->listener = this;
     refreshRows (false);
+    if (! codes.empty())
+        getTable().getView().scrollToRow (std::exchange (awaitedRow, 0));
     if (const auto code = codes.empty() ? juce::String() : std::exchange (awaitedCode, {}); std::ranges::find (codes, code.toStdString()) != codes.end())
     {
         selectedCode = code;
@@ -53,7 +55,8 @@ juce::var CQuotationViewWithResult::getResultState() const
     auto* state = new juce::DynamicObject;
     state->setProperty ("SortField", model->getBlock().sortField);
     state->setProperty ("Descending", model->getBlock().descending);
-    state->setProperty ("Code", awaitedCode.isNotEmpty() ? awaitedCode : selectedCode);
+    state->setProperty ("Code", awaitedCode.isNotEmpty() ? awaitedCode : getChosenCode());
+    state->setProperty ("Row", awaitedRow > 0 ? awaitedRow : getFirstRow());
     return state;
 }
 
@@ -67,6 +70,7 @@ void CQuotationViewWithResult::restoreResultState (const juce::var& state)
     model->prepare (next);
     markSortColumn();
     awaitedCode = readText (state, "Code");
+    awaitedRow = readInt (state, "Row");
 }
 
 void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::string>& codes)

@@ -4,20 +4,20 @@
 
 #include "RankList/Blocks.h"
 #include "shell/framework/PageCommands.h"
-#include "widgets/Bubble.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
 namespace
 {
 constexpr int gap = 1;                                   // above the table
+constexpr int failureHeight = 24;
 constexpr int promptHeight = 46, leastHeightWithPrompt = 82;
 
 std::string toStd (const juce::String& text) { return text.toStdString(); }
 }
 
 CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
-    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label ("相关成份股"_s)
+    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label ("相关成份股"_s), failure (getFailureText())
 {
     model->listener = this;
     model->setActive (isVisible());
@@ -28,6 +28,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     };
     addAndMakeVisible (table);
     addChildComponent (label);
+    addChildComponent (failure);
     cells.loadColours (*this);
     watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // they mark what is in one
 }
@@ -94,7 +95,8 @@ juce::var CQuotationViewBase::getPageState() const
     list->setProperty ("Block", juce::String (block.blockId));
     list->setProperty ("SortField", block.sortField);
     list->setProperty ("Descending", block.descending);
-    list->setProperty ("Code", selectedCode);
+    list->setProperty ("Code", getChosenCode());
+    list->setProperty ("Row", getFirstRow());
     auto* state = new juce::DynamicObject;
     state->setProperty ("List", list);
     return state;
@@ -107,6 +109,7 @@ void CQuotationViewBase::startBlock()
 {
     const auto code = pageState["Code"].toString();
     setBlock (juce::String (model->getBlock().blockId), code, selectedRow);
+    table.getView().scrollToRow (pageState["Row"]);
     if (code.isNotEmpty())
         announceStock (code);                            // the linked panels are as new as this one
 }
@@ -157,20 +160,14 @@ void CQuotationViewBase::setRowCount (int count)
     const bool lacksRows = hasFailed() && model->getRow (0) == nullptr;
     table.setRowCount (lacksRows ? 0 : count);
     table.getView().setNotice (lacksRows ? getFailureText() : table.getRowCount() == 0 ? emptyNotice : juce::String());
+    if (const bool lacksFigures = hasFailed() && table.getRowCount() > 0; lacksFigures != failure.isVisible())
+    {
+        failure.setVisible (lacksFigures);
+        resized();
+    }
 }
 
-void CQuotationViewBase::failureChanged()
-{
-    setRowCount (model->getNumRows());
-    if (hasFailed() && table.getRowCount() > 0)
-        tellFailure();
-}
-
-void CQuotationViewBase::tellFailure()
-{
-    if (isShowing())
-        showBubbleOver (*this, getFailureText(), BubbleIcon::warning);
-}
+void CQuotationViewBase::failureChanged() { setRowCount (model->getNumRows()); }
 
 void CQuotationViewBase::setEmptyNotice (const juce::String& text)
 {
@@ -294,7 +291,10 @@ void CQuotationViewBase::selectAgain()
     if (selectedCodes.isEmpty())
     {
         if (model->getRow (selectedRow) != nullptr)
+        {
             chooseRow (std::exchange (selectedRow, -1), false);
+            isMarkedByItself = true;
+        }
         return;
     }
 
@@ -328,6 +328,7 @@ void CQuotationViewBase::rowSelected (int row)
 
     selectedCodes = getSelectedCodes();
     selectedRow = -1;
+    isMarkedByItself = false;
     const auto code = getCellCode (row, -1);
     isSelectedAgain = code == selectedCode;
     selectedCode = code;
@@ -441,7 +442,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
         return code.isNotEmpty();
     }
     if (plain && key.isKeyCode (Key::F10Key))
-        return openProfileOfSelected();
+        return openProfileOfSelected() || getSelectedCodes()[0].isNotEmpty();        // an index has none, and no other list is meant
     if (plain && changesMyStock && key.isKeyCode (Key::insertKey))
     {
         addToMyStock (GroupName (getMyStockGroupName()));
@@ -505,6 +506,13 @@ void CQuotationViewBase::resized()
     }
     if (warmPrompt != nullptr && warmPrompt->isVisible())
         warmPrompt->setBounds (area.getHeight() >= leastHeightWithPrompt ? area.removeFromBottom (promptHeight) : juce::Rectangle<int>());
+    placeTable (area);
+}
+
+void CQuotationViewBase::placeTable (juce::Rectangle<int> area)
+{
+    if (failure.isVisible())
+        failure.setBounds (area.removeFromBottom (failureHeight));
     table.setBounds (area);
 }
 

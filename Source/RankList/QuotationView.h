@@ -31,6 +31,8 @@ public:
     virtual void selectStock (const juce::String& code);                         // scrolls to it
     void deselect();                                                             // tells nobody
     juce::StringArray getSelectedCodes() const;                                  // in row order
+    juce::String getChosenCode() const { return isMarkedByItself ? juce::String() : selectedCode; }    // by the reader
+    int  getFirstRow() const { return table.getView().getVisibleRange().getStart(); }
     virtual juce::String getCellCode (int row, int columnId) const;              // the security a cell stands for; column -1: the row's
 
     // Columns
@@ -87,8 +89,7 @@ public:
 protected:
     // Of the list
     void listChanged() override;
-    void failureChanged() override;                                              // of hasFailed: the list says so in place of its rows, or over them
-    void tellFailure();                                                          // over them
+    void failureChanged() override;                                              // of hasFailed: the list says so in place of its rows, or below them
     void rowChanged (const std::string& code) override { updateRow (code); }
     void financialsArrived (const std::vector<std::string>& codes) override;
     void rowsRemoved() override { listChanged(); }
@@ -110,6 +111,7 @@ protected:
     bool openProfileOfSelected();
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
     void setRowCount (int count);
+    void placeTable (juce::Rectangle<int> area);                                 // with what it couldn't get below it
     void startBlock();                                                           // the settings' block, or what the page showed when it was left
     int  findSortColumn() const;                                                 // the one with the mark, 0 none
     void markSortColumn();
@@ -134,12 +136,13 @@ private:
     CTableController table { this };
     juce::Range<int> shownRows;
     bool isSelectedAgain = false;
+    bool isMarkedByItself = false;                                               // the first row is, until the reader chooses one
     juce::String sortColumnKey;                                                  // clicked last
     juce::String emptyNotice;
     CallbackHandle watchListChanges;
     GroupMenus groupMenus;                                                       // of the last row menu
 
-    CTextLabel label;
+    CTextLabel label, failure;
     int labelPosition = 1, labelHeight = 20;                                     // 1 above the table, 2 below
 };
 
@@ -184,6 +187,7 @@ private:
     std::vector<std::string> getCodes() const;
 
     juce::String awaitedCode;                                                    // marked in the next result, in place of its first row
+    int awaitedRow = 0;                                                          // the next result is scrolled to
     std::unique_ptr<Market> market;                                              // while the result follows the market's order
     juce::String marketBlock;
 };

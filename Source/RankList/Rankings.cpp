@@ -88,6 +88,7 @@ void CRankComponent::periodChosen()
         return;
     setSortField (chosen->field, false);
     setTableType (rankingTable);
+    model->reset();                                      // the first ten of the other period are none of this one
     restartBlock();
 }
 
@@ -122,11 +123,10 @@ void CRankComponent::paint (juce::Graphics& g)
 void CRankComponent::resized()
 {
     period.setBounds (getWidth() - 82, 0, 80, titleHeight);
-    if (const auto area = getLocalBounds().withTrimmedTop (titleHeight); area != getTable().getBounds())
-    {
-        getTable().setBounds (area);
+    const int former = getTable().getWidth();
+    placeTable (getLocalBounds().withTrimmedTop (titleHeight));
+    if (getTable().getWidth() != former)
         setTableType (rankingTable);                     // widths
-    }
 }
 
 //======================================================================================================================

@@ -74,7 +74,12 @@ std::optional<double> CFundFlowData::findAmount (const std::string& code) const
 //======================================================================================================================
 CFundFlowView::CFundFlowView (const PanelContext& context, dvex::SecType secType)
     : RankingView (context), type (secType),
-      flows ([this] { amountsArrived(); }, [this] { failureChanged(); })
+      flows ([this]
+             {
+                 amountsArrived();
+                 failureChanged();
+             },
+             [this] { failureChanged(); })
 {
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {
@@ -106,6 +111,7 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
         flows.request (period, type);
     }
     updateVisibleRows();
+    failureChanged();
 }
 
 void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)

@@ -32,6 +32,13 @@ void CMarginTradingData::request (const stMarginTradingType& wanted)
     });
 }
 
+void CMarginTradingData::refresh()
+{
+    if (question.isOfFormerDay())
+        figures.clear();
+    question.askAgain();
+}
+
 void CMarginTradingData::forget()
 {
     asked = {};
@@ -77,6 +84,7 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
                 loading.stopLoading();
                 showRanking();
                 updateVisibleRows();
+                failureChanged();
             },
             [this]
             {
@@ -180,6 +188,7 @@ void CMarginTradingViewBase::refresh()
     data.refresh();
     if (! data.hasFigures())
         loading.startLoading();
+    updateVisibleRows();
     failureChanged();
 }
 

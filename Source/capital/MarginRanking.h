@@ -23,7 +23,7 @@ public:
 
     void request (const stMarginTradingType& wanted);
     void forget();
-    void refresh() { question.askAgain(); }              // what there is stays until the new answer
+    void refresh();                                      // what there is of the same day stays until the new answer
     bool hasFailed() const { return question.hasFailed(); }
     bool hasFigures() const { return ! figures.empty(); }                        // also after a refresh that failed
     const stMarginTradingType& getRequest() const { return asked; }

@@ -10,7 +10,7 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
                 [this]
                 {
                     showList();
-                    tellFailure();
+                    failureChanged();
                 }),
       update ([this] (const juce::var& answer)
       {
@@ -46,6 +46,11 @@ void CNWardFund_TableView::reloadData()
 
 void CNWardFund_TableView::askAgain()
 {
+    if (question.isOfFormerDay())
+    {
+        holdings.clear();
+        updateVisibleRows();
+    }
     question.askAgain();
     update.askAgain();
 }
@@ -60,6 +65,7 @@ void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
     if (isListed)
         providedValuesChanged();
     showList();
+    failureChanged();
 }
 
 // In its order from the beginning. Without the holdings, their quotes are still worth a look.

@@ -14,6 +14,7 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void reloadData() override;
+    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || question.hasFailed(); }
 
 private:
     void askAgain();

@@ -4,6 +4,7 @@
 #include <dvex/ztzb.h>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/TradeCalendar.h"
 
 namespace
 {
@@ -122,8 +123,7 @@ void LimitUp_InfoData::tellListener()
 // it is time to clear.
 void LimitUp_InfoData::clearForNewDay (const norvek::GluedQuote& quote)
 {
-    constexpr int64_t day = 86400, beijing = 8 * 3600;
-    const auto today = (IFullQuoteStock::to_dyna (quote).time + beijing) / day, former = std::exchange (marketDay, today);
+    const auto today = getBeijingDay (IFullQuoteStock::to_dyna (quote).time), former = std::exchange (marketDay, today);
     if (today == former || (former == 0 && ! IFullQuoteStock::is_time2clear (quote)))
         return;
     stocks.clear();

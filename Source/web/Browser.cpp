@@ -174,7 +174,7 @@ void CCefBrowser::take (const HostMessage& message)
     }
     else if (message.text == "OnLoadStart")
     {
-        incomplete = false;
+        missing.clear();
     }
     else if (message.text.startsWith ("qzFetch="))
     {
@@ -212,12 +212,15 @@ void CCefBrowser::fetch (const juce::String& request)
     if (! host::isLibraryHost (address.host))
         return send ("qzFetched=" + number + ";0;");
     dvex::QZdata_get ("https://" + address.host, 443, address.rest.empty() ? "/" : address.rest.substr (0, address.rest.find ('#')),
-                      toMessageThread (*this, [number = number.toStdString(), process = host.get()] (CCefBrowser& self, const std::string& body, const std::string&, dvex::getter_indicator status)
+                      toMessageThread (*this, [url, number = number.toStdString(), process = host.get()] (CCefBrowser& self, const std::string& body, const std::string&, dvex::getter_indicator status)
     {
         if (self.host == nullptr || self.host.get() != process)
             return;
         const bool good = status == dvex::getter_indicator::data;
-        self.incomplete = self.incomplete || ! good;
+        if (good)
+            self.missing.erase (url);
+        else
+            self.missing.insert (url);
         self.host->process->channel.send ({ self.id, self.window, "qzFetched=" + number + (good ? ";1;" + body : ";0;") });
         if (self.host->process->channel.flush())
             self.startTimer (flushInterval);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -77,7 +78,7 @@ public:
     void sendClientData (const juce::String& codes) override;
     void take (const HostMessage& message) override;
     bool hasHost() const override { return host != nullptr; }
-    bool lacksParts() const override { return incomplete; }
+    bool lacksParts() const override { return ! missing.empty(); }
 
     void resized() override { placePage(); }
     void visibilityChanged() override { placePage(); }
@@ -101,7 +102,7 @@ private:
     uint64_t window = 0;
     juce::String content, userInfo, codes;               // the last ones sent; content: an address, or "qzLoadString=" and a text
     int place = 0;                                       // the reader's, in the address that was loaded
-    bool incomplete = false;
+    std::set<juce::String> missing;                      // what the page asked for in vain
     juce::uint32 lastEnd = 0;                            // when a host broke down
     juce::Array<juce::Rectangle<int>> coveredParts;
     bool heard = true;                                   // what the host was told last

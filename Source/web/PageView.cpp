@@ -26,6 +26,7 @@ void PageView::setBrowser (BaseBrowser* newBrowser)
         removeChildComponent (browser);
     browser = newBrowser;
     loaded = false;
+    retry.cancel();
     if (browser != nullptr)
         addChildComponent (browser);
     resized();
@@ -50,8 +51,17 @@ void PageView::loadString (const juce::String& html)
     browser->loadString (html);
 }
 
+void PageView::reload()
+{
+    if (browser == nullptr)
+        return;
+    wait();
+    browser->reload();
+}
+
 void PageView::wait()
 {
+    retry.cancel();
     waited = 0;
     failed = false;
     failure.setVisible (false);
@@ -77,9 +87,13 @@ void PageView::hostMessageArrived (const HostMessage& message)
     {
         showPage();
         failed = message.text == "OnLoadError";          // the host shows a page that says so
+        failed ? retry.ended() : retry.dataArrived();
     }
     else if (message.text == "OnHostEnded")
+    {
         showFailure();
+        retry.cancel();                                  // a page that ends its host again and again stays away
+    }
 }
 
 void PageView::showPage()
@@ -96,6 +110,7 @@ void PageView::showPage()
 void PageView::showFailure()
 {
     stopTimer();
+    retry.ended();
     loaded = false;
     failed = true;
     spinner.stopLoading();

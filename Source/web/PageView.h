@@ -1,6 +1,7 @@
 // Where a page shows: its browser, the spinner until there is something to see, and what to do when it doesn't come.
 #pragma once
 
+#include "QZ_Common/Renewal.h"
 #include "web/Browser.h"
 #include "widgets/Buttons.h"
 #include "widgets/Placeholders.h"
@@ -14,6 +15,7 @@ public:
     void setBrowser (BaseBrowser* browser);              // not owned; null: none
     void load (const juce::String& url, bool force = false);
     void loadString (const juce::String& html);
+    void reload();                                       // the page that the reader has come to, at his place
     void hostMessageArrived (const HostMessage& message);
     bool hasFailed() const { return failed || (browser != nullptr && browser->lacksParts()); }       // it says so, itself or by the page on show
     bool isLoaded() const { return loaded; }             // a page has been there since the browser came
@@ -32,6 +34,7 @@ private:
     emptyData_Component failure;
     CHvButton again { "重新加载"_s };
     juce::String address;
+    Renewal retry { [this] { browser != nullptr && browser->hasHost() ? reload() : load (address, true); } };
     bool loaded = false, failed = false;
     int waited = 0;                                      // milliseconds since the page was asked for
 

@@ -4,6 +4,7 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
+#include "QZ_Common/TradeCalendar.h"
 #include "constants/Product.h"
 #include "shell/framework/MainContent.h"
 #include "shell/framework/PageCommands.h"
@@ -12,6 +13,12 @@
 #include "web/UrlTemplates.h"
 #include "web/UserData.h"
 #include "widgets/TabBars.h"
+
+namespace
+{
+// Each day their figures are others. What else is open may be read, filled in or listened to when it begins.
+constexpr const char* dailyPages[] { "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/", "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
+}
 
 Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context)
 {
@@ -73,8 +80,16 @@ void Web_Component::showPage (bool force)
         browser->setPlace (left["WebPage"] == url + params.code ? static_cast<int> (left["WebPlace"]) : 0);
         sendUserData();                                  // before the page, which may ask at once
         view.load (address, force);
+        shownDay = getBeijingDay (dvex::marketTime());
     }
     shownAddress = address;
+}
+
+void Web_Component::reloadData()
+{
+    const bool isDaily = std::ranges::any_of (dailyPages, [this] (const char* page) { return url.startsWith (page); });
+    if (const auto today = getBeijingDay (dvex::marketTime()); isDaily && shownAddress.isNotEmpty() && std::exchange (shownDay, today) != today)
+        view.reload();
 }
 
 // Addresses name the skin, but the browser changes it in the page that is open, which may be an article behind this address.

@@ -22,6 +22,7 @@ public:
     juce::String getStockCode() const override { return params.code; }
     juce::String getStockName() const override;
     bool hasFailed() const override { return view.hasFailed(); }
+    void reloadData() override;
     bool wantsMinimizeButton() const override { return minimizeMode > 0; }
     void tabChanged (const TabEvent& tab) override;
 
@@ -51,6 +52,7 @@ private:
     BaseBrowser* browser = nullptr;                      // of the pool
     juce::String url, pageTitle, shownAddress;
     juce::StringArray tabUrls;
+    int64_t shownDay = 0;                                // when the page was loaded
     bool leaving = false, keepsKeys = false;
     bool escaping = false;                               // the page was asked to go back
     CallbackHandle watchListCallback;

@@ -250,6 +250,28 @@ TEST_F (Rankings, MarginFiguresCanBeSortedAfterARefreshThatFailed)
     EXPECT_TRUE (waitUntil ([&] { return codeAt (view, 0) != first; }, 1000));
 }
 
+TEST_F (Rankings, MarginFiguresOfAFormerDayGoAndTheListSaysSoUntilTheNewOnesCome)
+{
+    const auto page = makePage<CMarginFinancingComponent> ("HS_A", 514);
+    auto& view = stocks (*page);
+    const auto hasFigure = [&] { return textAt (view, 0, "MarginTradingBalance").containsAnyOf ("0123456789"); };
+    const auto saysFailure = [&]
+    {
+        return std::ranges::any_of (view.getChildren(), [] (const auto* child) { return child->isVisible() && dynamic_cast<const CTextLabel*> (child) != nullptr; });
+    };
+    ASSERT_TRUE (waitUntil (hasFigure));
+    for (const bool isNewDay : { false, true })
+    {
+        if (isNewDay)
+            library_test::control ("clock nextday");
+        library_test::control ("next dvex::QZdata_getMTSSRank fail times=2");
+        page->reloadData();
+        ASSERT_TRUE (waitUntil (saysFailure));
+        EXPECT_EQ (hasFigure(), ! isNewDay);
+        EXPECT_TRUE (waitUntil ([&] { return hasFigure() && ! saysFailure(); }, 10000));
+    }
+}
+
 TEST_F (Rankings, AnotherClickOnTheMarkedTabAsksAgainAfterAFailure)
 {
     const auto check = [] (BaseComponent& page)

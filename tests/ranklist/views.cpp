@@ -135,6 +135,27 @@ TEST_F (Views, EveryListSaysWhatItCouldNotGetUntilItComes)
     expectNotice (makePanel<RankList::CRankListComponent> (settings));
 }
 
+TEST_F (Views, ARankingOfAnotherPeriodIsNotShownInPlaceOfOneThatFailed)
+{
+    auto rankings = makePanel<RankList::CRankListComponent> (R"({"defaultBlock":"HS_A"})");
+    const auto findPeriod = [] (juce::Component& list)
+    {
+        juce::ComboBox* period = nullptr;
+        for (auto* child : list.getChildren())
+            period = period != nullptr ? period : dynamic_cast<juce::ComboBox*> (child);
+        return period;
+    };
+    const auto found = std::ranges::find_if (rankings->getChildren(), [&] (auto* child) { return findPeriod (*child) != nullptr; });
+    ASSERT_NE (found, rankings->getChildren().end());
+    auto& list = dynamic_cast<CQuotationViewBase&> (**found);
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (list, 0).isNotEmpty(); }));
+    library_test::control ("next IBlockSort::addCallback fail");
+    findPeriod (list)->setSelectedId (1, juce::sendNotificationSync);
+    EXPECT_TRUE (waitUntil ([&] { return list.hasFailed(); }));
+    EXPECT_EQ (list.getTable().getRowCount(), 0);
+    EXPECT_TRUE (waitUntil ([&] { return codeAt (list, 0).isNotEmpty(); }));
+}
+
 TEST_F (Views, OnlyTheLastTabsRowsEverShow)
 {
     auto list = makeStockList();
@@ -424,6 +445,39 @@ TEST_F (Views, ComesBackAsItWasLeft)
     EXPECT_EQ (back->getCurrentTabText(), juce::String (industry.name));
     runMessageLoop (20);
     EXPECT_EQ (announced().size(), before + 1) << "the linked panels follow";
+}
+
+TEST_F (Views, AFirstRowThatNobodyChoseIsNotFollowed)
+{
+    const auto expectPlace = [&] (const CQuotationViewBase& left, CQuotationViewBase& back, const juce::var& list)
+    {
+        EXPECT_EQ (left.getSelectedCodes().size(), 1) << "the list has marked it";
+        EXPECT_EQ (list["Code"].toString(), juce::String());
+        EXPECT_TRUE (waitUntil ([&] { return back.getTable().getView().getVisibleRange().getStart() == 40 && back.getTable().getView().getSelectedRow() == 0; }));
+    };
+    {
+        auto left = makeStockList();
+        left->getTable().getView().scrollToRow (40);
+        const auto state = left->getPageState();
+        auto back = makePanel<StockListComponent>();
+        back->callback = [state] { return state; };
+        back->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"HS_A","QuotationViewType":27})"));
+        expectPlace (*left, *back, state["List"]);
+    }
+    v1::stBlock block;
+    v1::QZdata_GetBlockInfo ("SH000300", block);
+    const auto makeResult = [&] (const juce::var& state)
+    {
+        auto result = makePanel<CQuotationViewComponent> (R"({"sortTitleId":199})");
+        result->restoreResultState (state);
+        result->setResultStocks (block.members);
+        EXPECT_TRUE (waitUntil ([&] { return ! result->getSelectedCodes().isEmpty(); }));
+        return result;
+    };
+    auto left = makeResult ({});
+    left->getTable().getView().scrollToRow (40);
+    const auto state = left->getResultState();
+    expectPlace (*left, *makeResult (state), state);
 }
 
 TEST_F (Views, MembersOfAPastDayAreAskedForAgainWhenTheirSectorIsChosenAgain)

@@ -1,6 +1,7 @@
 // The panel that shows a web page, as a page's own content and in its side column.
 #include "Web.h"
 
+#include "tests/dvex/library_support.h"
 #include "web/BrowserPool.h"
 #include "web/WebPanel.h"
 
@@ -17,5 +18,35 @@ TEST (Panel, StepsThroughTheListOnlyAsThePagesOwn)
         panel.applyLayoutParams (settings);
         EXPECT_EQ (panel.keyPressed (pageDown), isOwn) << "another panel's key";
         EXPECT_EQ (panel.getStockCode(), juce::String (isOwn ? "SZ000001" : "SH600000"));
+    }
+}
+
+TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
+{
+    for (const auto* page : { "strategy", "center" })
+        writeWebPage ("web.tarnwick.test/" + juce::String (page) + ".html", "qzClient.setBrowserTitle (String (Date.now()))");
+    juce::Component window;
+    CWebComponentMgr::getInstance()->setParent (window);
+    window.setSize (600, 400);
+    window.addToDesktop (0);
+    window.setVisible (true);
+    for (const bool isDaily : { true, false })
+    {
+        Web_Component panel ({ .componentName = "WebBrowser" });
+        window.addAndMakeVisible (panel);
+        panel.setSize (600, 400);
+        library_test::control ("next dvex::QZdata_get fail");
+        panel.setUrlTemplate (isDaily ? "#addr#/strategy?kind=theme" : "#addr#/center/0");
+        ASSERT_TRUE (waitUntil ([&] { return panel.hasFailed(); }, 20000));
+        ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle().isNotEmpty(); }, 20000));
+        EXPECT_FALSE (panel.hasFailed());
+
+        const auto loaded = panel.getPageTitle();
+        panel.reloadData();                              // the connection was lost for a moment
+        runMessageLoop (500);
+        EXPECT_EQ (panel.getPageTitle(), loaded);
+        library_test::control ("clock nextday");
+        panel.reloadData();
+        EXPECT_EQ (waitUntil ([&] { return panel.getPageTitle() != loaded; }, isDaily ? 20000 : 500), isDaily) << "what is filled in stays";
     }
 }

@@ -23,18 +23,26 @@ function make (tag, settings, ...children)
 function show (...nodes) { document.body.append (...nodes.filter (node => node)) }
 function empty (text) { return make ('div', { class: 'empty' }, text || '暂无数据') }
 
-// Figures of the exchange. Without an answer the page says so.
+// Figures of the exchange. Without an answer the page says so, and asks again after a growing pause.
 async function figures (name, fields)
 {
-    try
+    const notice = make ('div', { class: 'empty' }, '数据加载失败　', make ('a', { onclick: () => location.reload() }, '重新加载'))
+    for (let pause = 1; ; pause = Math.min (pause * 2, 15))
     {
-        const answer = await fetch ('/figures/' + name + '?' + new URLSearchParams (fields || {}))
-        if (answer.ok)
-            return await answer.json()
+        try
+        {
+            const answer = await fetch ('/figures/' + name + '?' + new URLSearchParams (fields || {}))
+            if (answer.ok)
+            {
+                const data = await answer.json()
+                notice.remove()
+                return data
+            }
+        }
+        catch (error) {}
+        notice.isConnected || show (notice)
+        await new Promise (done => setTimeout (done, pause * 1000))
     }
-    catch (error) {}
-    show (make ('div', { class: 'empty' }, '数据加载失败　', make ('a', { onclick: () => location.reload() }, '重新加载')))
-    return new Promise (() => {})
 }
 
 function address (path, fields) { return path + '?' + new URLSearchParams ({ ...fields, style }) }
