@@ -45,6 +45,7 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Images.h"
 #include "widgets/LookAndFeelManager.h"
+#include "widgets/Pictures.h"
 #include "widgets/demo/WidgetsDemo.h"
 
 namespace
@@ -172,6 +173,7 @@ void TarnwickApplication::startServices()
     dvx_init ("");
     resourceCheck = std::make_unique<CCheckDownload>();
     CLookAndFeelMgr::getInstance();
+    desktopWindows->setIcon (findPicture (productPicture));
     startUsageRecords();
     loadFormulas();
     registerPanels (*PanelFactory::getInstance());

@@ -7,11 +7,11 @@
 #include "formula/FormulaStore.h"
 #include "formula/editor/FormulaWidgets.h"
 #include "widgets/Dialogs.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
-constexpr int smallestWidth = 1280, smallestHeight = 768, trayPicture = 64;
+constexpr int smallestWidth = 1280, smallestHeight = 768;
 
 // The search field finds indicators by their initials.
 void giveFormulasToSearch()
@@ -31,7 +31,7 @@ void giveFormulasToSearch()
 
 TaskbarComponent::TaskbarComponent (Listener& menuListener) : listener (menuListener)
 {
-    if (const auto images = Image_Mgr::getInstance()->getImages (trayPicture); ! images.empty())
+    if (const auto images = findPictures (productPicture); ! images.empty())
         setIconImage (images.front(), images.front());
     setIconTooltip (ProductWindowTitle);
 }

@@ -85,8 +85,11 @@ juce::BorderSize<int> CQZCommonDialog::getBorderThickness()
     return border ? juce::DocumentWindow::getBorderThickness() : juce::BorderSize<int>();
 }
 
+// The desktop asks beside open dialogs, too: what waits below another one would only end together with that.
 void CQZCommonDialog::closeButtonPressed()
 {
+    if (modal && isCurrentlyBlockedByAnotherModalComponent())
+        return juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
     if (modal)
         return exitModalState (dialogClosed);
     setVisible (false);

@@ -3,6 +3,8 @@
 
 #include "widgets/Images.h"
 
+constexpr int productPicture = 64;                       // in the tray and the panels of the desktop
+
 inline std::vector<juce::Image> findPictures (int id)    // normal, over, down; or none
 {
     auto* images = Image_Mgr::getInstance();

@@ -9,9 +9,9 @@ namespace platform
 {
 
 // Alive between the start and the end of the toolkit, on the message thread. While it lives
-// - a window opens where the program has put it,
-// - a dialog that waits for its answer stays above the window that it belongs to,
-// - one that is always on top stays there, also when it is shown again,
+// - a window opens where the program has put it, and fills the screen up to the desktop's panels,
+// - it can be maximised by the desktop's own means, too,
+// - a dialog stays above the window that it belongs to, and leaves it the keyboard,
 // - open windows come back into a screen that shrinks,
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
 // - what was in front then is in front again, with the keyboard,
@@ -22,6 +22,8 @@ class DesktopWindows
 public:
     DesktopWindows();
     ~DesktopWindows();
+
+    void setIcon (const juce::Image& icon);              // of the windows that open from now on, in the panels of the desktop
 
     static void raise (juce::Component& window);         // that the window manager leaves alone; it gets no keys
     static void keepUncovered (juce::Component& window); // by the program's other windows, also when they are clicked

@@ -1,12 +1,13 @@
 """A virtual desktop with the program on it, used with mouse and keyboard as a person would.
 
-It consists of a display of its own, a small window manager and the program in a fresh copy of its run folder. Only what
-was started here is ended here.
+It consists of a display of its own, a window manager (WINDOW_MANAGER; openbox when that isn't set) and the program in a fresh
+copy of its run folder. Only what was started here is ended here.
 """
 import ctypes
 import json
 import os
 import re
+import shlex
 import shutil
 import signal
 import subprocess
@@ -66,8 +67,8 @@ class Desktop:
             raise RuntimeError("no virtual display could be started")
         self.state["DISPLAY"] = ":" + number
         self._remember("display", display.pid)
-        manager = subprocess.Popen(["openbox", "--sm-disable"], env=self.environment(), stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
-                                   start_new_session=True)
+        manager = subprocess.Popen(shlex.split(os.environ.get("WINDOW_MANAGER", "openbox --sm-disable")), env=self.environment(),
+                                   stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         self._remember("manager", manager.pid)
         self.wait_for(lambda: subprocess.run(["xdotool", "get_desktop"], env=self.environment(), capture_output=True).returncode == 0)
 
@@ -111,11 +112,26 @@ class Desktop:
 
     def request_close(self, window):
         """As a taskbar does, whatever has the keyboard."""
+        self._ask_manager(window, "_NET_CLOSE_WINDOW")
+
+    def maximise(self, window, wanted=True):
+        """As a key of the desktop does, not the window's own button."""
+        self._ask_manager(window, "_NET_WM_STATE", int(wanted), "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT")
+
+    def minimise(self, window):
+        self.xdotool("windowminimize", window)
+
+    def restore(self, window):
+        """As a taskbar does."""
+        self.xdotool("windowactivate", window)
+
+    def _ask_manager(self, window, message, *data):
         x11 = ctypes.CDLL("libX11.so.6")
         x11.XOpenDisplay.restype = ctypes.c_void_p
         display = ctypes.c_void_p(x11.XOpenDisplay(self.state["DISPLAY"].encode()))
         client_message, substructure_redirect = 33, 1 << 20
-        event = (ctypes.c_long * 24)(client_message, 0, 0, 0, int(window), x11.XInternAtom(display, b"_NET_CLOSE_WINDOW", False), 32)
+        numbers = [x11.XInternAtom(display, item.encode(), False) if isinstance(item, str) else item for item in (message, 32, *data)]
+        event = (ctypes.c_long * 24)(client_message, 0, 0, 0, int(window), *numbers)
         x11.XSendEvent(display, x11.XDefaultRootWindow(display), False, substructure_redirect, event)
         x11.XCloseDisplay(display)
 
@@ -138,8 +154,13 @@ class Desktop:
         for _ in range(50):
             found = subprocess.run(["xdotool", "search", "--onlyvisible", "--name", name], env=self.environment(), capture_output=True, text=True)
             if "X Error" not in found.stderr:            # any window that closed meanwhile ends the search
-                return found.stdout.split()
+                return [window for window in found.stdout.split() if not self._is_minimised(window)]
         raise RuntimeError(found.stderr)
+
+    def _is_minimised(self, window):
+        """Some window managers keep it open then, out of sight."""
+        state = subprocess.run(["xprop", "-id", window, "_NET_WM_STATE"], env=self.environment(), capture_output=True, text=True)
+        return "_NET_WM_STATE_HIDDEN" in state.stdout
 
     def windows(self):
         """Titles of the visible windows."""

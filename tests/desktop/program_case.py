@@ -1,6 +1,7 @@
 """What the tests of the whole program share: a desktop with the program on it, the way in, and waiting for what comes next."""
 import json
 import os
+import re
 import tempfile
 import time
 import unittest
@@ -84,6 +85,13 @@ class ProgramCase(unittest.TestCase):
     @classmethod
     def expect_gone(cls, title):
         cls.expect(lambda: not cls.desktop.window(title), f"{title} stays")
+
+    def minimise(self, title=MAIN):
+        """Gives the window's number: it can't be found until it is restored."""
+        window = self.desktop.find(f"^{re.escape(title)}$")[-1]
+        self.desktop.minimise(window)
+        self.expect_gone(title)
+        return window
 
     def choose(self, x, y):
         """An entry of the menu that opens."""

@@ -108,10 +108,9 @@ class Account(ProgramCase):
         self.expect_keys("提醒")
         self.desktop.click_in("提醒", 135, 266)
         login = self.expect_keys(LOGIN)
-        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
-        self.desktop.xdotool("windowminimize", main)
+        main = self.minimise()
         self.expect_gone(LOGIN)
-        self.desktop.xdotool("windowmap", main)
+        self.desktop.restore(main)
         self.expect_keys(LOGIN)
         for _ in range(2):                               # the second click finds the keyboard there
             self.desktop.click(left + 30, top + height - 30)
@@ -138,15 +137,31 @@ class Account(ProgramCase):
         time.sleep(1)
         self.assertEqual(self.desktop.colour(x + 100, y + 500), "FFFFFF", "公式管理 is still in sight")
 
+        self.desktop.request_close(self.desktop.find("^公式管理$")[0])
+        time.sleep(1)
+        self.expect_keys("新建公式组")
+        self.desktop.key("Escape")
+        time.sleep(1)
+        self.expect_keys("公式管理")                     # the request isn't kept for later
+
+    def test_a_question_stays_when_the_window_below_is_minimised(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        self.desktop.click(139, 50)                      # 成长
+        self.expect_keys("成长课堂")
+        self.desktop.ctl("elsewhere", "login")
+        self.expect_keys("提醒")
+        self.minimise("成长课堂")
+        time.sleep(1)
+        self.expect_keys("提醒")
+
     def test_what_came_while_all_was_minimised_is_in_front_afterwards(self):
         self.sign_in("demo16")
         self.expect_home()
-        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
-        self.desktop.xdotool("windowminimize", main)
-        self.expect_gone(MAIN)
+        main = self.minimise()
         self.desktop.ctl("elsewhere", "login")
         x, y, *_ = self.expect_keys("提醒")
-        self.desktop.xdotool("windowmap", main)
+        self.desktop.restore(main)
         self.expect_window(MAIN)
         time.sleep(1)
         self.assertEqual(self.desktop.colour(x + 20, y + 60), "FFFFFF", "it lies over the main window")
@@ -154,8 +169,7 @@ class Account(ProgramCase):
     def test_signing_in_again_brings_the_main_window_back(self):
         self.sign_in("demo16")
         self.expect_home()
-        self.desktop.xdotool("windowminimize", self.desktop.find(f"^{MAIN[:4]}（")[0])
-        self.expect_gone(MAIN)
+        self.minimise()
         self.desktop.ctl("elsewhere", "login")
         self.expect_keys("提醒")
         self.desktop.click_in("提醒", 135, 266)

@@ -1,4 +1,5 @@
 """Windows beside the main one: where they open, what stays on top, and who gets the keys."""
+import re
 import time
 import unittest
 
@@ -69,20 +70,36 @@ class Windows(ProgramCase):
 
     def test_others_go_and_come_with_the_main_window(self):
         self.open(SIGN_IN, LOGIN)
-        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
-        self.desktop.xdotool("windowminimize", main)
+        main = self.minimise()
         self.expect_gone(LOGIN)
-        self.desktop.xdotool("windowmap", main)
+        self.desktop.restore(main)
         self.expect_keys(LOGIN)
         self.close(LOGIN)
+
+    def test_the_main_window_is_maximised_by_the_desktop_too(self):
+        full = self.desktop.window(MAIN)
+        button = (WIDTH - 56, 3, 24, 24)                 # which makes it smaller again
+        before = self.desktop.picture(*button)
+        main = self.desktop.find(f"^{re.escape(MAIN)}$")[-1]
+        self.desktop.maximise(main, False)
+        x, y, width, _ = self.expect(lambda: (place := self.desktop.place_of(main)) != full and place, "a smaller window")
+        time.sleep(0.5)                                  # the program hears of it a little later
+        self.desktop.drag(x + width // 2 + 100, y + 15, x + width // 2 + 60, y + 45)
+        self.expect_equal(lambda: self.desktop.place_of(main)[:2], (x - 40, y + 30), "moved by its title row")
+        self.desktop.maximise(main)
+        self.expect_equal(lambda: self.desktop.place_of(main), full)
+        self.expect(lambda: self.desktop.picture(*button) == before, "the program has heard of it")
+        for size in ((1280, 768), full[2:]):
+            left, top, *_ = self.desktop.place_of(main)
+            self.desktop.click(left + 740, top + 15, times=2)
+            self.expect_equal(lambda: self.desktop.place_of(main)[2:], size, "by a double click")
 
     def test_a_menu_goes_with_the_minimising(self):
         self.desktop.click(300, HEIGHT - 150, button=3)
         self.expect_window(MENU)
-        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
-        self.desktop.xdotool("windowminimize", main)
+        main = self.minimise()
         self.expect_gone(MENU)
-        self.desktop.xdotool("windowmap", main)
+        self.desktop.restore(main)
         self.expect_keys(MAIN)
 
     def test_a_menu_beside_the_login_leaves_the_keys_where_they_were(self):
@@ -102,11 +119,10 @@ class Windows(ProgramCase):
         x, y, width, _ = self.expect_keys("公式管理")
         self.desktop.type("ma")                          # into its search field
         typed = (x + width - 200, y + 55, 60, 22)
-        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
         before = self.desktop.picture(*typed)
-        self.desktop.xdotool("windowminimize", main)
+        main = self.minimise()
         self.expect_gone("公式管理")
-        self.desktop.xdotool("windowmap", main)
+        self.desktop.restore(main)
         self.expect_keys("公式管理")
         self.desktop.type("c")
         self.expect(lambda: self.desktop.picture(*typed) != before, "the cursor is back")
@@ -118,28 +134,32 @@ class Windows(ProgramCase):
         self.expect_keys("公式管理")
         self.desktop.key("Tab")                          # off the field, whose cursor blinks
         time.sleep(4)                                    # the toolkit forgets the picture of a window that stands still
-        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
-        self.desktop.xdotool("windowminimize", main)
+        main = self.minimise()
         self.expect_gone("公式管理")
         time.sleep(1)
-        self.desktop.xdotool("windowmap", main)
+        self.desktop.restore(main)
         self.expect_keys("公式管理")
         self.close("公式管理")
 
     def test_escape_closes_the_window_in_front_alone(self):
         self.open(SIGN_IN, LOGIN)
         self.desktop.click_in(LOGIN, 290, 445)
-        self.expect_keys("账号注册")
+        x, y, *_ = self.expect_keys("账号注册")
+        typed = (x + 115, y + 125, 100, 28)              # into its second field
+        self.desktop.key("Tab")
         self.desktop.click_in("账号注册", 261, 299)
         self.expect_keys("用户协议")
-        main = self.desktop.find(f"^{MAIN[:4]}（")[0]
-        self.desktop.xdotool("windowminimize", main)     # nor does that change which one is in front
+        main = self.minimise()                           # nor does that change which one is in front
         self.expect_gone("用户协议")
-        self.desktop.xdotool("windowmap", main)
+        self.desktop.restore(main)
         for title, below in (("用户协议", "账号注册"), ("账号注册", LOGIN), (LOGIN, MAIN)):
             self.expect_keys(title)
             self.close(title)
             self.expect_keys(below)
+            if below == "账号注册":
+                self.desktop.type("1")
+                time.sleep(0.3)
+                self.assertGreater(len(set(self.desktop.picture(*typed))), 6, "the cursor is where it was")
 
     def test_a_notice_takes_neither_keys_nor_clicks(self):
         last_digit = (WIDTH - 266, HEIGHT - 24, 6, 18)

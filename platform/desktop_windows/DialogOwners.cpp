@@ -1,0 +1,102 @@
+#include "platform/desktop_windows/DialogOwners.h"
+
+#include "platform/desktop_windows/WindowManager.h"
+
+namespace platform
+{
+
+static bool isWaiting (juce::ComponentPeer& peer) { return peer.getComponent().isCurrentlyModal (false); }
+
+// What waits for an answer, and what can't be minimised. Not what can fill the screen, where its owner would stay out of reach.
+static bool isDialog (juce::ComponentPeer& peer)
+{
+    return isWaiting (peer) || (peer.getStyleFlags() & (juce::ComponentPeer::windowHasMinimiseButton | juce::ComponentPeer::windowHasMaximiseButton)) == 0;
+}
+
+bool DialogOwners::isMainWindowMinimised()
+{
+    const auto* main = juce::TopLevelWindow::getTopLevelWindow (0);              // the first that was made
+    return main != nullptr && main->isVisible() && ! main->isShowing();
+}
+
+bool DialogOwners::isMinimisedWithOwner (Window window)
+{
+    while (const auto owner = getOwner (window))
+        if (isMinimised (window = owner))
+            return true;
+    return false;
+}
+
+// The foremost of the others. What doesn't wait outlives others of its kind, and belongs to a waiting one only when it was opened from
+// there.
+Window DialogOwners::findOwner (juce::ComponentPeer& dialog) const
+{
+    const auto& desktop = juce::Desktop::getInstance();
+    for (int i = desktop.getNumComponents(); --i >= 0;)
+    {
+        auto* other = dynamic_cast<juce::TopLevelWindow*> (desktop.getComponent (i));
+        auto* peer = other != nullptr && other->isVisible() ? other->getPeer() : nullptr;
+        if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
+            continue;
+        if (isWaiting (dialog) || ! isDialog (*peer) || (isWaiting (*peer) && getWindow (*peer) == used))
+            if (! belongsTo (getWindow (*peer), getWindow (dialog)))
+                return getWindow (*peer);
+    }
+    return 0;
+}
+
+void DialogOwners::willOpen (juce::ComponentPeer& peer) { setOwner (getWindow (peer), isDialog (peer) ? findOwner (peer) : 0); }
+
+// For something else, perhaps, unless its user has clicked into it.
+void DialogOwners::willShowAgain (juce::ComponentPeer& peer)
+{
+    if (isDialog (peer) && ! isWaiting (peer) && used != getWindow (peer))
+        willOpen (peer);
+}
+
+// Some window managers don't look at the order again when an open window gets another owner.
+static void moveAbove (Window dialog, Window owner)
+{
+    bringForward (dialog);
+    setOwner (dialog, owner);
+}
+
+// An owner can be minimised alone, close first, or come back after its dialog has opened.
+void DialogOwners::update()
+{
+    if (isMainWindowMinimised())
+        return;                                          // the others go with it
+    for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
+    {
+        auto* peer = juce::ComponentPeer::getPeer (i);
+        const auto* dialog = dynamic_cast<juce::TopLevelWindow*> (&peer->getComponent());
+        if (dialog == nullptr || ! dialog->isVisible() || ! isManaged (*peer) || ! isDialog (*peer))
+            continue;
+        const auto window = getWindow (*peer), owner = getOwner (window);
+        auto* ownerPeer = findPeer (owner);
+        if (ownerPeer != nullptr && ownerPeer->getComponent().isVisible() && (isDialog (*ownerPeer) || ! isMinimised (owner)))
+            continue;
+        if (const auto other = findOwner (*peer); other != 0)
+        {
+            moveAbove (window, other);
+            if (isMinimised (window))                    // some window managers bring back only what was minimised by itself
+                XIconifyWindow (getDisplay(), window, DefaultScreen (getDisplay()));
+            activate (window);
+        }
+    }
+}
+
+// Not by what it waits for.
+void DialogOwners::uncover (Window other) const
+{
+    const auto* peer = uncovered != nullptr && uncovered->isVisible() ? uncovered->getPeer() : nullptr;
+    const auto window = peer != nullptr ? getWindow (*peer) : 0;
+    if (peer == nullptr || belongsTo (other, window) || belongsTo (window, other))
+        return;
+    if (uncovered->isCurrentlyBlockedByAnotherModalComponent())
+        if (const auto* dialog = juce::Component::getCurrentlyModalComponent()->getPeer(); dialog == nullptr || ! belongsTo (getWindow (*dialog), window))
+            return;
+    moveAbove (window, other);
+}
+
+}

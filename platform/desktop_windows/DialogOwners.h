@@ -1,0 +1,30 @@
+// Which window each dialog belongs to. The window manager does the rest: it keeps a dialog above its owner, and minimises and restores
+// both together.
+#pragma once
+
+#include "platform/desktop_windows/ToolkitWindows.h"
+
+namespace platform
+{
+
+class DialogOwners
+{
+public:
+    void willOpen (juce::ComponentPeer& peer);
+    void willShowAgain (juce::ComponentPeer& peer);
+    void update();                                       // after windows have changed their order, gone or come back
+    void windowUsed (Window window) { used = window; }   // with mouse or keyboard
+    void uncover (Window other) const;                   // which has got the keyboard
+
+    static bool isMainWindowMinimised();
+    static bool isMinimisedWithOwner (Window window);
+
+    juce::Component::SafePointer<juce::Component> uncovered;                     // always: what is used beside it becomes its owner
+
+private:
+    Window findOwner (juce::ComponentPeer& dialog) const;
+
+    Window used = 0;
+};
+
+}

@@ -1,0 +1,21 @@
+// X together with the toolkit's own access to it: some names of the two clash.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+#include <X11/Xresource.h>
+#include <X11/Xutil.h>
+#include <X11/extensions/XShm.h>
+#include <X11/extensions/Xinerama.h>
+#include <X11/extensions/Xrandr.h>
+#include <X11/Xcursor/Xcursor.h>
+
+inline constexpr int keyPress = KeyPress;
+#undef KeyPress
+#undef KeyRelease
+
+#include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
+#include <juce_gui_basics/native/x11/juce_linux_XWindowSystem.h>
+#undef None

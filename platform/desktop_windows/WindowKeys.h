@@ -1,0 +1,24 @@
+// Which window gets the keys. X gives those of a window without focus to whatever part of it lies under the mouse, and a web page is
+// one: so they always go to the toolkit's own window for them.
+#pragma once
+
+#include "platform/desktop_windows/ToolkitWindows.h"
+
+namespace platform
+{
+
+class WindowKeys
+{
+public:
+    void give (Window window, int revert, Time time);
+    void arrived (Window window);                        // as the window manager tells
+    static void foundIn (Window window);                 // as the toolkit sees, perhaps before that
+    static void pass (juce::ComponentPeer& peer);        // on to its component, when the toolkit has overlooked them
+
+private:
+    void keepFromPages (Window window);
+
+    Time latest = CurrentTime;                           // of the changes with a time
+};
+
+}

@@ -1,0 +1,139 @@
+#include "platform/desktop_windows/WindowManager.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace juce
+{
+ComponentPeer* getPeerFor (Window window);
+}
+
+namespace platform
+{
+
+namespace
+{
+Atom getAtom (const char* name) { return XInternAtom (getDisplay(), name, False); }
+
+// Atoms are windows' numbers, too, for the toolkit.
+std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type)
+{
+    const juce::XWindowSystemUtilities::GetXProperty numbers (getDisplay(), window, getAtom (property), 0, 1000, false, type);
+    const auto* first = reinterpret_cast<const unsigned long*> (numbers.data);
+    return { first, first + numbers.numItems };
+}
+
+void setAtoms (Window window, const char* property, const std::vector<Atom>& atoms)
+{
+    XChangeProperty (getDisplay(), window, getAtom (property), XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (atoms.data()), static_cast<int> (atoms.size()));
+}
+
+bool hasAtom (Window window, const char* property, const char* atom)
+{
+    const auto atoms = getNumbers (window, property, XA_ATOM);
+    return std::find (atoms.begin(), atoms.end(), getAtom (atom)) != atoms.end();
+}
+
+void ask (Window window, const char* message, std::initializer_list<unsigned long> data)
+{
+    XEvent request {};
+    request.xclient.type = ClientMessage;
+    request.xclient.window = window;
+    request.xclient.message_type = getAtom (message);
+    request.xclient.format = 32;
+    std::copy (data.begin(), data.end(), request.xclient.data.l);
+    XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
+}
+
+// Asked for, which counts from the moment that the window is to open, and written down before.
+void changeState (Window window, bool add, const char* state, const char* otherState = nullptr)
+{
+    constexpr unsigned long fromProgram = 1;
+    const Atom atom = getAtom (state), other = otherState != nullptr ? getAtom (otherState) : 0;
+    ask (window, "_NET_WM_STATE", { add, atom, other, fromProgram });
+    if (getMapState (window) != IsUnmapped || isMinimised (window))
+        return;
+    auto atoms = getNumbers (window, "_NET_WM_STATE", XA_ATOM);
+    std::erase_if (atoms, [&] (Atom former) { return former == atom || former == other; });
+    if (add)
+        atoms.push_back (atom);
+    if (add && other != 0)
+        atoms.push_back (other);
+    setAtoms (window, "_NET_WM_STATE", atoms);
+}
+}
+
+::Display* getDisplay() { return juce::XWindowSystem::getInstance()->getDisplay(); }
+
+juce::ComponentPeer* findPeer (Window window) { return juce::getPeerFor (window); }
+Window getWindow (const juce::ComponentPeer& peer) { return reinterpret_cast<Window> (peer.getNativeHandle()); }
+bool isManaged (const juce::ComponentPeer& peer) { return (peer.getStyleFlags() & juce::ComponentPeer::windowIsTemporary) == 0; }
+
+std::vector<Window> getWindowOrder()
+{
+    auto windows = getNumbers (DefaultRootWindow (getDisplay()), "_NET_CLIENT_LIST_STACKING", XA_WINDOW);
+    std::reverse (windows.begin(), windows.end());
+    return windows;
+}
+
+Window getOwner (Window window)
+{
+    Window owner = 0;
+    return XGetTransientForHint (getDisplay(), window, &owner) != 0 ? owner : 0;
+}
+
+// Some window managers keep only what calls itself a dialog above a maximised owner. And what belongs to another window is above that
+// one by itself: always on top, it would also cover other programs. So would a dialog that came while all others were minimised.
+void setOwner (Window window, Window owner)
+{
+    if (owner != 0)
+        XSetTransientForHint (getDisplay(), window, owner);
+    else
+        XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
+    setAtoms (window, "_NET_WM_WINDOW_TYPE", { getAtom (owner != 0 ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
+
+    auto last = window;
+    while (const auto next = getOwner (last))
+        last = next;
+    auto* peer = findPeer (last);
+    const bool canBeMinimised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
+    changeState (window, canBeMinimised && peer->getComponent().isAlwaysOnTop(), "_NET_WM_STATE_ABOVE");
+}
+
+bool belongsTo (Window window, Window owner)
+{
+    while (window != owner && window != 0)
+        window = getOwner (window);
+    return window != 0;
+}
+
+int getMapState (Window window)
+{
+    XWindowAttributes attributes;
+    return XGetWindowAttributes (getDisplay(), window, &attributes) != 0 ? attributes.map_state : IsUnmapped;
+}
+
+bool isMinimised (Window window) { return hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_HIDDEN"); }
+
+bool isMaximised (Window window)
+{
+    return hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_MAXIMIZED_HORZ") && hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_MAXIMIZED_VERT");
+}
+
+bool canMaximise() { return hasAtom (DefaultRootWindow (getDisplay()), "_NET_SUPPORTED", "_NET_WM_STATE_MAXIMIZED_HORZ"); }
+
+void maximise (Window window, bool maximised) { changeState (window, maximised, "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT"); }
+
+void activate (Window window)
+{
+    constexpr unsigned long fromPanel = 2;               // which is never refused
+    ask (window, "_NET_ACTIVE_WINDOW", { fromPanel });
+}
+
+void bringForward (Window window)
+{
+    XRaiseWindow (getDisplay(), window);
+    XFlush (getDisplay());
+}
+
+}

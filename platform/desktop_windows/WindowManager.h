@@ -1,0 +1,31 @@
+// What the window manager is told about the program's windows, and what it tells.
+#pragma once
+
+#include <initializer_list>
+#include <vector>
+
+#include "platform/desktop_windows/ToolkitWindows.h"
+
+namespace platform
+{
+
+::Display* getDisplay();
+juce::ComponentPeer* findPeer (Window window);           // also of the part of it that takes its keys; none: another program's
+Window getWindow (const juce::ComponentPeer& peer);
+bool isManaged (const juce::ComponentPeer& peer);        // menus, tips and the like are left alone
+std::vector<Window> getWindowOrder();                    // of all programs, the foremost one first
+
+// A dialog lies above its owner, is minimised with it, and leaves it the keyboard.
+Window getOwner (Window window);                         // 0: it stands alone
+void setOwner (Window window, Window owner);             // before it opens, too
+bool belongsTo (Window window, Window owner);            // itself, or by way of others
+
+int getMapState (Window window);                         // IsUnviewable: the window manager is about to open it
+bool isMinimised (Window window);
+bool isMaximised (Window window);
+bool canMaximise();
+void maximise (Window window, bool maximised);
+void activate (Window window);                           // it comes forward with the keyboard, also when it was minimised
+void bringForward (Window window);
+
+}

@@ -1,0 +1,92 @@
+#include "platform/desktop_windows/WindowPlaces.h"
+
+#include <algorithm>
+
+#include "platform/desktop_windows/WindowManager.h"
+
+namespace platform
+{
+
+static bool fillsScreen (juce::Rectangle<int> bounds)
+{
+    const auto& displays = juce::Desktop::getInstance().getDisplays();
+    return std::any_of (displays.displays.begin(), displays.displays.end(), [&] (const auto& display) { return bounds == displays.logicalToPhysical (display.totalArea); });
+}
+
+// What is to fill the screen is maximised instead: a plain window of the screen's size would pass for a film or a game, and cover
+// the panels of the desktop and all dialogs.
+bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
+{
+    const auto* peer = findPeer (window);
+    if (peer == nullptr || ! isManaged (*peer))
+        return true;
+    auto& place = places[window];
+    const bool isMaximised = fillsScreen (bounds) && canMaximise();
+    if (! isFollowing && place.isMaximised != isMaximised && (isMaximised || ! peer->isFullScreen()))
+        maximise (window, place.isMaximised = isMaximised);
+    if (isFollowing || place.isMaximised)
+        return false;
+    place.position = bounds.getPosition();
+    return true;
+}
+
+void WindowPlaces::willLeaveFullScreen (Window window)
+{
+    if (std::exchange (places[window].isMaximised, false))
+        maximise (window, false);
+}
+
+void WindowPlaces::willOpen (Window window)
+{
+    auto& place = places[window];
+    place.isOpening = true;
+    place.wasMaximised = place.isMaximised;
+    maximise (window, place.isMaximised);
+}
+
+const juce::Point<int>* WindowPlaces::findWanted (Window window) const
+{
+    const auto place = places.find (window);
+    return place != places.end() && place->second.isOpening && ! place->second.isMaximised ? &place->second.position : nullptr;
+}
+
+// A window can be maximised by the desktop's own means, too, and that can end. The toolkit doesn't look.
+void WindowPlaces::stateChanged (Window window)
+{
+    const auto place = places.find (window);
+    if (place == places.end() || getMapState (window) != IsViewable)
+        return;                                          // while it opens, its state isn't settled
+    const bool isMaximised = platform::isMaximised (window);
+    if (std::exchange (place->second.wasMaximised, isMaximised) == isMaximised)
+        return;
+    place->second.isMaximised = isMaximised;
+    juce::MessageManager::callAsync ([this, window, isMaximised] { follow (window, isMaximised); });
+}
+
+void WindowPlaces::follow (Window window, bool isMaximised)
+{
+    auto* peer = findPeer (window);
+    if (peer == nullptr || peer->isFullScreen() == isMaximised || places[window].wasMaximised != isMaximised)
+        return;
+    const juce::ScopedValueSetter following (isFollowing, true);
+    peer->setBounds (peer->getBounds(), isMaximised);
+    peer->getComponent().resized();
+}
+
+// The toolkit looks at the screens only once.
+void returnToScreens()
+{
+    auto& desktop = juce::Desktop::getInstance();
+    const_cast<juce::Displays&> (desktop.getDisplays()).refresh();
+    for (int i = desktop.getNumComponents(); --i >= 0;)
+    {
+        auto* window = dynamic_cast<juce::TopLevelWindow*> (desktop.getComponent (i));
+        if (window == nullptr || ! window->isVisible() || window->getPeer() == nullptr || window->getPeer()->isFullScreen())
+            continue;
+        const auto bounds = window->getBounds();
+        if (const auto* screen = desktop.getDisplays().getDisplayForRect (bounds))
+            window->setTopLeftPosition (bounds.constrainedWithin (screen->userArea).getPosition());
+    }
+}
+
+}

@@ -1,0 +1,40 @@
+// Where the program's windows stand. The toolkit takes each place that it reads for its own and writes it back; the window manager
+// moves a window about while it opens, and sees to all that is maximised.
+#pragma once
+
+#include <map>
+
+#include "platform/desktop_windows/ToolkitWindows.h"
+
+namespace platform
+{
+
+class WindowPlaces
+{
+public:
+    bool willMove (Window window, juce::Rectangle<int> bounds);                  // false: the window manager sees to it
+    void willLeaveFullScreen (Window window);
+    void willOpen (Window window);
+    void opened (Window window) { places[window].isOpening = false; }
+    void stateChanged (Window window);
+    void closed (Window window) { places.erase (window); }
+
+    const juce::Point<int>* findWanted (Window window) const;                    // while it opens; nullptr: the present place counts
+
+private:
+    struct Place
+    {
+        juce::Point<int> position;
+        bool isOpening = false;
+        bool isMaximised = false, wasMaximised = false;  // as the program wants it; as the window manager told it last
+    };
+
+    void follow (Window window, bool isMaximised);
+
+    std::map<Window, Place> places;
+    bool isFollowing = false;
+};
+
+void returnToScreens();                                  // after one has changed
+
+}
