@@ -28,6 +28,7 @@
 #include "formula/FormulaStore.h"
 #include "mystock/Panels.h"
 #include "platform/crash_record/CrashRecord.h"
+#include "platform/desktop_windows/Screens.h"
 #include "platform/paths/Paths.h"
 #include "platform/quit/Quit.h"
 #include "remote/Panels.h"
@@ -130,6 +131,7 @@ const juce::String TarnwickApplication::getApplicationVersion() { return Program
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();               // before the first window, which may be asked for here
+    platform::followTextSize();
     if (platform::isAnotherInstanceRunning())
     {
         CLookAndFeelMgr::getInstance();

@@ -225,7 +225,7 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
     if (isUserLeaving())
         return;                                          // asked by code of the former user
-    if (showRunningLogin (loginWindow.get()))
+    if (showRunningLogin (loginWindow.get(), request))
         return;                                          // it goes on, with what was typed
     loginWindow = showLoginDialog (request, *this);
 }

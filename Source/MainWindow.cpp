@@ -6,6 +6,7 @@
 #include "constants/Product.h"
 #include "formula/FormulaStore.h"
 #include "formula/editor/FormulaWidgets.h"
+#include "platform/desktop_windows/Screens.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Pictures.h"
 
@@ -129,12 +130,14 @@ void MainWindow::mouseDoubleClick (const juce::MouseEvent& event)
         return;
     if (isFullScreen())
     {
+        const auto* screen = platform::getMainScreen();                          // leaving it may lead to another one
         setFullScreen (false);
-        centreWithSize (smallestWidth, smallestHeight);
+        if (screen != nullptr)
+            setBounds (screen->userArea.withSizeKeepingCentre (smallestWidth, smallestHeight));
     }
     else
     {
-        setFullScreen (true);
+        platform::fillScreen (*this);
     }
 }
 

@@ -74,7 +74,8 @@ class LoginWindow final : public juce::Component, private juce::Timer
 {
 public:
     LoginWindow (const LoginRequest& request, login::Listener& loginListener)
-        : page (request),
+        : source (request.source),
+          page (request),
           window (&page, CUserMgr::getInstance()->getLoginState() == LoginState::nobody && getRemoteSessions().applyForAssistance)
     {
         window.onClose = [this, &loginListener]
@@ -95,18 +96,18 @@ public:
         startTimer (longestSilence);
         users.resumeLogin ([self = SafePointer (this)] (bool accepted, const UserRecord& user)
         {
-            if (self == nullptr || self->window.isVisible())
-                return;                                  // he is typing already
-            if (accepted)
-                self->page.enter (user);
-            else
+            if (self != nullptr && accepted)
+                self->page.enter (user);                 // unless he is typing already
+            else if (self != nullptr && ! self->window.isVisible())
                 self->timerCallback();
         });
     }
 
-    bool showIfBusy()
+    // Another account, or a given one, begins anew unless somebody is being signed in.
+    bool showAgain (const LoginRequest& request)
     {
-        if (! page.isBusy() || ! window.isVisible())
+        const bool isSame = request.source == source && ! request.asAnother && request.record == nullptr;
+        if (! window.isVisible() || ! (page.isBusy() || isSame))
             return false;
         window.toFront (true);
         return true;
@@ -119,6 +120,7 @@ private:
         window.open();
     }
 
+    const juce::String source;                           // where the request came from
     LoginPage page;
     LoginDialog window;
 };
@@ -131,8 +133,8 @@ std::shared_ptr<juce::Component> showLoginDialog (const LoginRequest& request, l
     return window;
 }
 
-bool showRunningLogin (juce::Component* loginWindow)
+bool showRunningLogin (juce::Component* loginWindow, const LoginRequest& request)
 {
     auto* window = dynamic_cast<LoginWindow*> (loginWindow);
-    return window != nullptr && window->showIfBusy();
+    return window != nullptr && window->showAgain (request);
 }

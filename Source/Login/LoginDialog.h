@@ -18,7 +18,7 @@ struct Listener                                          // held weakly by nobod
 // Not modal, and usable beside dialogs that are open; letting go of the handle closes it. Before anybody has signed in, a user
 // with automatic login is signed in without the window. Who signs in is told by keepSignInCallback.
 std::shared_ptr<juce::Component> showLoginDialog (const LoginRequest& request, login::Listener& listener);
-bool showRunningLogin (juce::Component* loginWindow);    // to the front; false when nobody is being signed in there
+bool showRunningLogin (juce::Component* loginWindow, const LoginRequest& request);       // to the front; false: a new login has to begin
 
 int  showRegisterDialog (bool backToHome);               // 1 registered, which signs him in; 2 wants to log in
 int  showRegisterBoot (juce::Rectangle<int> loginButton);// 1: wants to register

@@ -359,9 +359,13 @@ void FrameActions::toggleMaximised()
         return;
 
     const bool wasFull = window->isFullScreen();
-    window->setFullScreen (! wasFull);
     if (wasFull)
+    {
+        window->setFullScreen (false);
         window->setBounds (screen->userArea.withSizeKeepingCentre (1280, 768));
+    }
+    else
+        platform::fillScreen (*window);
     owner.getMenuBar().updateMaximiseButton();
 }
 

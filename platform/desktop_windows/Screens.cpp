@@ -30,12 +30,22 @@ juce::Rectangle<int> getWorkArea()
     {
         const auto* values = reinterpret_cast<const long*> (data);
         const juce::Rectangle<int> free (static_cast<int> (values[0]), static_cast<int> (values[1]), static_cast<int> (values[2]), static_cast<int> (values[3]));
-        if (const auto part = area.getIntersection (juce::Desktop::getInstance().getDisplays().physicalToLogical (free)); ! part.isEmpty())
+        const auto& desktop = juce::Desktop::getInstance();
+        if (const auto part = area.getIntersection ((desktop.getDisplays().physicalToLogical (free).toFloat() / desktop.getGlobalScaleFactor()).toNearestInt()); ! part.isEmpty())
             area = part;
     }
     if (data != nullptr)
         XFree (data);
     return area;
+}
+
+// With larger texts the toolkit would look for the screen at another place.
+void fillScreen (juce::Component& window)
+{
+    const auto& desktop = juce::Desktop::getInstance();
+    const auto* screen = desktop.getDisplays().getDisplayForRect (window.getBounds());
+    if (auto* peer = window.getPeer(); peer != nullptr && screen != nullptr)
+        peer->setBounds ((screen->userArea.toFloat() * desktop.getGlobalScaleFactor()).toNearestInt(), true);
 }
 
 void moveToMainScreen (juce::Component& window)

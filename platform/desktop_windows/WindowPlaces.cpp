@@ -9,8 +9,12 @@ namespace platform
 
 static bool fillsScreen (juce::Rectangle<int> bounds)
 {
-    const auto& displays = juce::Desktop::getInstance().getDisplays();
-    return std::any_of (displays.displays.begin(), displays.displays.end(), [&] (const auto& display) { return bounds == displays.logicalToPhysical (display.totalArea); });
+    const auto& desktop = juce::Desktop::getInstance();
+    const auto& displays = desktop.getDisplays();
+    return std::any_of (displays.displays.begin(), displays.displays.end(), [&] (const auto& display)
+    {
+        return bounds == displays.logicalToPhysical ((display.totalArea.toFloat() * desktop.getGlobalScaleFactor()).toNearestInt(), &display);
+    });
 }
 
 // What is to fill the screen is maximised instead: a plain window of the screen's size would pass for a film or a game, and cover

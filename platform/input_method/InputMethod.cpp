@@ -314,7 +314,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
             return;
 
         const auto area = peer->getComponent().getLocalArea (focused, target->getCaretRectangleForCharIndex (target->getCaretPosition()));
-        const auto place = (area.getBottomLeft().toDouble() * peer->getPlatformScaleFactor()).roundToInt();
+        const auto place = (area.getBottomLeft().toDouble() * peer->getPlatformScaleFactor() * peer->getComponent().getDesktopScaleFactor()).roundToInt();
         if (place == caret)
             return;
         caret = place;
