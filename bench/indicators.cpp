@@ -14,7 +14,10 @@
 
 namespace
 {
-constexpr int width = 1400, height = 900, paneHeight = 150, barsOnShow = 500;
+double option (const char* name, double normal) { const char* text = std::getenv (name); return text != nullptr ? std::atof (text) : normal; }
+const int factor = (int) option ("FACTOR", 1);
+const float scale = (float) option ("SCALE", 1);
+const int width = 1400 * factor, height = 900 * factor, paneHeight = 150 * factor, barsOnShow = 500;
 double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
 void addShipped (const char* name)
@@ -91,13 +94,19 @@ public:
 
     void paintAll()
     {
-        juce::Graphics g (picture);
+        const auto context = getLookAndFeel().createGraphicsContext (picture, {}, picture.getBounds());
+        juce::Graphics g (*context);
+        if (scale != 1.0f)
+            g.addTransform (juce::AffineTransform::scale (scale));
         g.fillAll (getSkinColour (skin::window::background));
         paintEntireComponent (g, true);
     }
     void paintTitles()                                   // what a window repaints when only these changed
     {
-        juce::Graphics g (picture);
+        const auto context = getLookAndFeel().createGraphicsContext (picture, {}, picture.getBounds());
+        juce::Graphics g (*context);
+        if (scale != 1.0f)
+            g.addTransform (juce::AffineTransform::scale (scale));
         juce::RectangleList<int> titles;
         for (auto& pane : panes)
             titles.add (pane->getBounds().withHeight (20));
@@ -108,7 +117,7 @@ public:
 
     CK_MainBlock price;
     std::vector<std::unique_ptr<CFormulaBlock>> panes;
-    juce::Image picture { juce::Image::RGB, width, height, true, juce::SoftwareImageType() };
+    juce::Image picture { juce::Image::ARGB, (int) (width * scale), (int) (height * scale), true, juce::SoftwareImageType() };
 };
 
 template <typename Step> void measure (const char* name, int count, Step step)
@@ -121,7 +130,7 @@ template <typename Step> void measure (const char* name, int count, Step step)
         times.push_back (now() - start);
     }
     std::sort (times.begin(), times.end());
-    std::printf ("%-36s median %.2f ms, longest %.2f ms\n", name, times[times.size() / 2], times.back());
+    std::printf ("%-36s median %.2f ms, tenth %.2f ms\n", name, times[times.size() / 2], times[times.size() / 10]);
 }
 }
 

@@ -16,7 +16,10 @@
 
 namespace
 {
-constexpr int width = 1400, height = 900, barsOnShow = 500;
+double option (const char* name, double normal) { const char* text = std::getenv (name); return text != nullptr ? std::atof (text) : normal; }
+const int factor = (int) option ("FACTOR", 1);
+const float scale = (float) option ("SCALE", 1);
+const int width = 1400 * factor, height = 900 * factor, barsOnShow = 500;
 
 double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
@@ -39,7 +42,10 @@ public:
     }
     void paint()
     {
-        juce::Graphics g (picture);
+        const auto context = pane.getLookAndFeel().createGraphicsContext (picture, {}, picture.getBounds());
+        juce::Graphics g (*context);
+        if (scale != 1.0f)
+            g.addTransform (juce::AffineTransform::scale (scale));
         g.fillAll (getSkinColour (skin::window::background));
         pane.paintEntireComponent (g, true);
     }
@@ -56,7 +62,7 @@ public:
 
     struct Pane : CK_MainBlock { Pane() { createChildren(); } };
     Pane pane;
-    juce::Image picture { juce::Image::RGB, width, height, true, juce::SoftwareImageType() };
+    juce::Image picture { juce::Image::ARGB, (int) (width * scale), (int) (height * scale), true, juce::SoftwareImageType() };
 
 private:
     int listener = -1;
@@ -65,7 +71,7 @@ private:
 void print (const char* name, std::vector<double> times)
 {
     std::sort (times.begin(), times.end());
-    std::printf ("%-36s median %.2f ms, longest %.2f ms\n", name, times[times.size() / 2], times.back());
+    std::printf ("%-36s median %.2f ms, tenth %.2f ms\n", name, times[times.size() / 2], times[times.size() / 10]);
 }
 
 void scroll (Chart& chart, const char* name)

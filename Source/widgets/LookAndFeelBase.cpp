@@ -5,6 +5,7 @@
 #include "widgets/TitleBarButton.h"
 
 #include "widgets/Images.h"
+#include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -43,6 +44,11 @@ void LookAndFeelBase::setSkin (Skin skin)
 }
 
 juce::Image LookAndFeelBase::loadPicture (const juce::String& name) const { return loadImageFile (name); }
+
+std::unique_ptr<juce::LowLevelGraphicsContext> LookAndFeelBase::createGraphicsContext (const juce::Image& window, juce::Point<int> origin, const juce::RectangleList<int>& clip)
+{
+    return makeRenderer (window, origin, clip);
+}
 
 juce::Typeface::Ptr LookAndFeelBase::getTypefaceForFont (const juce::Font& font) { return findTypeface (font); }
 

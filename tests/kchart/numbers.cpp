@@ -8,6 +8,7 @@
 #include "K_Chart/series/HeldBars.h"
 #include "K_Chart/series/ValueRange.h"
 #include "K_Chart/series/VisibleRange.h"
+#include "widgets/QuickRenderer.h"
 
 using testing::ElementsAre;
 
@@ -185,31 +186,40 @@ TEST (ChartPicture, drawsLinesLikeTheToolkit)
             g.fillRect (-5, 190, 50, 50);
         }
     };
-    const auto paint = [] (Pane& pane)
-    {
-        juce::Image image (juce::Image::RGB, 300, 200, true, juce::SoftwareImageType());
-        juce::Graphics g (image);
-        pane.paintEntireComponent (g, true);
-        return image;
-    };
     Pane plain, quick;
     keepPicture (quick);
-    const auto expected = paint (plain), first = paint (quick);
-    quick.repaint (100, 50, 40, 60);
-    quick.repaint (0, 0, 10, 200);
-    const auto again = paint (quick);
-
-    double difference = 0, light = 0;
-    for (int x = 0; x < 300; ++x)
-        for (int y = 0; y < 200; ++y)
+    for (const int scale : { 1, 2 })
+    {
+        const auto paint = [scale] (Pane& pane, bool byToolkit)
         {
-            ASSERT_EQ (first.getPixelAt (x, y), again.getPixelAt (x, y)) << x << ", " << y;
-            difference += std::abs (expected.getPixelAt (x, y).getBrightness() - first.getPixelAt (x, y).getBrightness());
-            light += expected.getPixelAt (x, y).getBrightness();
-        }
-    EXPECT_LT (difference, light * 0.1);
-    EXPECT_EQ (first.getPixelAt (44, 199), juce::Colours::red);
-    EXPECT_EQ (first.getPixelAt (45, 199), expected.getPixelAt (45, 199));
+            juce::Image image (juce::Image::ARGB, 300 * scale, 200 * scale, true, juce::SoftwareImageType());
+            const auto renderer = byToolkit ? std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (image) : makeRenderer (image, {}, image.getBounds());
+            juce::Graphics g (*renderer);
+            g.addTransform (juce::AffineTransform::scale ((float) scale));
+            juce::Component window;
+            window.setSize (300, 200);
+            window.addAndMakeVisible (pane);
+            window.paintEntireComponent (g, true);
+            return image;
+        };
+        const auto expected = paint (plain, true), first = paint (quick, false);
+        quick.repaint (100, 50, 40, 60);
+        quick.repaint (0, 0, 10, 200);
+        const auto again = paint (quick, false), copiedByToolkit = paint (quick, true);
+
+        double difference = 0, light = 0;
+        for (int x = 0; x < 300 * scale; ++x)
+            for (int y = 0; y < 200 * scale; ++y)
+            {
+                ASSERT_EQ (first.getPixelAt (x, y), again.getPixelAt (x, y)) << x << ", " << y;
+                ASSERT_EQ (first.getPixelAt (x, y), copiedByToolkit.getPixelAt (x, y)) << x << ", " << y;
+                difference += std::abs (expected.getPixelAt (x, y).getBrightness() - first.getPixelAt (x, y).getBrightness());
+                light += expected.getPixelAt (x, y).getBrightness();
+            }
+        EXPECT_LT (difference, light * 0.1) << "scale " << scale;
+        EXPECT_EQ (first.getPixelAt (45 * scale - 1, 199 * scale), juce::Colours::red);
+        EXPECT_EQ (first.getPixelAt (45 * scale, 199 * scale), expected.getPixelAt (45 * scale, 199 * scale));
+    }
 }
 
 TEST (ValueAxis, namesEvenSteps)

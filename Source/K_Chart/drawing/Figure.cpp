@@ -1,7 +1,7 @@
 #include "K_Chart/drawing/Figure.h"
 
-#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/Dashes.h"
+#include "widgets/QuickRenderer.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 // Output lines in their styles.
 #include "K_Chart/indicators/IndicatorCanvas.h"
-#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/Dashes.h"
+#include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

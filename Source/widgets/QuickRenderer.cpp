@@ -1,0 +1,150 @@
+#include "widgets/QuickRenderer.h"
+
+namespace
+{
+using Pixel = juce::PixelARGB;
+
+class QuickRenderer final : public juce::LowLevelGraphicsSoftwareRenderer
+{
+public:
+    QuickRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip)
+        : LowLevelGraphicsSoftwareRenderer (target, origin, clip), pixels (target, juce::Image::BitmapData::readWrite) {}
+
+    void fillRect (const juce::Rectangle<int>& area, bool replace) override
+    {
+        const auto* parts = getParts();
+        const auto colour = getColour();
+        if (parts == nullptr || colour.getAlpha() != 255)
+            return LowLevelGraphicsSoftwareRenderer::fillRect (area, replace);
+        for (const auto& part : *parts)
+        {
+            const auto filled = toPixels (area).getIntersection (part);
+            if (filled.isEmpty())
+                continue;
+            auto* first = pixelAt (filled.getX(), filled.getY());
+            std::fill_n (first, filled.getWidth(), colour);
+            for (int y = filled.getY() + 1; y < filled.getBottom(); ++y)
+                std::copy_n (first, filled.getWidth(), pixelAt (filled.getX(), y));
+        }
+    }
+    using LowLevelGraphicsSoftwareRenderer::fillRect;
+
+    bool copyPicture (const juce::Image& source, juce::Rectangle<int> area)
+    {
+        const auto* parts = getParts();
+        const auto place = toPixels (area);
+        const bool isPlain = source.getFormat() == juce::Image::ARGB && source.getBounds() == place.withZeroOrigin() && getColour().getAlpha() == 255;
+        if (parts == nullptr || ! isPlain)
+            return false;
+        const juce::Image::BitmapData from (source, juce::Image::BitmapData::readOnly);
+        for (const auto& part : *parts)
+        {
+            const auto copied = place.getIntersection (part);
+            for (int y = copied.getY(); y < copied.getBottom(); ++y)
+                std::copy_n (reinterpret_cast<const Pixel*> (from.getPixelPointer (copied.getX() - place.getX(), y - place.getY())), copied.getWidth(), pixelAt (copied.getX(), y));
+        }
+        return true;
+    }
+
+    bool strokeThinLine (const juce::Path& path, float thickness)
+    {
+        const auto* parts = getParts();
+        if (parts == nullptr)
+            return false;
+        for (juce::Path::Iterator i (path); i.next();)
+            if (i.elementType != juce::Path::Iterator::startNewSubPath && i.elementType != juce::Path::Iterator::lineTo)
+                return false;
+
+        const auto toPicture = stack->transform.getTransform();
+        thickness *= stack->transform.getPhysicalPixelScaleFactor();
+        for (const auto& part : *parts)
+        {
+            juce::Point<float> end;
+            for (juce::Path::Iterator i (path); i.next();)
+            {
+                const auto start = std::exchange (end, juce::Point<float> (i.x1, i.y1).transformedBy (toPicture));
+                if (i.elementType == juce::Path::Iterator::lineTo)
+                    drawSegment (start, end, thickness, part);
+            }
+        }
+        return true;
+    }
+
+private:
+    // Null: a part of the picture that isn't made of rectangles, or another picture in between.
+    const juce::RectangleList<int>* getParts()
+    {
+        static const juce::RectangleList<int> none;
+        if (stack->clip == nullptr)
+            return &none;
+        const auto* region = dynamic_cast<const Region*> (stack->clip.get());
+        const bool isPlain = region != nullptr && ! stack->transform.isRotated && stack->fillType.isColour() && stack->image.getPixelData() == picture.getPixelData();
+        return isPlain ? &region->clip : nullptr;
+    }
+
+    juce::Rectangle<int> toPixels (juce::Rectangle<int> area) const
+    {
+        const auto& transform = stack->transform;
+        return transform.isOnlyTranslated ? transform.translated (area) : transform.transformed (area);
+    }
+    Pixel getColour() const { return stack->fillType.colour.getPixelARGB(); }
+    Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
+
+    // Each column of a flat line, or row of a steep one, gets as much as the line covers of it. Neighbours share no column.
+    void drawSegment (juce::Point<float> from, juce::Point<float> to, float thickness, juce::Rectangle<int> part) const
+    {
+        if (! std::isfinite (from.x + from.y + to.x + to.y))
+            return;
+        const auto colour = getColour();
+        const bool isFlat = std::abs (to.x - from.x) >= std::abs (to.y - from.y);
+        const auto turned = [isFlat] (juce::Point<float> place) { return isFlat ? place : juce::Point<float> (place.y, place.x); };
+        auto start = turned (from), end = turned (to);
+        if (start.x > end.x)
+            std::swap (start, end);
+        if (start.x == end.x)                            // NOLINT: nothing between them
+            return;
+
+        const auto steps = isFlat ? part.getHorizontalRange() : part.getVerticalRange(), across = isFlat ? part.getVerticalRange() : part.getHorizontalRange();
+        const float slope = (end.y - start.y) / (end.x - start.x), half = thickness * std::sqrt (1 + slope * slope) / 2;
+        const int first = (int) std::max ((float) steps.getStart(), std::ceil (start.x - 0.5f));
+        const int last = (int) std::min ((float) steps.getEnd(), std::ceil (end.x - 0.5f));
+        for (int step = first; step < last; ++step)
+        {
+            const float middle = start.y + slope * ((float) step + 0.5f - start.x), top = middle - half, bottom = middle + half;
+            if (bottom <= (float) across.getStart() || top >= (float) across.getEnd())
+                continue;
+            const int lowest = std::max (across.getStart(), (int) std::floor (top)), highest = std::min (across.getEnd(), (int) std::ceil (bottom));
+            for (int place = lowest; place < highest; ++place)
+            {
+                const float covered = std::min ((float) place + 1, bottom) - std::max ((float) place, top);
+                pixelAt (isFlat ? step : place, isFlat ? place : step)->blend (colour, (juce::uint32) (covered * 256.0f));
+            }
+        }
+    }
+
+    using Region = juce::RenderingHelpers::ClipRegions<juce::RenderingHelpers::SoftwareRendererSavedState>::RectangleListRegion;
+
+    juce::Image::BitmapData pixels;
+    const juce::Image picture { stack->image };
+};
+}
+
+std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip)
+{
+    if (target.getFormat() == juce::Image::ARGB)
+        return std::make_unique<QuickRenderer> (target, origin, clip);
+    return std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (target, origin, clip);
+}
+
+bool copyPicture (juce::Graphics& g, const juce::Image& opaquePicture, juce::Rectangle<int> area)
+{
+    auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
+    return renderer != nullptr && renderer->copyPicture (opaquePicture, area);
+}
+
+bool strokeThinLine (juce::Graphics& g, const juce::Path& path, float thickness)
+{
+    constexpr float widest = 1.5f;                       // beyond, corners would show
+    auto* renderer = thickness <= widest ? dynamic_cast<QuickRenderer*> (&g.getInternalContext()) : nullptr;
+    return renderer != nullptr && renderer->strokeThinLine (path, thickness);
+}
