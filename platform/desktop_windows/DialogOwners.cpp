@@ -27,8 +27,8 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// The foremost of the others. What doesn't wait outlives others of its kind, and belongs to a waiting one only when it was opened from
-// there.
+// The foremost of the others. What doesn't wait outlives others of its kind, and belongs to a waiting or an uncovered one only when it
+// was opened from there.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog) const
 {
     const auto& desktop = juce::Desktop::getInstance();
@@ -38,7 +38,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog) const
         auto* peer = other != nullptr && other->isVisible() ? other->getPeer() : nullptr;
         if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
             continue;
-        if (isWaiting (dialog) || ! isDialog (*peer) || (isWaiting (*peer) && getWindow (*peer) == used))
+        if (isWaiting (dialog) || ! isDialog (*peer) || ((isWaiting (*peer) || &peer->getComponent() == uncovered) && getWindow (*peer) == used))
             if (! belongsTo (getWindow (*peer), getWindow (dialog)))
                 return getWindow (*peer);
     }
@@ -47,11 +47,15 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog) const
 
 void DialogOwners::willOpen (juce::ComponentPeer& peer) { setOwner (getWindow (peer), isDialog (peer) ? findOwner (peer) : 0); }
 
-// For something else, perhaps, unless its user has clicked into it.
+// For something else, perhaps, unless its user has clicked into it. What it is opened from no longer belongs to it then.
 void DialogOwners::willShowAgain (juce::ComponentPeer& peer)
 {
-    if (isDialog (peer) && ! isWaiting (peer) && used != getWindow (peer))
-        willOpen (peer);
+    const auto window = getWindow (peer);
+    if (! isDialog (peer) || isWaiting (peer) || used == window)
+        return;
+    if (findPeer (used) != nullptr && getOwner (used) == window)
+        setOwner (used, getOwner (window));
+    willOpen (peer);
 }
 
 // Some window managers don't look at the order again when an open window gets another owner.

@@ -66,6 +66,12 @@ class Account(ProgramCase):
         self.desktop.key("Return")
         self.expect_window(MAIN)
 
+    def test_another_way_to_sign_in_lies_over_the_login(self):
+        x, y, *_ = self.desktop.window(LOGIN)
+        self.desktop.key("shift+Tab", "shift+Tab", "shift+Tab", "Return")        # past the links to the last tab
+        self.expect_keys("微信登录")
+        self.expect(lambda: self.desktop.colour(x + 560, y + 60) != "FFFFFF", "the login covers it")
+
     def test_another_user_signs_in_over_an_open_dialog(self):
         self.sign_in("demo16")
         self.expect_home()
