@@ -315,7 +315,8 @@ void MainContentComponent::followSignIns()
     signInFeed = makeSignInFeed (user->userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());
     signInFeed->addCallback ([this] (const std::string& json, const std::string&)
     {
-        if (parseJson (json)["data"]["nodeContent"].toString().isNotEmpty())
+        const auto push = parseNode (json);
+        if ((push.kind == NodePush::changed || push.kind == NodePush::set) && push.content.isNotEmpty())
             callLater (*this, [this, name = nameOfCurrentUser()] { onSignedInElsewhere (name); });               // not from inside the feed, which a login replaces
     });
 }

@@ -1,4 +1,5 @@
 """From start to end: signing in, what is kept, a second copy, and leaving."""
+import json
 import os
 import signal
 import time
@@ -71,6 +72,17 @@ class Account(ProgramCase):
         self.desktop.key("shift+Tab", "shift+Tab", "shift+Tab", "Return")        # past the links to the last tab
         self.expect_keys("微信登录")
         self.expect(lambda: self.desktop.colour(x + 560, y + 60) != "FFFFFF", "the login covers it")
+
+    def test_not_all_that_is_told_of_an_account_is_a_sign_in(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        push = {"nodePath": "/sso", "nodeContent": "手机客户端"}
+        self.desktop.ctl("push", "sso", json.dumps({"code": 1102, "data": push}))
+        self.desktop.ctl("notice", "公告", "标题", "内容")
+        self.expect_window("公告")                       # what came before has been heard, too
+        self.assertIsNone(self.desktop.window("提醒"))
+        self.desktop.ctl("push", "sso", json.dumps({"code": 1101, "data": push}))
+        self.expect_window("提醒")
 
     def test_another_user_signs_in_over_an_open_dialog(self):
         self.sign_in("demo16")
