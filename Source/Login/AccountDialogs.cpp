@@ -192,9 +192,10 @@ private:
 
     void succeeded (const juce::var& data) override
     {
-        const bool autoLogin = user.autoLogin;
-        user = readUserRecord (data, user.loginType);
-        user.autoLogin = autoLogin;
+        auto bound = readUserRecord (data, user.loginType);
+        bound.autoLogin = user.autoLogin;
+        if (bound.isSomebody())
+            user = bound;
     }
 
     UserRecord user;

@@ -86,7 +86,7 @@ public:
     ~AccountForm() override;
 
     void setBusy (bool isBusy);
-    bool isBegun() const { return busy || std::ranges::any_of (fields, &FormField::isTyped); }
+    bool isTyped() const { return std::ranges::any_of (fields, &FormField::isTyped); }
     void showError (const juce::String& text) { status.setText (text, juce::dontSendNotification); }
     void showRefusal (int code, const juce::String& message);                    // and the cursor is in the field that is wrong
     void focusFirstEmpty();

@@ -74,8 +74,7 @@ class LoginWindow final : public juce::Component, private juce::Timer
 {
 public:
     LoginWindow (const LoginRequest& request, login::Listener& loginListener)
-        : source (request.source),
-          page (request),
+        : page (request),
           window (&page, CUserMgr::getInstance()->getLoginState() == LoginState::nobody && getRemoteSessions().applyForAssistance)
     {
         window.onClose = [this, &loginListener]
@@ -103,12 +102,13 @@ public:
         });
     }
 
-    // Another account, or a given one, begins anew unless somebody is being signed in.
+    // For another account or a given one the page begins anew, unless somebody is signing in there.
     bool showAgain (const LoginRequest& request)
     {
-        const bool isSame = request.source == source && ! request.asAnother && request.record == nullptr;
-        if (! window.isVisible() || ! (page.isBusy() || isSame))
+        const bool isForAnother = request.asAnother || request.record != nullptr;
+        if (! window.isVisible() || (isForAnother && ! page.isBegun()))
             return false;
+        page.setBackToHome (request.backToHome);
         window.toFront (true);
         return true;
     }
@@ -120,7 +120,6 @@ private:
         window.open();
     }
 
-    const juce::String source;                           // where the request came from
     LoginPage page;
     LoginDialog window;
 };

@@ -45,12 +45,12 @@ void LoginFlow::signIn (int request, const RequestFields& fields, LoginType type
 
         auto user = readUserRecord (answer.data, type);
         user.autoLogin = autoLogin;
-        if (type == LoginType::weChat && user.userId.isNotEmpty() && user.phone.isEmpty())
+        if (! user.isSomebody())
+            return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
+        if (type == LoginType::weChat && user.phone.isEmpty())
             user = showBindPhoneDialog (user);
         if (self == nullptr || ! self->number.isLatest (latest))
             return;
-        if (user.userId.isEmpty() || user.userName.isEmpty())
-            return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
         self->enteredAs = wanted;
         self->enter (user, onResult);
     });

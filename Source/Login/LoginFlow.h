@@ -21,10 +21,11 @@ public:
     void enter (const UserRecord& user, std::function<void (const Result&)> onResult);           // whom the account server knows
     void cancel();                                       // no answer comes any more, and the user stays
 
+    bool backToHome;                                     // once he is in
+
 private:
     void connect (std::function<void (const Result&)> onResult);
 
-    const bool backToHome;
     RequestNumber number;
     std::optional<UserRecord> accepted;                  // by the account server; the market may not know him yet
     std::pair<int, RequestFields> enteredAs;             // the request that he was accepted for

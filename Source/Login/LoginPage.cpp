@@ -130,15 +130,16 @@ LoginPage::LoginPage (const LoginRequest& request)
     {
         tab->setWantsKeyboardFocus (true);
         tab->setMouseClickGrabsKeyboardFocus (false);    // the cursor stays in its field
+        tab->setColour (skin::button::disabledFill, juce::Colours::white);
     }
     for (auto* form : std::initializer_list<juce::Component*> { passwordForm.get(), codeForm.get(), weChatForm.get() })
         form->setExplicitFocusOrder (1);                 // the cursor begins there, though the tabs are above
     for (auto* button : { &registerButton, &visitorButton, &cancelButton })
         makeLink (*button);
-    registerButton.onClick = [this, backToHome = request.backToHome]
+    registerButton.onClick = [this]
     {
         const SafePointer self (this);
-        showRegisterDialog (backToHome);
+        showRegisterDialog (flow.backToHome);
         if (self == nullptr)
             return;
         (passwordForm->isVisible() ? static_cast<AccountForm&> (*passwordForm) : *codeForm).focusFirstEmpty();
@@ -174,28 +175,19 @@ void LoginPage::tabChanged (const TabEvent& tab)
         openWeChatPage();
 }
 
-// Ctrl+Tab and Ctrl+Page Down show the next tab, with Shift or by Page Up the one before.
-bool LoginPage::keyPressed (const juce::KeyPress& key)
-{
-    const bool isTab = key.isKeyCode (juce::KeyPress::tabKey), isUp = key.isKeyCode (juce::KeyPress::pageUpKey);
-    const auto held = key.getModifiers();
-    if (! held.isCtrlDown() || ! (isTab || isUp || key.isKeyCode (juce::KeyPress::pageDownKey)))
-        return false;
-    const int step = isUp || (isTab && held.isShiftDown()) ? -1 : 1;
-    if (! isBusy())
-        tabs.setCurrentIndex ((tabs.getCurrentIndex() + step + tabs.getNumTabs()) % tabs.getNumTabs());
-    return true;
-}
-
 void LoginPage::setBusy (bool busy)
 {
+    const bool hadKeyboard = hasKeyboardFocus (true);
     passwordForm->setBusy (busy);
     codeForm->setBusy (busy);
     weChatForm->setBusy (busy);
     registerButton.setEnabled (! busy);
     visitorButton.setEnabled (! busy);
-    tabs.setInterceptsMouseClicks (! busy, ! busy);
+    tabs.setEnabled (! busy);
     cancelButton.setVisible (busy);
+    setWantsKeyboardFocus (busy);                        // fields that are switched off lose it, and Tab leads on to the button
+    if (busy && hadKeyboard)
+        grabKeyboardFocus();
 }
 
 void LoginPage::cancel()
@@ -232,10 +224,15 @@ void LoginPage::openWeChatPage()
     };
 }
 
-void LoginPage::enter (const UserRecord& user)
+bool LoginPage::isBegun() const
 {
     const bool isElsewhere = isShowing() && isCurrentlyBlockedByAnotherModalComponent();         // he registers, for instance
-    if (isElsewhere || passwordForm->isBegun() || codeForm->isBegun())
+    return isElsewhere || isBusy() || passwordForm->isTyped() || codeForm->isTyped() || weChatForm->isVisible();
+}
+
+void LoginPage::enter (const UserRecord& user)
+{
+    if (isBegun())
         return;
     setBusy (true);
     flow.enter (user, [this] (const LoginFlow::Result& result) { finish (result, *passwordForm); });

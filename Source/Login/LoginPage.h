@@ -12,12 +12,12 @@ public:
     explicit LoginPage (const LoginRequest& request);
     ~LoginPage() override;
 
-    void enter (const UserRecord& user);                 // whose kept login was accepted; nothing once he signs in himself
+    void enter (const UserRecord& user);                 // whose kept login was accepted; nothing once another login has begun
     void signInByWeChat (const juce::String& code);      // which the WeChat page has given
     void cancel();                                       // the user stays who he is
-    bool isBusy() const { return cancelButton.isVisible(); }
+    bool isBegun() const;                                // he is signing in, by whatever way
+    void setBackToHome (bool backToHome) { flow.backToHome = backToHome; }
 
-    bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
     void paint (juce::Graphics& g) override;
 
@@ -32,6 +32,7 @@ private:
     void openWeChatPage();
     void finish (const LoginFlow::Result& result, AccountForm& form);
     void setBusy (bool busy);
+    bool isBusy() const { return cancelButton.isVisible(); }
 
     LoginFlow flow;
     CTabBarComponent tabs { this };

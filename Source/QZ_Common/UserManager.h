@@ -19,6 +19,8 @@ struct UserRecord
     int  level = 1;                                      // bits
     int  unreadMessages = 0, unreadNotices = 0;
     bool hasUnread = false, autoLogin = false;
+
+    bool isSomebody() const { return userId.isNotEmpty() && userName.isNotEmpty() && (token.isNotEmpty() || loginType == LoginType::visitor); }
 };
 
 // The record in the account server's answer to a login.

@@ -47,7 +47,12 @@ protected:
         page = std::make_unique<LoginPage> (request);
     }
 
-    void openCodeForm() { EXPECT_TRUE (page->keyPressed (juce::KeyPress (juce::KeyPress::tabKey, juce::ModifierKeys::ctrlModifier, 0))); }
+    void openCodeForm()
+    {
+        auto* tabs = find<CTabBarComponent> (*page, [] (auto&) { return true; });
+        ASSERT_NE (tabs, nullptr);
+        tabs->setCurrentIndex (1);
+    }
 
     bool waitForLogin() { return waitUntil ([this] { return succeeded > 0; }, serverTime); }
 
@@ -81,6 +86,15 @@ protected:
             return code.isNotEmpty();
         }, serverTime)) << phone;
         return code;
+    }
+
+    static juce::String getNewcomersCode()
+    {
+        for (const auto& offer : readElements (control ("codes"), "wechat"))
+            if (readText (offer, "user") == "somebody new")
+                return readText (offer, "wxcode");
+        ADD_FAILURE() << "WeChat has nobody new";
+        return {};
     }
 
     static UserRecord currentUser()
@@ -134,21 +148,42 @@ TEST_F (Login, AWrongPasswordCostsOnlyThePassword)
     EXPECT_EQ (textIn (*page, "用户名"_s), "") << "the cursor begins there";
 }
 
+struct LoginOwner final : login::Listener { void loginClosed() override {} };
+
+static juce::Component* findLoginDialog()
+{
+    juce::Component* dialog = nullptr;
+    EXPECT_TRUE (waitUntil ([&]
+    {
+        dialog = juce::TopLevelWindow::getActiveTopLevelWindow();
+        return dialog != nullptr && dialog->getName() == juce::String (ProductDisplayName);
+    }, 3000));
+    return dialog;
+}
+
 // A password typed into the name's field could be read by everybody.
 TEST_F (Login, TheCursorStandsWhereSomethingIsMissing)
 {
     UserRecord known;
     known.userName = "demo16";
-    struct Owner : login::Listener { void loginClosed() override {} } owner;
+    LoginOwner owner;
     const auto window = showLoginDialog ({ .record = &known }, owner);
-    juce::Component* dialog = nullptr;
-    ASSERT_TRUE (waitUntil ([&]
-    {
-        dialog = juce::TopLevelWindow::getActiveTopLevelWindow();
-        return dialog != nullptr && dialog->getName() == juce::String (ProductDisplayName);
-    }, 3000));
+    auto* dialog = findLoginDialog();
+    ASSERT_NE (dialog, nullptr);
     EXPECT_EQ (textIn (*dialog, "用户名"_s), "demo16");
     EXPECT_TRUE (waitUntil ([&] { return findField (*dialog, "密码"_s)->getEditor().hasKeyboardFocus (true); }, 3000));
+}
+
+TEST_F (Login, WhatWasTypedStaysWhoeverAsksForTheLoginAgain)
+{
+    LoginOwner owner;
+    const auto window = showLoginDialog ({ .source = "主菜单"_s }, owner);
+    auto* dialog = findLoginDialog();
+    ASSERT_NE (dialog, nullptr);
+    EXPECT_TRUE (showRunningLogin (window.get(), { .source = "自选股"_s }));
+    EXPECT_FALSE (showRunningLogin (window.get(), { .asAnother = true })) << "nothing would be lost";
+    type (*dialog, "用户名"_s, "d");
+    EXPECT_TRUE (waitUntil ([&] { return showRunningLogin (window.get(), { .asAnother = true }); }, 3000));
 }
 
 TEST_F (Login, ACancelledLoginSignsNobodyIn)
@@ -179,12 +214,18 @@ TEST_F (Login, ACancelledLoginNoLongerWaitsForOpenWindows)
 TEST_F (Login, AnAnswerWithoutAUserSignsNobodyIn)
 {
     const auto before = currentUser().userName;
-    getFile ("nobody.json").replaceWithText (R"({"code":200,"data":{}})");
-    control ("next dvex::QZdata_postLogin json=" + getFile ("nobody.json").getFullPathName());
-    press (*page, "游客登录"_s);
-    ASSERT_TRUE (waitUntil ([&] { return shows (*page, "服务器返回的用户信息有误，请稍后重试！"_s); }, serverTime));
-    EXPECT_EQ (succeeded, 0);
-    EXPECT_EQ (currentUser().userName, before);
+    for (const auto* data : { "{}", R"({"userid":"1","username":"without a token"})" })
+    {
+        openPage ({});
+        getFile ("nobody.json").replaceWithText (R"({"code":200,"data":)" + juce::String (data) + "}");
+        control ("next dvex::QZdata_postLogin json=" + getFile ("nobody.json").getFullPathName());
+        type (*page, "用户名"_s, "demo16");
+        type (*page, "密码"_s, "any");
+        press (*page, "登 录"_s);
+        ASSERT_TRUE (waitUntil ([&] { return shows (*page, "服务器返回的用户信息有误，请稍后重试！"_s); }, serverTime)) << data;
+        EXPECT_EQ (succeeded, 0);
+        EXPECT_EQ (currentUser().userName, before);
+    }
 }
 
 TEST_F (Login, WithoutAMarketConnectionASecondPressOnlyWaits)
@@ -313,21 +354,30 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
     EXPECT_EQ (CUserMgr::getInstance()->getUserLevel(), 128);
 }
 
+TEST_F (Login, WhoBindsHisPhoneStaysHimselfWhenTheAnswerNamesNobody)
+{
+    const InDialog binding ("绑定手机号"_s, [&] (juce::Component& dialog)
+    {
+        type (dialog, "手机号"_s, "13987654322");
+        type (dialog, "验证码"_s, "123456");
+        getFile ("nobody.json").replaceWithText (R"({"code":200,"data":{}})");
+        control ("next dvex::QZdata_post json=" + getFile ("nobody.json").getFullPathName());
+        press (dialog, "绑 定"_s);
+    });
+    page->signInByWeChat (getNewcomersCode());
+    ASSERT_TRUE (waitForLogin());
+    EXPECT_TRUE (currentUser().isSomebody());
+}
+
 TEST_F (Login, WeChatsNewcomersMayBindTheirPhone)
 {
-    juce::String code;
-    for (const auto& offer : readElements (control ("codes"), "wechat"))
-        if (readText (offer, "user") == "somebody new")
-            code = readText (offer, "wxcode");
-    ASSERT_TRUE (code.isNotEmpty());
-
     const InDialog binding ("绑定手机号"_s, [&] (juce::Component& dialog)
     {
         type (dialog, "手机号"_s, "13987654321");
         type (dialog, "验证码"_s, getCode (dialog, "13987654321"));
         press (dialog, "绑 定"_s);
     });
-    page->signInByWeChat (code);
+    page->signInByWeChat (getNewcomersCode());
     ASSERT_TRUE (waitForLogin());
     EXPECT_EQ (currentUser().phone, "13987654321");
     EXPECT_EQ (currentUser().loginType, LoginType::weChat);
