@@ -1,6 +1,7 @@
 #include "Login/LoginPage.h"
 
 #include "Login/LoginDialog.h"
+#include "QZ_Common/SecretStore.h"
 #include "QZ_Common/UserChange.h"
 #include "constants/Product.h"
 #include "web/WebWindows.h"
@@ -14,6 +15,32 @@ namespace
 {
 constexpr int pageWidth = 600, pageHeight = 460, pictureWidth = 220, pagePicture = 71, tabMargin = 10;
 constexpr int passwordRequest = 10001, visitorRequest = 10002, codeRequest = 10003, weChatRequest = 10004;
+
+// Only a desktop with a secret store keeps somebody signed in. Where there is none, nobody is promised it.
+class AutoLogin final : public CToggleButton
+{
+public:
+    AutoLogin() : CToggleButton ("自动登录"_s)
+    {
+        onClick = [this]
+        {
+            if (getToggleState())
+                findSecretStore ([self = SafePointer (this)] (bool found)
+                {
+                    if (self != nullptr && ! found)
+                        self->refuse();
+                });
+        };
+    }
+
+private:
+    void refuse()
+    {
+        setToggleState (false, juce::dontSendNotification);
+        if (auto* form = findParentComponentOfClass<AccountForm>())
+            form->showError ("系统没有可用的密钥环，无法自动登录"_s);
+    }
+};
 }
 
 //======================================================================================================================
@@ -25,7 +52,7 @@ public:
         if (user != nullptr && user->loginType != LoginType::visitor)
         {
             name.setText (user->userName.isNotEmpty() ? user->userName : user->phone);
-            autoLogin.setToggleState (user->autoLogin, juce::dontSendNotification);
+            autoLogin.setToggleState (user->autoLogin, juce::sendNotificationSync);
         }
         makeLink (forgotten);
         forgotten.onClick = [self = SafePointer (this)]
@@ -68,7 +95,7 @@ private:
     LoginPage& page;
     FormField name { "用户名/手机号"_s }, password { "密码"_s, true };
     juce::Component options;
-    CToggleButton autoLogin { "自动登录"_s };
+    AutoLogin autoLogin;
     CHvButton forgotten { "忘记密码"_s };
 };
 
@@ -95,7 +122,7 @@ private:
     LoginPage& page;
     FormField phone { "手机号"_s };
     CodeField code { phone, CodeField::Purpose::login };
-    CToggleButton autoLogin { "自动登录"_s };
+    AutoLogin autoLogin;
 };
 
 // The user shows who he is on a page of its own.

@@ -41,7 +41,20 @@ public:
         find (library, "secret_password_lookup_sync", lookupFunction);
         find (library, "secret_password_clear_sync", clearFunction);
         find (library, "secret_password_free", freeFunction);
-        complete = storeFunction && lookupFunction && clearFunction && freeFunction;
+        find (library, "g_clear_error", clearErrorFunction);
+        complete = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
+    }
+
+    // A store that has nothing for the name needs no key to say so. Where none runs, that is an error.
+    bool isServed()
+    {
+        if (! complete)
+            return false;
+        void* error = nullptr;
+        freeFunction (lookupFunction (&schema, nullptr, &error, "user", "", nullptr));
+        const bool served = error == nullptr;
+        clearErrorFunction (&error);
+        return served;
     }
 
     void store (const juce::String& name, const juce::String& secret)
@@ -75,9 +88,10 @@ private:
 
     Schema schema { "test.tarnwick.Login", 0, { { "user", 0 } }, 0, {} };
     int (*storeFunction) (const Schema*, const char*, const char*, const char*, void*, void*, ...) = nullptr;
-    char* (*lookupFunction) (const Schema*, void*, void*, ...) = nullptr;
+    char* (*lookupFunction) (const Schema*, void*, void**, ...) = nullptr;
     int (*clearFunction) (const Schema*, void*, void*, ...) = nullptr;
     void (*freeFunction) (char*) = nullptr;
+    void (*clearErrorFunction) (void**) = nullptr;
     bool complete = false;
 };
 
@@ -140,6 +154,12 @@ void storeSecret (const juce::String& name, const juce::String& secret)
 void removeSecret (const juce::String& name)
 {
     getWorker().add ([name] (SecretLibrary& library) { library.clear (name); });
+}
+
+void findSecretStore (std::function<void (bool)> onAnswer)
+{
+    auto answer = toMessageThread (getProgramReceiver(), [onAnswer = std::move (onAnswer)] (auto&, bool found) { onAnswer (found); });
+    getWorker().add ([answer] (SecretLibrary& library) { answer (library.isServed()); });
 }
 
 void readSecret (const juce::String& name, std::function<void (const juce::String&)> onRead)

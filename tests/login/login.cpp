@@ -22,6 +22,8 @@ class Login : public testing::Test
 public:
     static void SetUpTestSuite()
     {
+        for (const auto* bus : { "DBUS_SESSION_BUS_ADDRESS", "XDG_RUNTIME_DIR" })
+            ::unsetenv (bus);                            // no secret store, least of all the developer's own
         getFile ("dvex.ini").replaceWithText ("[net]\ndelay=1-3\n[ctl]\non=1\n");
         juce::File (juce::String (DATA_FOLDER) + "/system").copyDirectoryTo (getFile ("system"));
         dvx_init ("");
@@ -184,6 +186,21 @@ TEST_F (Login, WhatWasTypedStaysWhoeverAsksForTheLoginAgain)
     EXPECT_FALSE (showRunningLogin (window.get(), { .asAnother = true })) << "nothing would be lost";
     type (*dialog, "用户名"_s, "d");
     EXPECT_TRUE (waitUntil ([&] { return showRunningLogin (window.get(), { .asAnother = true }); }, 3000));
+}
+
+TEST_F (Login, NobodyIsPromisedWhatTheDesktopCannotKeep)
+{
+    UserRecord known;
+    known.userName = "demo16";
+    known.autoLogin = true;
+    for (const bool wasPromised : { false, true })
+    {
+        openPage ({ .record = wasPromised ? &known : nullptr });
+        if (! wasPromised)
+            press (*page, "自动登录"_s);
+        EXPECT_TRUE (waitUntil ([&] { return shows (*page, "系统没有可用的密钥环，无法自动登录"_s); }, serverTime));
+        EXPECT_EQ (find<juce::ToggleButton> (*page, [] (auto& box) { return box.getToggleState(); }), nullptr);
+    }
 }
 
 TEST_F (Login, ACancelledLoginSignsNobodyIn)
