@@ -49,8 +49,8 @@ namespace
 {
 struct UnsavedFile
 {
-    juce::String content;
-    FileWriting  how;
+    std::string content;
+    FileWriting how;
     bool isTold = false;                                 // to the user
 };
 std::mutex ownFiles;
@@ -59,7 +59,7 @@ std::function<void (const juce::String&)> unsavedSettingsCallback;
 
 bool writeOrDelete (const juce::File& file, const UnsavedFile& wanted)
 {
-    return wanted.content.isEmpty() ? file.deleteFile() : replaceFile (file, wanted.content, wanted.how);
+    return wanted.content.empty() ? file.deleteFile() : replaceFile (file, wanted.content.data(), wanted.content.size(), wanted.how);
 }
 
 void tellUnsaved()
@@ -79,6 +79,7 @@ void tellUnsaved()
 
 void retryLater()
 {
+    tellUnsaved();
     static bool waits = false;
     if (! std::exchange (waits, true))
         juce::Timer::callAfterDelay (5000, []
@@ -95,7 +96,7 @@ std::optional<std::string> readOwnFile (const juce::File& file)
     {
         const std::lock_guard lock (ownFiles);
         if (const auto unsaved = unsavedFiles.find (file.getFullPathName()); unsaved != unsavedFiles.end())
-            return unsaved->second.content.isEmpty() ? std::nullopt : std::optional (unsaved->second.content.toStdString());
+            return unsaved->second.content.empty() ? std::nullopt : std::optional (unsaved->second.content);
     }
     std::string content;
     const auto reading = safe_file::read (file.getFullPathName().toStdString(), content);
@@ -119,7 +120,7 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example)
 
 void setUnsavedSettingsCallback (std::function<void (const juce::String&)> callback) { unsavedSettingsCallback = std::move (callback); }
 
-bool writeOwnFile (const juce::File& file, const juce::String& content, const FileWriting& how)
+bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& how)
 {
     const UnsavedFile wanted { content, how };
     const std::lock_guard lock (ownFiles);
@@ -130,17 +131,13 @@ bool writeOwnFile (const juce::File& file, const juce::String& content, const Fi
     }
     auto& unsaved = unsavedFiles[file.getFullPathName()];
     unsaved = { content, how, unsaved.isTold };
-    juce::MessageManager::callAsync ([]
-    {
-        tellUnsaved();
-        retryLater();
-    });
+    juce::MessageManager::callAsync (retryLater);
     return false;
 }
 
 bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how)
 {
-    return writeOwnFile (file, json.isVoid() ? juce::String() : juce::JSON::toString (json), how);
+    return writeOwnFile (file, json.isVoid() ? std::string() : juce::JSON::toString (json).toStdString(), how);
 }
 
 bool saveUnsavedFiles()

@@ -27,9 +27,9 @@ void setFileAside (const juce::File& file);
 // The content of a file that is written again. Nothing: there is none, or it can't be read and has been set aside.
 std::optional<std::string> readOwnFile (const juce::File& file);
 
-// An empty text deletes the file. False: the disk took nothing. It is tried again every few seconds, and readOwnFile gives the
+// Nothing as content deletes the file. False: the disk took nothing. It is tried again every few seconds, and readOwnFile gives the
 // new content already.
-bool writeOwnFile (const juce::File& file, const juce::String& content, const FileWriting& how = {});
+bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& how = {});
 
 // The JSON in a file of the user. Void: no such file or an empty one, or it wasn't built like the example and has been set aside.
 juce::var readJsonFile (const juce::File& file, const juce::String& example = "{}");

@@ -243,7 +243,7 @@ void CUserMgr::saveUserList()
         element->setAttribute ("unRead_notice", user.unreadNotices);
         element->setAttribute ("last_exit", user.lastExitTime);
     }
-    writeOwnFile (getUserListFile(), list.toString(), { .ownerOnly = true });
+    writeOwnFile (getUserListFile(), list.toString().toStdString(), { .ownerOnly = true });
 }
 
 void CUserMgr::saveLastExitTime()

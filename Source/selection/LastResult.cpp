@@ -112,7 +112,7 @@ void CLastSelectStockResult::exportRows()
 std::vector<std::vector<std::string>> readLastSelection()
 {
     juce::StringArray lines;
-    lines.addLines (platform::fileInRunFolder ("UserCustom/SelectStockCode").loadFileAsString());
+    lines.addLines (readOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode")).value_or (std::string()));
     std::vector<std::vector<std::string>> rows;
     for (const auto& line : lines)
         if (const auto parts = juce::StringArray::fromTokens (line.trimCharactersAtEnd ("\r"), ",", {}); parts.size() >= 2)

@@ -280,7 +280,7 @@ void CSelectStockResult::writeLastResult()
     juce::String text;
     for (const auto& row : view->getModel().getAllRows())
         text << juce::String (row.name) << "," << juce::String (row.code) << "," << today << "\r\r\n";
-    replaceFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text);
+    writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
 void CSelectStockResult::resized()

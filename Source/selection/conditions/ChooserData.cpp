@@ -3,7 +3,6 @@
 #include <dvex/lookups.h>
 
 #include "QZ_Common/Files.h"
-#include "QZ_Common/Log.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/WatchLists.h"
 
@@ -137,7 +136,6 @@ void Data::writeRecent()
     std::string content;
     for (const auto& block : list)
         content += block.id + '\0' + block.name + '\0';
-    if (! recentFile.getParentDirectory().createDirectory() || ! replaceFile (recentFile, content.data(), content.size()))
-        getLogger().error ("The blocks used last could not be stored in {}", recentFile.getFullPathName().toStdString());
+    writeOwnFile (recentFile, content);
 }
 }
