@@ -55,11 +55,10 @@ public:
             autoLogin.setToggleState (user->autoLogin, juce::sendNotificationSync);
         }
         makeLink (forgotten);
-        forgotten.onClick = [self = SafePointer (this)]
+        forgotten.onClick = [this]
         {
+            focusFirstEmpty();                           // where the keyboard comes back to
             showRecoverPasswordDialog();
-            if (self != nullptr)
-                self->focusFirstEmpty();
         };
         options.addAndMakeVisible (autoLogin);
         options.addAndMakeVisible (forgotten);
@@ -165,11 +164,9 @@ LoginPage::LoginPage (const LoginRequest& request)
         makeLink (*button);
     registerButton.onClick = [this]
     {
-        const SafePointer self (this);
+        for (auto* form : std::initializer_list<AccountForm*> { passwordForm.get(), codeForm.get() })
+            form->focusFirstEmpty();                     // of the one on show, where the keyboard comes back to
         showRegisterDialog (flow.backToHome);
-        if (self == nullptr)
-            return;
-        (passwordForm->isVisible() ? static_cast<AccountForm&> (*passwordForm) : *codeForm).focusFirstEmpty();
     };
     visitorButton.onClick = [this] { signInAsVisitor(); };
     cancelButton.onClick = [this] { cancel(); };

@@ -52,6 +52,10 @@ class Account(ProgramCase):
 
     def test_signing_in_needs_no_mouse(self):
         password = self.account("demo16")["password"]
+        self.desktop.key("Tab", "Tab", "Tab", "Return")
+        self.expect_keys("找回密码")
+        self.desktop.key("Escape")
+        self.expect_keys(LOGIN)                          # and the cursor is back in the first field
         self.sign_in("demo16")
         self.expect_window(MAIN)
         self.program.send_signal(signal.SIGTERM)         # as the end of a desktop session
