@@ -105,9 +105,15 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     g.drawRoundedRectangle (getLocalArea (focused, focused->getLocalBounds()).toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
-// With any modifier: after Alt+F4, which may have opened the dialog, the toolkit can take Alt for held still.
+// The focused button sees to Return itself. With any modifier: after Alt+F4, which may have opened the dialog, the toolkit can take Alt
+// for held still.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
+    if (auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent()); button != nullptr && key.isKeyCode (juce::KeyPress::spaceKey))
+    {
+        button->triggerClick();
+        return true;
+    }
     if (! escapeCloses || getCloseButton() == nullptr || ! key.isKeyCode (juce::KeyPress::escapeKey))
         return juce::DocumentWindow::keyPressed (key);
     closeButtonPressed();

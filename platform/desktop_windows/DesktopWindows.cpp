@@ -238,6 +238,8 @@ struct DesktopWindows::Watch
     {
         const int result = XNextEvent (display, event);
         instance->eventArrived (*event);
+        if (instance->keys.isPressedAlready (*event))
+            *event = {};                                 // nobody handles that
         return result;
     } };
 

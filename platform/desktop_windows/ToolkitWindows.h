@@ -12,7 +12,7 @@
 #include <X11/extensions/Xrandr.h>
 #include <X11/Xcursor/Xcursor.h>
 
-inline constexpr int keyPress = KeyPress;
+inline constexpr int keyPress = KeyPress, keyRelease = KeyRelease;
 #undef KeyPress
 #undef KeyRelease
 

@@ -1,5 +1,7 @@
 #include "platform/desktop_windows/WindowKeys.h"
 
+#include <X11/keysym.h>
+
 #include "platform/desktop_windows/WindowManager.h"
 
 namespace juce
@@ -62,6 +64,33 @@ void WindowKeys::keepFromPages (Window window)
     XGetInputFocus (getDisplay(), &focused, &revert);
     if (focused == window)
         give (window, RevertToParent, CurrentTime);
+}
+
+// Return and Space press, where they aren't text. They do so once, however long they are held, and Escape closes one thing: otherwise they
+// would answer the question, too, that the first press brings.
+bool WindowKeys::isPressedAlready (const XEvent& event)
+{
+    if (event.type == keyRelease)
+        released = event.xkey;
+    if (event.type != keyPress)
+        return false;
+
+    auto key = event.xkey;
+    const auto symbol = XLookupKeysym (&key, 0);
+    const auto* focused = juce::Component::getCurrentlyFocusedComponent();
+    const auto* editor = dynamic_cast<const juce::TextEditor*> (focused);
+    const bool isText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr, hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
+    const bool presses = symbol == XK_space ? ! isText : (symbol == XK_Return || symbol == XK_KP_Enter) && (! isText || hasOneLine);
+    if (! presses && symbol != XK_Escape)
+        return false;
+
+    // The server repeats a held key by releasing and pressing it at the same time. And the toolkit presses its buttons only after all
+    // keys that have come: two would press the same one.
+    if ((key.keycode == released.keycode && key.time == released.time) || (presses && isPressing))
+        return true;
+    isPressing = presses;
+    juce::MessageManager::callAsync ([] { isPressing = false; });
+    return false;
 }
 
 // It doesn't see a keyboard that comes back at once, or while the window still counts as minimised.

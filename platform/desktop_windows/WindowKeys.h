@@ -1,4 +1,4 @@
-// Which window gets the keys. X gives those of a window without focus to whatever part of it lies under the mouse, and a web page is
+// Which window gets the keys, and which of them. X gives those of a window without focus to whatever part of it lies under the mouse, and a web page is
 // one: so they always go to the toolkit's own window for them.
 #pragma once
 
@@ -14,11 +14,14 @@ public:
     void arrived (Window window);                        // as the window manager tells
     static void foundIn (Window window);                 // as the toolkit sees, perhaps before that
     static void pass (juce::ComponentPeer& peer);        // on to its component, when the toolkit has overlooked them
+    bool isPressedAlready (const XEvent& event);         // a key that has done its work
 
 private:
     void keepFromPages (Window window);
 
     Time latest = CurrentTime;                           // of the changes with a time
+    XKeyEvent released {};                               // the last one
+    static inline bool isPressing = false;
 };
 
 }

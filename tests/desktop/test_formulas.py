@@ -1,9 +1,10 @@
 """A formula of the user's own, from the first key to the chart of the next day."""
+import time
 import unittest
 
 from program_case import MAIN, ProgramCase
 
-MANAGER, GROUP, EDITOR = "公式管理", "新建公式组", "公式编辑器-新建"
+MANAGER, GROUP, EDITOR, DELETION = "公式管理", "新建公式组", "公式编辑器-新建", "删除分组"
 FIRST_CATEGORY, NEW, PREVIEW = (60, 94), (71, 654), (728, 654)                   # in the manager
 PREVIEW_GROUND = (685, 654)                              # grey while there is nothing to preview
 SOURCE, SOURCE_FRAME, OK = (530, 450), (291, 450), (618, 654)                    # in the editor
@@ -62,6 +63,28 @@ class Formulas(ProgramCase):
         self.desktop.key("alt+4")                        # the chart keeps its arrangement anew
         self.expect(lambda: self.kept_chart("SubChart") != panes, "the chart has no other panes")
         self.assertEqual(self.kept_chart("MainChart"), ["MY7"])
+
+    def test_a_held_key_presses_once(self):
+        """And doesn't answer the question that it brings."""
+        self.open_manager()
+        self.desktop.click_in(MANAGER, *FIRST_CATEGORY)
+        self.desktop.click_in(MANAGER, *NEW)
+        self.expect_keys(GROUP)
+        self.desktop.type("abc")
+        self.desktop.key("Return")
+        self.expect_keys("提示")
+        self.desktop.key("Escape")                       # no formula in it
+        self.expect_keys(MANAGER)
+        self.desktop.key("Tab", "Tab")                   # 删除
+        for key in ("Return", "space"):
+            self.expect_keys(MANAGER)
+            self.desktop.xdotool("keydown", key)
+            self.expect_keys(DELETION)
+            time.sleep(1)                                # the key is repeated after less
+            self.desktop.xdotool("keyup", key)
+            self.assertEqual(self.desktop.windows().count(DELETION), 1)
+            self.desktop.key("Tab", key)                 # 否
+            self.expect_gone(DELETION)
 
     def test_leaving_asks_for_an_unsaved_name_first(self):
         self.open_manager()
