@@ -48,6 +48,7 @@ public:
         addField (code, { wrongCode });
         addField (password, { badRequest });
         addField (repeated);
+        consent.onReturnKey = repeated.getEditor().onReturnKey;
         addRow (last, 30);
     }
 

@@ -64,6 +64,7 @@ public:
         options.addAndMakeVisible (forgotten);
         addField (name);
         addField (password);
+        autoLogin.onReturnKey = password.getEditor().onReturnKey;
         addRow (options, 30);
     }
 
@@ -108,6 +109,7 @@ public:
         phone.getEditor().setInputRestrictions (11, "0123456789");
         addField (phone, { unknownPhone });
         addField (code, { wrongCode });
+        autoLogin.onReturnKey = code.getEditor().onReturnKey;
         addRow (autoLogin, 30);
     }
 

@@ -40,9 +40,12 @@ void CToggleButton::lookAndFeelChanged()
 
 bool CToggleButton::keyPressed (const juce::KeyPress& pressed)
 {
-    if (! isEnabled() || pressed != juce::KeyPress (juce::KeyPress::spaceKey))
+    if (isEnabled() && onReturnKey != nullptr && pressed.isKeyCode (juce::KeyPress::returnKey))
+        onReturnKey();
+    else if (isEnabled() && pressed == juce::KeyPress (juce::KeyPress::spaceKey))
+        triggerClick();
+    else
         return juce::ToggleButton::keyPressed (pressed);
-    triggerClick();
     return true;
 }
 

@@ -36,6 +36,8 @@ public:
     bool keyPressed (const juce::KeyPress&) override;    // the space bar ticks it
     void lookAndFeelChanged() override;
 
+    std::function<void()> onReturnKey;                   // empty: it ticks, too
+
 private:
     ToggleImages images;
     bool ownImages = false;                              // given by the owner, not the skin's

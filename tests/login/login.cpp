@@ -203,6 +203,14 @@ TEST_F (Login, NobodyIsPromisedWhatTheDesktopCannotKeep)
     }
 }
 
+TEST_F (Login, ReturnOnATickBoxSignsIn)
+{
+    juce::Component* tickBox = find<juce::ToggleButton> (*page, [] (auto&) { return true; });
+    ASSERT_NE (tickBox, nullptr);
+    EXPECT_TRUE (tickBox->keyPressed (juce::KeyPress (juce::KeyPress::returnKey)));
+    EXPECT_TRUE (shows (*page, "请输入用户名或手机号"_s));
+}
+
 TEST_F (Login, ACancelledLoginSignsNobodyIn)
 {
     const auto before = currentUser().userName;
