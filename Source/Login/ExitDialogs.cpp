@@ -129,12 +129,13 @@ int showRegisterBoot (juce::Rectangle<int> loginButton)
 {
     const CBuriedPoint pageView ({ "注册引导"_s, "弹框浏览量"_s });
     ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelExit } }, 402, 294);
-    CQZCommonDialog dialog ({}, &page);
-    dialog.setTitleBarHeight (0);
-    dialog.setContentComponentSize (402, 294);
-    const auto area = juce::Desktop::getInstance().getDisplays().getTotalBounds (true);
-    dialog.setBounds (dialog.getBounds().withPosition (loginButton.getCentreX() - 378, loginButton.getBottom() - 5).constrainedWithin (area));
-    return dialog.runModal();
+    return runUnaskedDialog (page, {}, [&loginButton] (CQZCommonDialog& dialog)
+    {
+        dialog.setTitleBarHeight (0);
+        dialog.setContentComponentSize (402, 294);
+        const auto area = juce::Desktop::getInstance().getDisplays().getTotalBounds (true);
+        dialog.setBounds (dialog.getBounds().withPosition (loginButton.getCentreX() - 378, loginButton.getBottom() - 5).constrainedWithin (area));
+    });
 }
 
 void confirmLogout()

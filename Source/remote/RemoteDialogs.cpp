@@ -8,6 +8,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/MessagePanels.h"
 #include "widgets/Pictures.h"
+#include "widgets/QuietTime.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -37,6 +38,9 @@ int runWhiteDialog (juce::Component& content, int width, int height, bool typing
     dialog.centreWithSize (dialog.getWidth(), dialog.getHeight());
     dialog.dragFromContent = true;
     dialog.setWantsKeyboardFocus (! typing);
+    std::optional<QuietTime> quiet;
+    if (! typing)
+        quiet.emplace (dialog);
     return dialog.runModal();
 }
 
@@ -82,35 +86,6 @@ public:
             g.drawImageWithin (icon, (getWidth() - 60) / 2, 33, 60, 60, juce::RectanglePlacement::centred);
     }
 };
-}
-
-//======================================================================================================================
-void ConsentButton::paintButton (juce::Graphics& g, bool over, bool down)
-{
-    if (! quiet.hasBegun() && platform::DesktopWindows::isOpen (*this))
-        quiet.begin();
-    GradientHvButton::paintButton (g, over, down);
-}
-
-void ConsentButton::mouseDown (const juce::MouseEvent& event)
-{
-    pressCounts = quiet.isOver();
-    if (pressCounts)
-        GradientHvButton::mouseDown (event);
-    else if (quiet.hasBegun())
-        quiet.begin();                                   // the rest of a double click, or of clicks through a list, is no yes either
-}
-
-void ConsentButton::mouseDrag (const juce::MouseEvent& event)
-{
-    if (pressCounts)
-        GradientHvButton::mouseDrag (event);
-}
-
-void ConsentButton::mouseUp (const juce::MouseEvent& event)
-{
-    if (pressCounts)
-        GradientHvButton::mouseUp (event);
 }
 
 //======================================================================================================================

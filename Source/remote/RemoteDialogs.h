@@ -3,26 +3,8 @@
 
 #include "widgets/Dialogs.h"
 #include "widgets/Placeholders.h"
-#include "widgets/QuietTime.h"
 
 struct RemotePrompt { int pictureId = 0; juce::String title {}, content {}; juce::StringArray buttons {}; };   // the last button accepts
-
-// Accepts what somebody far away asks for. The question comes by itself, perhaps under the mouse of somebody who is clicking:
-// a press counts only once the window has been seen for a moment.
-class ConsentButton final : public GradientHvButton
-{
-public:
-    using GradientHvButton::GradientHvButton;
-
-    void paintButton (juce::Graphics& g, bool over, bool down) override;
-    void mouseDown (const juce::MouseEvent& event) override;
-    void mouseDrag (const juce::MouseEvent& event) override;
-    void mouseUp (const juce::MouseEvent& event) override;
-
-private:
-    QuietTime quiet;                                     // since it was seen, or clicked too early
-    bool pressCounts = false;
-};
 
 // A large picture, a text and its buttons.
 class RemoteAssist : public juce::Component
@@ -44,7 +26,7 @@ private:
     const juce::Image picture, logo;
     const juce::Font contentFont, titleFont;
     juce::Rectangle<int> pictureArea, contentArea;
-    ConsentButton accept;
+    GradientHvButton accept;
     CHvButton decline;
     juce::ImageButton close;
 };

@@ -11,7 +11,6 @@ public:
     UnaskedDialog (const juce::String& title, juce::Component& newContent) : CQZCommonDialog (title, &newContent), content (newContent)
     {
         setWantsKeyboardFocus (true);
-        quiet.begin();
     }
 
     bool keyPressed (const juce::KeyPress& key) override
@@ -25,7 +24,7 @@ public:
         return true;
     }
 
-    // A stray click must not hand a button the keys that follow.
+    // Half a click must not hand a button the keys that follow.
     void mouseDown (const juce::MouseEvent& event) override
     {
         CQZCommonDialog::mouseDown (event);
@@ -34,7 +33,7 @@ public:
 
 private:
     juce::Component& content;
-    QuietTime quiet;                                     // since the latest key
+    QuietTime quiet { *this };
 };
 }
 
@@ -58,9 +57,11 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
     return dialog.runModal();
 }
 
-int runUnaskedDialog (juce::Component& content, const juce::String& title)
+int runUnaskedDialog (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange)
 {
     UnaskedDialog dialog (title, content);
+    if (arrange != nullptr)
+        arrange (dialog);
     return dialog.runModal();
 }
 

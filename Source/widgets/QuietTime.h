@@ -1,26 +1,38 @@
-// Tells an answer from a key or click that was meant for something else: it counts once nothing was pressed for a second.
+// Lies over a window that comes by itself, perhaps under the hands of somebody who is busy, and tells an answer from a key or click that
+// was meant for something else: it counts once the window has been on the screen, and nothing was pressed, for a second.
 // Counted in turns of the message loop, not by the clock: what had to wait while the program stood still would pass for late.
 #pragma once
 
-#include <juce_events/juce_events.h>
+#include "platform/desktop_windows/DesktopWindows.h"
 
-class QuietTime final : private juce::Timer
+class QuietTime final : public juce::Component, private juce::Timer
 {
 public:
+    explicit QuietTime (juce::Component& window)         // which has its size and place
+    {
+        setBounds (window.getLocalBounds());
+        setAlwaysOnTop (true);
+        window.addAndMakeVisible (this);
+        begin();
+    }
+
     void begin()
     {
         turns = 0;
         startTimer (50);                                 // milliseconds
     }
 
-    bool hasBegun() const { return isTimerRunning() || isOver(); }
     bool isOver() const { return turns >= enough; }
+
+    void mouseDown (const juce::MouseEvent&) override { begin(); }               // the rest of a double click is no answer either
 
 private:
     void timerCallback() override
     {
-        if (++turns >= enough)
-            stopTimer();
+        if (! platform::DesktopWindows::isOpen (*this) || ++turns < enough)
+            return;
+        stopTimer();
+        setVisible (false);                              // from now on clicks go where they are meant for
     }
 
     static constexpr int enough = 20;

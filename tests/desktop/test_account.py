@@ -30,6 +30,11 @@ class Account(ProgramCase):
         left, top, width, _ = self.desktop.window(title)
         return self.desktop.colour(left + width // 2, top + 5)
 
+    def accept_notice(self):
+        """重新登录. An early click may have been meant for something else, and is no answer."""
+        self.expect_keys("提醒")
+        self.expect(lambda: time.sleep(1.5) or not self.desktop.window("提醒") or self.desktop.click_in("提醒", 135, 266), "no click counts")
+
     # --- tests
 
     def test_settings_outlive_the_program(self):
@@ -95,8 +100,7 @@ class Account(ProgramCase):
         self.choose(212, 104)
         self.expect_keys("系统设置")
         self.desktop.ctl("elsewhere", "login")
-        self.expect_keys("提醒")
-        self.desktop.click_in("提醒", 135, 266)
+        self.accept_notice()
         self.expect_keys(LOGIN)
         self.desktop.click_in(LOGIN, 400, 170)           # the name, right above the dialog
         self.desktop.key("ctrl+a")
@@ -111,8 +115,7 @@ class Account(ProgramCase):
         self.desktop.key("ctrl+f")
         self.expect_keys("公式管理")
         self.desktop.ctl("elsewhere", "login")
-        self.expect_keys("提醒")
-        self.desktop.click_in("提醒", 135, 266)
+        self.accept_notice()
         self.expect_keys(LOGIN)
         self.desktop.xdotool("key", "Escape", "sleep", 0.03, "key", "Escape")
         time.sleep(2)
@@ -127,8 +130,7 @@ class Account(ProgramCase):
         self.choose(527, 162)
         left, top, _, height = self.expect_keys("意见反馈")
         self.desktop.ctl("elsewhere", "login")
-        self.expect_keys("提醒")
-        self.desktop.click_in("提醒", 135, 266)
+        self.accept_notice()
         login = self.expect_keys(LOGIN)
         main = self.minimise()
         self.expect_gone(LOGIN)
@@ -193,20 +195,20 @@ class Account(ProgramCase):
         self.expect_home()
         self.minimise()
         self.desktop.ctl("elsewhere", "login")
-        self.expect_keys("提醒")
-        self.desktop.click_in("提醒", 135, 266)
+        self.accept_notice()
         self.expect_keys(LOGIN)
         self.desktop.type(self.account("demo16")["password"])
         self.desktop.key("Return")
         self.expect_keys(MAIN)
 
-    def test_keys_meant_for_something_else_answer_no_notice(self):
+    def test_what_is_meant_for_something_else_answers_no_notice(self):
         self.sign_in("demo16")
         self.expect_home()
         self.desktop.ctl("elsewhere", "login")
         self.expect_keys("提醒")
-        os.kill(self.program.pid, signal.SIGSTOP)        # a busy moment, in which the user types on
+        os.kill(self.program.pid, signal.SIGSTOP)        # a busy moment, in which the user goes on
         time.sleep(1.5)
+        self.desktop.click_in("提醒", 135, 266)
         self.desktop.key("Tab", "Return")
         os.kill(self.program.pid, signal.SIGCONT)
         time.sleep(2)
