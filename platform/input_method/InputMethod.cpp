@@ -1,32 +1,17 @@
 #include "platform/input_method/InputMethod.h"
 
 #include <clocale>
+#include <mutex>
 
-#include <juce_gui_basics/juce_gui_basics.h>
-
-#include <X11/Xatom.h>
-#include <X11/Xlib.h>
-#include <X11/Xresource.h>
-#include <X11/Xutil.h>
-#include <X11/extensions/XShm.h>
-#include <X11/extensions/Xinerama.h>
-#include <X11/extensions/Xrandr.h>
-#include <X11/Xcursor/Xcursor.h>
-
-// Names of the toolkit that Xlib takes for itself.
-#undef KeyPress
-#undef KeyRelease
-#undef None
+#include "platform/desktop_windows/WindowManager.h"
 
 #include <juce_events/native/juce_linux_EventLoopInternal.h>
-#include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
 
 namespace platform
 {
 
 namespace
 {
-constexpr int keyPressEvent = 2, keyReleaseEvent = 3;
 constexpr Window noWindow = 0;
 
 // Xlib reads input-method settings through the C locale of the moment, and needs one with UTF-8.
@@ -42,20 +27,44 @@ struct Utf8Locale
     std::string former;
 };
 
-// Xlib waits without end for answers of the input method, which may end or hang meanwhile. While this lives, such a wait
-// ends after some seconds: by messages from outside that Xlib takes for an unreadable answer.
-struct AnswerLimit : private juce::HighResolutionTimer
+// Xlib waits without end for answers of the input method, which may end or hang meanwhile. This ends such a wait after some seconds: by
+// messages from outside that Xlib takes for an unreadable answer.
+class AnswerLimit final : private juce::HighResolutionTimer
 {
-    AnswerLimit (::Display* waiting, Window windowOfIt) : displayName (XDisplayString (waiting)), window (windowOfIt) { startTimer (longestWait); }
+public:
+    explicit AnswerLimit (Window windowOfWaiting) : mailbox (windowOfWaiting) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    bool isExceeded() const { return exceeded; }
+    template <typename Question> bool isAnswered (Question question)
+    {
+        begin();
+        question();
+        return end();
+    }
 
 private:
+    void begin()
+    {
+        const std::scoped_lock lock (mutex);
+        asking = true;
+        seconds = 0;
+        if (! isTimerRunning())
+            startTimer (1000);                           // for good: a thread for each key would cost more than the keys
+    }
+
+    bool end()
+    {
+        const std::scoped_lock lock (mutex);
+        asking = false;
+        return seconds <= longestWait;
+    }
+
     void hiResTimerCallback() override
     {
-        exceeded = true;
-        auto* display = XOpenDisplay (displayName.c_str());                  // the program's own connection is the one that waits
+        const std::scoped_lock lock (mutex);
+        if (! asking || ++seconds <= longestWait)
+            return;
+        auto* display = XOpenDisplay (nullptr);
         if (display == nullptr)
             return;
 
@@ -63,22 +72,23 @@ private:
         {
             XEvent event {};
             event.xclient.type = ClientMessage;
-            event.xclient.window = window;
+            event.xclient.window = mailbox;
             event.xclient.message_type = XInternAtom (display, type, False);
             event.xclient.format = 32;
             event.xclient.data.l[0] = (long) first;
             event.xclient.data.l[1] = (long) second;
-            XSendEvent (display, window, False, NoEventMask, &event);
+            XSendEvent (display, mailbox, False, NoEventMask, &event);
         };
         tell ("_XIM_XCONNECT", DefaultRootWindow (display), 0);              // connected with nobody
         tell ("_XIM_PROTOCOL", 4, XInternAtom (display, "_XIM_NO_ANSWER", False));       // four bytes in a property that isn't there
         XCloseDisplay (display);
     }
 
-    static constexpr int longestWait = 3000;
-    const std::string displayName;
-    const Window window;
-    std::atomic<bool> exceeded = false;
+    static constexpr int longestWait = 3;
+    const Window mailbox;
+    std::mutex mutex;
+    bool asking = false;
+    int seconds = 0;
 };
 
 // The editor that would take typed text now. Passwords, and fields for numbers and codes, are typed without an input method.
@@ -117,48 +127,42 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     int nextEvent (::Display* connection, XEvent* event)
     {
         const int result = toolkitNextEvent (connection, event);
-        display = connection;
 
-        const bool isKey = event->type == keyPressEvent || event->type == keyReleaseEvent;
-        if (isKey && context == nullptr && ! connected)
-            ask ([this] { connect(); });                 // the first key of the session, or a method started later
+        if (event->type == DestroyNotify && event->xdestroywindow.window == asked)
+            asked = noWindow;                            // the next one may get the same number
+        if (event->type == SelectionNotify && event->xselection.requestor == mailbox && event->xselection.property != noWindow && method == nullptr)
+            connect();
         if (method == nullptr)
             return result;
 
         // Where no text is typed, keys are commands and do not concern the input method.
+        const bool isKey = event->type == keyPress || event->type == keyRelease;
         const bool typing = context != nullptr && findTarget (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
         if (isKey && ! typing)
             return result;
 
-        bool taken = false;
         if (isKey)
-        {
             lastKey = juce::Time::getMillisecondCounter();
-            ask ([&] { taken = XFilterEvent (event, noWindow) != 0; });
-        }
-        else
-        {
-            taken = XFilterEvent (event, noWindow) != 0;
-        }
-        if (taken || (typing && event->type == keyPressEvent && event->xkey.keycode == 0 && insertText (event->xkey)))
+        bool taken = false;
+        ask ([&] { taken = XFilterEvent (event, noWindow) != 0; });
+        if (taken || (typing && event->type == keyPress && event->xkey.keycode == 0 && insertText (event->xkey)))
             *event = {};
         return result;
     }
 
-    // Does something that may wait for the input method. One that doesn't answer is left alone until it has been started
-    // anew; method and context stay open, because closing them would wait as well.
+    // Does something that may wait for the input method. One that doesn't answer is left alone for a while; method and context stay
+    // open, because closing them would wait as well.
     template <typename Question>
     void ask (Question question)
     {
-        if (mailbox == noWindow)
-            mailbox = XCreateSimpleWindow (display, DefaultRootWindow (display), 0, 0, 1, 1, 0, 0, 0);
-        const AnswerLimit limit (display, mailbox);
-        question();
-        if (limit.isExceeded())
+        if (limit.isAnswered (question))
+            return;
+        forget();
+        juce::Timer::callAfterDelay (pauseAfterSilence, []
         {
-            silentOwner = owner;
-            forget();
-        }
+            if (instance != nullptr)
+                instance->asked = noWindow;
+        });
     }
 
     void forget()
@@ -166,7 +170,6 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
         method = nullptr;
         context = nullptr;
         window = noWindow;
-        connected = false;
     }
 
     bool insertText (XKeyEvent& event)
@@ -195,8 +198,11 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     // these would lie in the queue until the mouse moves: committed text, or the picture under a closed menu.
     void timerCallback() override
     {
-        if (display != nullptr && XQLength (display) > 0)
+        if (XQLength (display) > 0)
             juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (XConnectionNumber (display));
+
+        if (method == nullptr && findTarget (juce::Component::getCurrentlyFocusedComponent()) != nullptr)
+            look();
 
         // Not between two keys: those that the input method returns while Xlib waits for something else come in reverse order.
         if (context != nullptr && juce::Time::getMillisecondCounter() - lastKey > typingPause)
@@ -232,25 +238,30 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
         return name;
     }
 
-    void connect()
+    // Asks an input method whether it is there: to connect with one that hangs would never end. It answers by an event.
+    void look()
     {
         const auto now = juce::Time::getMillisecondCounter();
-        if (display == nullptr || (lastAttempt != 0 && now - lastAttempt < retryInterval))
+        if (now - lastLook < lookInterval)
             return;
-        lastAttempt = now;
+        lastLook = now;
 
         const auto name = findMethodName();
-        if (name.isEmpty() || name.contains ("@im=none"))
+        const Atom server = XInternAtom (display, ("@server=" + name.fromFirstOccurrenceOf ("@im=", false, false)).toRawUTF8(), False);
+        const auto owner = XGetSelectionOwner (display, server);
+        if (owner == noWindow || std::exchange (asked, owner) == owner)
             return;
-        owner = XGetSelectionOwner (display, XInternAtom (display, ("@server=" + name.fromFirstOccurrenceOf ("@im=", false, false)).toRawUTF8(), False));
-        if (owner != noWindow && owner == silentOwner)
-            return;
+        XSelectInput (display, owner, StructureNotifyMask);                      // tells its end
+        const Atom languages = XInternAtom (display, "LOCALES", False);
+        XConvertSelection (display, server, languages, languages, mailbox, CurrentTime);
+    }
 
+    void connect()
+    {
         const Utf8Locale locale;
-        XSetLocaleModifiers (name.toRawUTF8());
-        method = XOpenIM (display, nullptr, nullptr, nullptr);
-        connected = method != nullptr;
-        if (! connected)
+        XSetLocaleModifiers (findMethodName().toRawUTF8());
+        ask ([this] { method = XOpenIM (display, nullptr, nullptr, nullptr); });
+        if (method == nullptr)
             return;
 
         // Xlib frees method and context itself when the input method ends.
@@ -259,7 +270,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
             if (instance != nullptr && instance->method == which)
                 instance->forget();
         } };
-        XSetIMValues (method, XNDestroyCallback, &ended, nullptr);
+        ask ([&] { XSetIMValues (method, XNDestroyCallback, &ended, nullptr); });
         globalFocusChanged (juce::Component::getCurrentlyFocusedComponent());
     }
 
@@ -327,19 +338,20 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
         }
     }
 
-    static constexpr juce::uint32 retryInterval = 3000;
+    static constexpr juce::uint32 lookInterval = 1000;
     static constexpr juce::uint32 typingPause = 150;
-    static constexpr int queueCheckInterval = 30;
+    static constexpr int queueCheckInterval = 30, pauseAfterSilence = 60'000;
     static inline Bridge* instance = nullptr;
 
     juce::X11Symbols::XNextEvent toolkitNextEvent;
-    ::Display* display = nullptr;
+    ::Display* const display = getDisplay();
+    const Window mailbox = XCreateSimpleWindow (display, DefaultRootWindow (display), 0, 0, 1, 1, 0, 0, 0);
+    AnswerLimit limit { mailbox };
     XIM method = nullptr;
     XIC context = nullptr;
-    Window window = noWindow, mailbox = noWindow, owner = noWindow, silentOwner = noWindow;
+    Window window = noWindow, asked = noWindow;          // asked: whether it is there
     juce::Point<int> caret;
-    juce::uint32 lastAttempt = 0, lastKey = 0;
-    bool connected = false;
+    juce::uint32 lastLook = 0, lastKey = 0;
 };
 
 InputMethod::InputMethod() : bridge (std::make_unique<Bridge>()) {}
@@ -347,7 +359,7 @@ InputMethod::~InputMethod() = default;
 
 bool InputMethod::isConnected() const
 {
-    return bridge->connected;
+    return bridge->method != nullptr;
 }
 
 }

@@ -12,11 +12,11 @@
 
 namespace
 {
-// Announces itself like any input method, and answers nothing once it is connected.
+// Announces itself like any input method, and answers nothing: from the beginning, or once it is connected.
 class SilentMethod
 {
 public:
-    SilentMethod()
+    explicit SilentMethod (bool connects) : canConnect (connects)
     {
         XChangeProperty (display, root, servers, XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (&name), 1);
         XSetSelectionOwner (display, name, window, CurrentTime);
@@ -37,6 +37,8 @@ public:
         XCloseDisplay (display);
     }
 
+    std::atomic<bool> isReached = false;
+
 private:
     Atom intern (const char* text) { return XInternAtom (display, text, False); }
 
@@ -45,7 +47,7 @@ private:
     {
         for (XEvent event; XNextEvent (display, &event), event.type != ClientMessage;)
         {
-            if (event.type != SelectionRequest)
+            if (event.type != SelectionRequest || ! canConnect)
                 continue;
             const auto& question = event.xselectionrequest;
             const std::string answer = question.target == locales ? "@locale=zh_CN,zh,C,en" : question.target == transport ? "@transport=X/" : "";
@@ -55,48 +57,60 @@ private:
             reply.xselection = { SelectionNotify, 0, False, display, question.requestor, question.selection, question.target, question.property, question.time };
             XSendEvent (display, question.requestor, False, NoEventMask, &reply);
             XFlush (display);
+            isReached = question.target == transport;
         }
     }
 
+    const bool canConnect;
     ::Display* display = XOpenDisplay (nullptr);
     const Window root = DefaultRootWindow (display), window = XCreateSimpleWindow (display, root, 0, 0, 1, 1, 0, 0, 0);
     const Atom servers = intern ("XIM_SERVERS"), name = intern ("@server=silent"), locales = intern ("LOCALES"), transport = intern ("TRANSPORT");
     std::thread answers;
 };
 
-struct KeyWindow : juce::Component
+struct TextWindow : juce::Component
 {
-    KeyWindow()
+    TextWindow()
     {
         setSize (100, 100);
+        addAndMakeVisible (editor);
         addToDesktop (0);
         setVisible (true);
     }
-    bool keyPressed (const juce::KeyPress&) override { return ++keys > 0; }
 
-    int keys = 0;
+    bool hasKeys()                                       // once the server shows it
+    {
+        editor.grabKeyboardFocus();
+        return editor.hasKeyboardFocus (false);
+    }
+
+    juce::TextEditor editor;
 };
 }
 
 TEST (InputMethod, OneThatDoesNotAnswerEndsNoTyping)
 {
     setenv ("XMODIFIERS", "@im=silent", 1);
-    SilentMethod silent;
-    platform::InputMethod method;
-    KeyWindow window;
-    runMessageLoop (100);
+    for (const bool canConnect : { false, true })
+    {
+        SilentMethod silent (canConnect);
+        platform::InputMethod method;
+        TextWindow window;
+        ASSERT_TRUE (waitUntil ([&] { return window.hasKeys() && silent.isReached == canConnect; }, 20000));
+        runMessageLoop (100);
 
-    auto* display = XOpenDisplay (nullptr);
-    XEvent event {};
-    event.xkey.type = 2;                                 // a key goes down
-    event.xkey.window = (Window) window.getPeer()->getNativeHandle();
-    event.xkey.root = DefaultRootWindow (display);
-    event.xkey.same_screen = True;
-    event.xkey.keycode = XKeysymToKeycode (display, 'a');
-    XSendEvent (display, event.xkey.window, False, KeyPressMask, &event);
-    XCloseDisplay (display);
+        auto* display = XOpenDisplay (nullptr);
+        XEvent event {};
+        event.xkey.type = 2;                             // a key goes down
+        event.xkey.window = (Window) window.getPeer()->getNativeHandle();
+        event.xkey.root = DefaultRootWindow (display);
+        event.xkey.same_screen = True;
+        event.xkey.keycode = XKeysymToKeycode (display, 'a');
+        XSendEvent (display, event.xkey.window, False, KeyPressMask, &event);
+        XCloseDisplay (display);
 
-    EXPECT_TRUE (waitUntil ([&] { return window.keys == 1; }, 20000));
-    EXPECT_FALSE (method.isConnected());
+        EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "a"; }, 20000)) << canConnect;
+        EXPECT_FALSE (method.isConnected());
+    }
     unsetenv ("XMODIFIERS");
 }
