@@ -304,8 +304,15 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
             ask ([&]
             {
                 openContext ((Window) peer->getNativeHandle());
-                if (context != nullptr)
-                    XSetICFocus (context);
+                if (context == nullptr)
+                    return;
+                XSetICFocus (context);
+
+                // Xlib may still wait for a key that the input method gave back after the former field had closed, and would take the
+                // next one for it: this is the release of a key that no keyboard has.
+                XEvent none {};
+                none.xkey = { keyRelease, 0, False, display, window, DefaultRootWindow (display), noWindow, CurrentTime, 0, 0, 0, 0, 0, 8, True };
+                XFilterEvent (&none, noWindow);
             });
             moveToCaret();
         }
