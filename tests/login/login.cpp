@@ -207,8 +207,9 @@ TEST_F (Login, ReturnOnATickBoxSignsIn)
 {
     juce::Component* tickBox = find<juce::ToggleButton> (*page, [] (auto&) { return true; });
     ASSERT_NE (tickBox, nullptr);
+    type (*page, "用户名"_s, "demo16");
     EXPECT_TRUE (tickBox->keyPressed (juce::KeyPress (juce::KeyPress::returnKey)));
-    EXPECT_TRUE (shows (*page, "请输入用户名或手机号"_s));
+    EXPECT_TRUE (shows (*page, "请输入密码"_s));
 }
 
 TEST_F (Login, ACancelledLoginSignsNobodyIn)
