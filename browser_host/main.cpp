@@ -1,4 +1,5 @@
 // The browser host: shows one web page for the program that started it, and ends with it.
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -32,8 +33,13 @@ int main (int argc, char** argv)
     prctl (PR_SET_PDEATHSIG, SIGTERM);                   // also when it can't read any more
     setenv ("GDK_BACKEND", "x11", 1);                    // a window of ours lives inside one of the program
     setenv ("NO_AT_BRIDGE", "1", 1);
+    setenv ("GDK_SCALE", "1", 1);                        // not the desktop's size counts but the program's, below
+    setenv ("GDK_DPI_SCALE", "1", 1);
     if (! gtk_init_check (&argc, &argv))
         return 1;
+
+    const double scale = std::max (1.0, g_ascii_strtod (valueOf (argc, argv, "--scale").c_str(), nullptr));
+    g_object_set (gtk_settings_get_default(), "gtk-xft-dpi", static_cast<int> (scale * 96 * 1024), nullptr);
 
     char* working = g_get_current_dir();
     host::Browser browser ({ .browserId = static_cast<uint32_t> (std::strtoul (valueOf (argc, argv, "--msgWindowID").c_str(), nullptr, 10)),

@@ -99,7 +99,7 @@ bool CCefBrowser::launchHost()
     auto process = platform::HostProcess::start (program.toStdString(),
                                                  { "--msgWindowID=" + std::to_string (id / 10 * 10), "--hosts=" + configuredHosts().toStdString(),
                                                    "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
-                                                   "--version=" + juce::String (ProgramVersion).toStdString() });
+                                                   "--version=" + juce::String (ProgramVersion).toStdString(), "--scale=" + std::to_string (getDesktopScaleFactor()) });
     if (process == nullptr)
     {
         getLogger().error ("The browser host doesn't start");
@@ -332,11 +332,10 @@ void CCefBrowser::timerCallback()
         const auto covered = findCoveredParts (*this);
         if (covered != std::exchange (coveredParts, covered))
         {
-            const auto scale = getPeer() != nullptr ? getPeer()->getPlatformScaleFactor() * getPeer()->getComponent().getDesktopScaleFactor() : 1.0;
             std::vector<platform::WindowPart> holes;
             for (const auto& part : covered)
             {
-                const auto area = (part.toDouble() * scale).getSmallestIntegerContainer();
+                const auto area = part * getDesktopScaleFactor();
                 holes.push_back ({ area.getX(), area.getY(), area.getWidth(), area.getHeight() });
             }
             platform::cutOutOfPage (static_cast<unsigned long> (window), holes);

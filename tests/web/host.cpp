@@ -103,6 +103,20 @@ TEST (Host, OtherPagesLearnNothingOfTheUser)
     }
 }
 
+TEST (Host, APageHasTheSizeOfTheProgramWhateverTheDesktopsIs)
+{
+    writeWebPage ("web.tarnwick.test/size.html", "const tell = () => qzClient.setBrowserTitle (String (innerWidth)); addEventListener ('resize', tell); tell()");
+    setenv ("GDK_SCALE", "2", 1);
+    juce::Desktop::getInstance().setGlobalScaleFactor (1.5f);
+    {
+        ShownBrowser shown;
+        shown.browser->loadURL ("https://web.tarnwick.test/size");
+        EXPECT_TRUE (shown.waitForTitle ("600")) << shown.texts.joinIntoString ("\n");
+    }
+    juce::Desktop::getInstance().setGlobalScaleFactor (1.0f);
+    unsetenv ("GDK_SCALE");
+}
+
 TEST (Host, AFileElsewhereIsNoPage)
 {
     ShownBrowser shown;
