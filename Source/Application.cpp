@@ -131,7 +131,7 @@ const juce::String TarnwickApplication::getApplicationVersion() { return Program
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();               // before the first window, which may be asked for here
-    platform::followTextSize();
+    platform::followTextSize (MainWindow::smallestWidth, MainWindow::smallestHeight);
     if (platform::isAnotherInstanceRunning())
     {
         CLookAndFeelMgr::getInstance();

@@ -6,14 +6,11 @@
 #include "constants/Product.h"
 #include "formula/FormulaStore.h"
 #include "formula/editor/FormulaWidgets.h"
-#include "platform/desktop_windows/Screens.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Pictures.h"
 
 namespace
 {
-constexpr int smallestWidth = 1280, smallestHeight = 768;
-
 // The search field finds indicators by their initials.
 void giveFormulasToSearch()
 {
@@ -122,23 +119,6 @@ void MainWindow::mouseDrag (const juce::MouseEvent& event)
 {
     if (isOnMenuBar (event) && ! isFullScreen())
         dragger.dragComponent (this, event.getEventRelativeTo (this), &limits);
-}
-
-void MainWindow::mouseDoubleClick (const juce::MouseEvent& event)
-{
-    if (! isOnMenuBar (event))
-        return;
-    if (isFullScreen())
-    {
-        const auto* screen = platform::getMainScreen();                          // leaving it may lead to another one
-        setFullScreen (false);
-        if (screen != nullptr)
-            setBounds (screen->userArea.withSizeKeepingCentre (smallestWidth, smallestHeight));
-    }
-    else
-    {
-        platform::fillScreen (*this);
-    }
 }
 
 // Open dialogs go and come with the window, apart from those that are meant to stay in sight.

@@ -31,6 +31,8 @@ private:
 class MainWindow final : public juce::DocumentWindow, private TaskbarComponent::Listener
 {
 public:
+    static constexpr int smallestWidth = 1280, smallestHeight = 768;
+
     explicit MainWindow (const juce::String& title);
     ~MainWindow() override;
 
@@ -40,7 +42,6 @@ public:
     void resized() override;
     void mouseDown (const juce::MouseEvent& event) override;
     void mouseDrag (const juce::MouseEvent& event) override;
-    void mouseDoubleClick (const juce::MouseEvent& event) override;
     void minimisationStateChanged (bool isNowMinimised) override;
     void closeButtonPressed() override;
 

@@ -354,18 +354,15 @@ void FrameActions::runTitleButton (TitleButton button)
 void FrameActions::toggleMaximised()
 {
     auto* window = pages.findParentComponentOfClass<juce::ResizableWindow>();
-    const auto* screen = platform::getMainScreen();
-    if (window == nullptr || screen == nullptr || screen->userArea.getWidth() < 1280)
+    auto* limits = window != nullptr ? window->getConstrainer() : nullptr;
+    const auto* screen = platform::getMainScreen();                              // leaving it may lead to another one
+    if (limits == nullptr || screen == nullptr || screen->userArea.getWidth() < limits->getMinimumWidth())
         return;
 
-    const bool wasFull = window->isFullScreen();
-    if (wasFull)
-    {
-        window->setFullScreen (false);
-        window->setBounds (screen->userArea.withSizeKeepingCentre (1280, 768));
-    }
-    else
-        platform::fillScreen (*window);
+    const bool isFull = window->isFullScreen();
+    window->setFullScreen (! isFull);
+    if (isFull)
+        window->setBounds (screen->userArea.withSizeKeepingCentre (limits->getMinimumWidth(), limits->getMinimumHeight()));
     owner.getMenuBar().updateMaximiseButton();
 }
 

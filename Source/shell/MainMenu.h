@@ -48,6 +48,7 @@ private:
 
     void dataArrived() override;
     void mouseMove (const juce::MouseEvent& event) override;
+    void mouseDoubleClick (const juce::MouseEvent&) override { maximise.onClick(); }
     void rebuildMenuButtons();
     void entryClicked (const stMenuItem& entry);
     void openMenu (const stMenuItem& entry);

@@ -1,7 +1,6 @@
 #include "platform/desktop_windows/Screens.h"
 
-#include <X11/Xatom.h>
-#include <X11/Xlib.h>
+#include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
 {
@@ -13,39 +12,23 @@ const juce::Displays::Display* getMainScreen()
     return main != nullptr ? displays.getDisplayForRect (main->getBounds()) : displays.getPrimaryDisplay();
 }
 
+juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
+{
+    return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
+}
+
 juce::Rectangle<int> getWorkArea()
 {
     const auto* screen = getMainScreen();
     if (screen == nullptr)
-        return { 1280, 768 };
-
-    static ::Display* const display = XOpenDisplay (nullptr);
-    Atom type = 0;
-    int format = 0;
-    unsigned long count = 0, left = 0;
-    unsigned char* data = nullptr;
-    auto area = screen->totalArea;
-    if (display != nullptr && XGetWindowProperty (display, DefaultRootWindow (display), XInternAtom (display, "_NET_WORKAREA", False), 0, 4, False, XA_CARDINAL,
-                                                  &type, &format, &count, &left, &data) == Success && format == 32 && count == 4)
-    {
-        const auto* values = reinterpret_cast<const long*> (data);
-        const juce::Rectangle<int> free (static_cast<int> (values[0]), static_cast<int> (values[1]), static_cast<int> (values[2]), static_cast<int> (values[3]));
-        const auto& desktop = juce::Desktop::getInstance();
-        if (const auto part = area.getIntersection ((desktop.getDisplays().physicalToLogical (free).toFloat() / desktop.getGlobalScaleFactor()).toNearestInt()); ! part.isEmpty())
-            area = part;
-    }
-    if (data != nullptr)
-        XFree (data);
-    return area;
-}
-
-// With larger texts the toolkit would look for the screen at another place.
-void fillScreen (juce::Component& window)
-{
-    const auto& desktop = juce::Desktop::getInstance();
-    const auto* screen = desktop.getDisplays().getDisplayForRect (window.getBounds());
-    if (auto* peer = window.getPeer(); peer != nullptr && screen != nullptr)
-        peer->setBounds ((screen->userArea.toFloat() * desktop.getGlobalScaleFactor()).toNearestInt(), true);
+        return {};
+    const juce::XWindowSystemUtilities::GetXProperty property (getDisplay(), DefaultRootWindow (getDisplay()), XInternAtom (getDisplay(), "_NET_WORKAREA", False), 0, 4, false, XA_CARDINAL);
+    if (! property.success || property.numItems != 4)
+        return screen->totalArea;
+    const auto* values = reinterpret_cast<const long*> (property.data);
+    const juce::Rectangle<long> free (values[0], values[1], values[2], values[3]);
+    const auto part = screen->totalArea.getIntersection (fromPixels (free.toNearestInt()));
+    return part.isEmpty() ? screen->totalArea : part;
 }
 
 void moveToMainScreen (juce::Component& window)

@@ -3,25 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
-#include <X11/Xatom.h>
-#include <X11/Xlib.h>
-#include <X11/Xresource.h>
-#include <X11/Xutil.h>
-#include <X11/extensions/XShm.h>
-#include <X11/extensions/Xinerama.h>
-#include <X11/extensions/Xrandr.h>
-#include <X11/Xcursor/Xcursor.h>
-#undef KeyPress
-
-#include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
-#include <juce_gui_basics/native/x11/juce_linux_XWindowSystem.h>
+#include "platform/desktop_windows/ToolkitWindows.h"
 
 namespace platform
 {
 
 namespace
 {
-constexpr double plainDpi = 96, smallestWidth = 1280, smallestHeight = 768;      // of a screen that the main window can be used on
+constexpr double plainDpi = 96;
 
 // 0: there is none.
 int readSetting (const char* name)
@@ -42,19 +31,20 @@ double readTextDpi()
 }
 }
 
-// The toolkit knows the whole scale only, and many desktops have none but larger texts.
-void followTextSize()
+void followTextSize (int smallestWidth, int smallestHeight)
 {
     auto& desktop = juce::Desktop::getInstance();
-    const auto* primary = desktop.getDisplays().getPrimaryDisplay();
-    if (primary == nullptr)
-        return;
+
+    // With this list the toolkit guesses a scale for each screen, and another one when the desktop changes its own. Without it, there
+    // is one for all, which is told here.
+    juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
+    const_cast<juce::Displays&> (desktop.getDisplays()).refresh();
+
     double scale = std::max (1, readSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi + 0.125;
-    for (const auto& screen : desktop.getDisplays().displays)                    // all have one scale, and the window may go to each
-        if (const double fitting = screen.scale * std::min (screen.totalArea.getWidth() / smallestWidth, screen.totalArea.getHeight() / smallestHeight); fitting >= 1)
+    for (const auto& screen : desktop.getDisplays().displays)                    // the window may go to each
+        if (const double fitting = std::min (screen.totalArea.getWidth() / double (smallestWidth), screen.totalArea.getHeight() / double (smallestHeight)); fitting >= 1)
             scale = std::min (scale, fitting);
-    scale = std::max (1.0, std::floor (4 * scale) / 4);                          // quarters keep lines even
-    desktop.setGlobalScaleFactor (static_cast<float> (scale / primary->scale));
+    desktop.setGlobalScaleFactor (static_cast<float> (std::max (1.0, std::floor (4 * scale) / 4)));          // quarters keep lines even
 }
 
 }

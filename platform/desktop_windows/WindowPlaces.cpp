@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/desktop_windows/Screens.h"
 #include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
@@ -9,12 +10,8 @@ namespace platform
 
 static bool fillsScreen (juce::Rectangle<int> bounds)
 {
-    const auto& desktop = juce::Desktop::getInstance();
-    const auto& displays = desktop.getDisplays();
-    return std::any_of (displays.displays.begin(), displays.displays.end(), [&] (const auto& display)
-    {
-        return bounds == displays.logicalToPhysical ((display.totalArea.toFloat() * desktop.getGlobalScaleFactor()).toNearestInt(), &display);
-    });
+    const auto& screens = juce::Desktop::getInstance().getDisplays().displays;
+    return std::any_of (screens.begin(), screens.end(), [area = fromPixels (bounds)] (const auto& screen) { return area == screen.totalArea; });
 }
 
 // What is to fill the screen is maximised instead: a plain window of the screen's size would pass for a film or a game, and cover

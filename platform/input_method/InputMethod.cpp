@@ -332,7 +332,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
             return;
 
         const auto area = peer->getComponent().getLocalArea (focused, target->getCaretRectangleForCharIndex (target->getCaretPosition()));
-        const auto place = (area.getBottomLeft().toDouble() * peer->getPlatformScaleFactor() * peer->getComponent().getDesktopScaleFactor()).roundToInt();
+        const auto place = (area.getBottomLeft().toFloat() * focused->getDesktopScaleFactor()).roundToInt();
         if (place == caret)
             return;
         caret = place;
