@@ -5,6 +5,14 @@
 namespace platform
 {
 
+void findScreens()
+{
+    auto& screens = const_cast<juce::Displays&> (juce::Desktop::getInstance().getDisplays());
+    screens.refresh();
+    for (auto& screen : screens.displays)
+        screen.verticalFrequencyHz = 60;                 // the toolkit would paint 100 times a second, more than most can show
+}
+
 const juce::Displays::Display* getMainScreen()
 {
     const auto& displays = juce::Desktop::getInstance().getDisplays();

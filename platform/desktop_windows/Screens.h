@@ -6,6 +6,7 @@
 namespace platform
 {
 
+void findScreens();                                      // again: the toolkit looks only once
 const juce::Displays::Display* getMainScreen();          // where the main window is; null: there is no screen at all
 juce::Rectangle<int> fromPixels (juce::Rectangle<int> area);                     // as the desktop counts, to the program's own units
 juce::Rectangle<int> getWorkArea();                      // of that screen: without the panels of the desktop

@@ -38,13 +38,14 @@ void followTextSize (int smallestWidth, int smallestHeight)
     // With this list the toolkit guesses a scale for each screen, and another one when the desktop changes its own. Without it, there
     // is one for all, which is told here.
     juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
-    const_cast<juce::Displays&> (desktop.getDisplays()).refresh();
+    findScreens();
 
     double scale = std::max (1, readSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi + 0.125;
     for (const auto& screen : desktop.getDisplays().displays)                    // the window may go to each
         if (const double fitting = std::min (screen.totalArea.getWidth() / double (smallestWidth), screen.totalArea.getHeight() / double (smallestHeight)); fitting >= 1)
             scale = std::min (scale, fitting);
     desktop.setGlobalScaleFactor (static_cast<float> (std::max (1.0, std::floor (4 * scale) / 4)));          // quarters keep lines even
+    findScreens();
 }
 
 }

@@ -74,11 +74,10 @@ void WindowPlaces::follow (Window window, bool isMaximised)
     peer->getComponent().resized();
 }
 
-// The toolkit looks at the screens only once.
 void returnToScreens()
 {
+    findScreens();
     auto& desktop = juce::Desktop::getInstance();
-    const_cast<juce::Displays&> (desktop.getDisplays()).refresh();
     for (int i = desktop.getNumComponents(); --i >= 0;)
     {
         auto* window = dynamic_cast<juce::TopLevelWindow*> (desktop.getComponent (i));
