@@ -245,6 +245,8 @@ void Browser::carryOut (const std::string& text)
         goBack();
     else if (text == "qzReload")
         reload();
+    else if (text == "qzNewDay")
+        followDay();
     else if (text == "qzCloseBrowser")
         webkit_web_view_evaluate_javascript (view, "typeof viewportOnClose == 'function' && viewportOnClose()", -1, nullptr, nullptr, nullptr,
                                              [] (GObject*, GAsyncResult*, gpointer) { gtk_main_quit(); }, nullptr);
@@ -256,23 +258,36 @@ void Browser::carryOut (const std::string& text)
 void Browser::load (const std::string& address)
 {
     baseAddress = toInside (address);
-    showsError = false;
     const int place = scrolled[{}];
     scrolled = { { withoutStyle (baseAddress), place } };
     returning = place > 0;
-    if (parseAddress (baseAddress).scheme == "file" && ! places.isLocalPage (baseAddress))
-        showError (baseAddress);
+    open (baseAddress);
+}
+
+void Browser::open (const std::string& address)
+{
+    showsError = false;
+    if (parseAddress (address).scheme == "file" && ! places.isLocalPage (address))
+        showError (address);
     else
-        webkit_web_view_load_uri (view, baseAddress.c_str());
+        webkit_web_view_load_uri (view, address.c_str());
 }
 
 // What the reader has come to, at his place.
 void Browser::reload()
 {
-    if (showsError || addressOf (view) == blankPage)
-        return load (std::string (showsError ? failedAddress : baseAddress));
     returning = true;
-    webkit_web_view_reload (view);
+    if (showsError || addressOf (view) == blankPage)
+        open (showsError ? failedAddress : baseAddress);
+    else
+        webkit_web_view_reload (view);
+}
+
+// An article that is being read stays. The page behind it is loaded again on the way back.
+void Browser::followDay()
+{
+    if (withoutStyle (addressOf (view)) == withoutStyle (baseAddress))
+        reload();
 }
 
 // The program's own text: a page of the web server.
@@ -284,17 +299,21 @@ void Browser::showText (const std::string& html)
     webkit_web_view_load_html (view, html.c_str(), baseAddress.c_str());
 }
 
-// Back through the page; from its first address back to the program.
+// Back through the page, past what told of an error; from its first address back to the program.
 void Browser::goBack()
 {
-    if (baseAddress.empty() || (showsError && failedAddress == baseAddress) || withoutStyle (addressOf (view)).starts_with (withoutStyle (baseAddress)) || ! webkit_web_view_can_go_back (view))
-        send ("juceBack");
-    else
-    {
-        showsError = false;
-        returning = true;
-        webkit_web_view_go_back (view);
-    }
+    auto* pages = webkit_web_view_get_back_forward_list (view);
+    WebKitBackForwardListItem* former = nullptr;
+    int place = 0;
+    do
+        former = webkit_back_forward_list_get_nth_item (pages, --place);
+    while (former != nullptr && std::strcmp (webkit_back_forward_list_item_get_uri (former), errorPage) == 0);
+
+    if (baseAddress.empty() || (showsError && failedAddress == baseAddress) || withoutStyle (addressOf (view)).starts_with (withoutStyle (baseAddress)) || former == nullptr)
+        return send ("juceBack");
+    showsError = false;
+    returning = true;
+    webkit_web_view_go_to_back_forward_list_item (view, former);
 }
 
 void Browser::runInPage (const std::string& function, const std::string& argument)
@@ -408,7 +427,7 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
     const std::string address = webkit_uri_request_get_uri (webkit_navigation_action_get_request (action));
 
     if (address == loadAgain)
-        load (std::string (failedAddress));
+        reload();
     else if (address.starts_with (ownLinks))
         followOwnLink (address);
     else if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION)
@@ -496,9 +515,8 @@ void Browser::pageProcessEnded()
         return;
     if (before != 0 && now - before < 60 * G_TIME_SPAN_SECOND)
         return showError (address);
-    const auto base = baseAddress;
-    load (address);
-    baseAddress = base;                                  // the way back stays
+    returning = true;
+    open (address);
 }
 
 // Lists get their content after the load, so the page has to grow to the place first.

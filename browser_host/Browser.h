@@ -34,7 +34,9 @@ private:
     void carryOut (const std::string& text);
 
     void load (const std::string& address);
+    void open (const std::string& address);              // the way back stays
     void reload();
+    void followDay();
     void showText (const std::string& html);
     void goBack();
     void runInPage (const std::string& function, const std::string& argument);

@@ -23,7 +23,8 @@ public:
 
     virtual void loadURL (const juce::String& /*url*/, bool /*force*/ = false) {}       // not forced: only another address
     virtual void loadString (const juce::String& /*html*/) {}                           // its links start from the web server
-    virtual void reload() {}
+    virtual void reload() {}                                                            // what the reader has come to, at his place
+    virtual void followDay() {}                                                         // another one has begun: unless he reads an article
     virtual void goBack() {}
     virtual void pressKey (int /*symbol*/) {}                                           // as X numbers it
     virtual void setPlace (int /*pixels*/) {}                                           // how far down the next address is shown
@@ -67,6 +68,7 @@ public:
     void loadURL (const juce::String& url, bool force = false) override;
     void loadString (const juce::String& html) override;
     void reload() override;
+    void followDay() override { send ("qzNewDay"); }
     void goBack() override;
     void pressKey (int symbol) override { send ("qzPress=" + juce::String (symbol)); }
     void setPlace (int pixels) override;

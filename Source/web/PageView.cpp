@@ -87,7 +87,10 @@ void PageView::hostMessageArrived (const HostMessage& message)
     {
         showPage();
         failed = message.text == "OnLoadError";          // the host shows a page that says so
-        failed ? retry.ended() : retry.dataArrived();
+        if (failed)
+            retry.ended();
+        else
+            retry.dataArrived();
     }
     else if (message.text == "OnHostEnded")
     {
@@ -99,6 +102,7 @@ void PageView::hostMessageArrived (const HostMessage& message)
 void PageView::showPage()
 {
     stopTimer();
+    retry.cancel();                                      // a late one is read by now
     loaded = true;
     spinner.stopLoading();
     spinner.setVisible (false);

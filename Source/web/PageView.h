@@ -15,7 +15,6 @@ public:
     void setBrowser (BaseBrowser* browser);              // not owned; null: none
     void load (const juce::String& url, bool force = false);
     void loadString (const juce::String& html);
-    void reload();                                       // the page that the reader has come to, at his place
     void hostMessageArrived (const HostMessage& message);
     bool hasFailed() const { return failed || (browser != nullptr && browser->lacksParts()); }       // it says so, itself or by the page on show
     bool isLoaded() const { return loaded; }             // a page has been there since the browser came
@@ -24,6 +23,7 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
+    void reload();
     void wait();
     void showFailure();
     void showPage();

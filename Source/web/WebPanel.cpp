@@ -16,7 +16,7 @@
 
 namespace
 {
-// Each day their figures are others. What else is open may be read, filled in or listened to when it begins.
+// Each day their figures are others. What else is open may be filled in or listened to when it begins.
 constexpr const char* dailyPages[] { "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/", "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
 }
 
@@ -89,7 +89,7 @@ void Web_Component::reloadData()
 {
     const bool isDaily = std::ranges::any_of (dailyPages, [this] (const char* page) { return url.startsWith (page); });
     if (const auto today = getBeijingDay (dvex::marketTime()); isDaily && shownAddress.isNotEmpty() && std::exchange (shownDay, today) != today)
-        view.reload();
+        browser->followDay();
 }
 
 // Addresses name the skin, but the browser changes it in the page that is open, which may be an article behind this address.

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <thread>
 
+#include "tests/dvex/library_support.h"
 #include "web/BrowserPool.h"
 #include "web/UserData.h"
 
@@ -115,6 +116,33 @@ TEST (Host, APageHasTheSizeOfTheProgramWhateverTheDesktopsIs)
     }
     juce::Desktop::getInstance().setGlobalScaleFactor (1.0f);
     unsetenv ("GDK_SCALE");
+}
+
+TEST (Host, AnArticleThatFailedComesAgainAndLeadsBackToItsListWhichAloneFollowsTheDay)
+{
+    writeWebPage ("web.tarnwick.test/list.html", "qzClient.setBrowserTitle ('list'); window.pushKData = () => location.href = '/article'");
+    writeWebPage ("web.tarnwick.test/article.html", "qzClient.setBrowserTitle ('article')");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/list");
+    ASSERT_TRUE (shown.waitForTitle ("list"));
+    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
+    library_test::control ("next dvex::QZdata_get fail");
+    shown.browser->sendKData ("open");
+    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }, 20000));
+    shown.browser->reload();
+    ASSERT_TRUE (shown.waitForTitle ("article"));
+
+    shown.texts.clear();
+    shown.browser->followDay();
+    runMessageLoop (500);
+    EXPECT_FALSE (shown.hasTitle ("article")) << "it is being read";
+    shown.browser->goBack();
+    ASSERT_TRUE (shown.waitForTitle ("list")) << shown.texts.joinIntoString ("\n");
+    shown.texts.clear();
+    shown.browser->followDay();
+    EXPECT_TRUE (shown.waitForTitle ("list"));
+    shown.browser->goBack();
+    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("juceBack"); }));
 }
 
 TEST (Host, AFileElsewhereIsNoPage)

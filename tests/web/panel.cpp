@@ -50,3 +50,22 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
         EXPECT_EQ (waitUntil ([&] { return panel.getPageTitle() != loaded; }, isDaily ? 20000 : 500), isDaily) << "what is filled in stays";
     }
 }
+
+TEST (Panel, APageThatComesLateIsNotLoadedOnceMore)
+{
+    struct Browser final : BaseBrowser
+    {
+        Browser() : BaseBrowser (0) {}
+        void reload() override { ++loads; }
+        bool hasHost() const override { return true; }
+        int loads = 0;
+    } browser;
+    PageView view;
+    view.setBrowser (&browser);
+    view.load ("https://web.tarnwick.test/late");
+    view.hostMessageArrived ({ .text = "OnLoadError" });
+    EXPECT_TRUE (waitUntil ([&] { return browser.loads == 1; })) << "by itself";
+    view.hostMessageArrived ({ .text = "OnLoadError" });
+    view.hostMessageArrived ({ .text = "OnLoadShown" });
+    EXPECT_FALSE (waitUntil ([&] { return browser.loads > 1; }, 2500)) << "it is being read";
+}
