@@ -49,6 +49,8 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
     const juce::URL url (address);
     const auto scheme = url.getScheme();
     const auto path = address.fromFirstOccurrenceOf ("://", false, false).fromFirstOccurrenceOf ("/", true, false);
+    if (path.isEmpty() || address.retainCharacters (":").length() > 2)           // no server would know it
+        return callLater (getProgramReceiver(), [onFetched = std::move (onFetched)] { onFetched ({}); });
     const int port = url.getPort() != 0 ? url.getPort() : scheme == "http" ? 80 : 443;
     dvex::QZdata_get ((scheme + "://" + url.getDomain()).toStdString(), static_cast<unsigned> (port), path.toStdString(),
                       toMessageThread (getProgramReceiver(), [file = getFile (address), onFetched = std::move (onFetched)] (auto&, const std::string& body, const std::string&, dvex::getter_indicator status)
