@@ -355,14 +355,14 @@ void FrameActions::toggleMaximised()
 {
     auto* window = pages.findParentComponentOfClass<juce::ResizableWindow>();
     auto* limits = window != nullptr ? window->getConstrainer() : nullptr;
-    const auto* screen = platform::getMainScreen();                              // leaving it may lead to another one
+    const auto* screen = platform::getMainScreen();
     if (limits == nullptr || screen == nullptr || screen->userArea.getWidth() < limits->getMinimumWidth())
         return;
 
-    const bool isFull = window->isFullScreen();
-    window->setFullScreen (! isFull);
-    if (isFull)
-        window->setBounds (screen->userArea.withSizeKeepingCentre (limits->getMinimumWidth(), limits->getMinimumHeight()));
+    if (window->isFullScreen())
+        window->setBounds (screen->userArea.withSizeKeepingCentre (limits->getMinimumWidth(), limits->getMinimumHeight()));      // in one step
+    else
+        window->setFullScreen (true);
     owner.getMenuBar().updateMaximiseButton();
 }
 
