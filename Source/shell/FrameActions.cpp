@@ -356,13 +356,12 @@ void FrameActions::toggleMaximised()
     auto* window = pages.findParentComponentOfClass<juce::ResizableWindow>();
     auto* limits = window != nullptr ? window->getConstrainer() : nullptr;
     const auto* screen = platform::getMainScreen();
-    if (limits == nullptr || screen == nullptr || screen->userArea.getWidth() < limits->getMinimumWidth())
+    if (limits == nullptr || screen == nullptr)
         return;
-
-    if (window->isFullScreen())
-        window->setBounds (screen->userArea.withSizeKeepingCentre (limits->getMinimumWidth(), limits->getMinimumHeight()));      // in one step
-    else
+    if (! window->isFullScreen())
         window->setFullScreen (true);
+    else if (screen->userArea.getWidth() >= limits->getMinimumWidth())
+        window->setBounds (screen->userArea.withSizeKeepingCentre (limits->getMinimumWidth(), limits->getMinimumHeight()));      // in one step
     owner.getMenuBar().updateMaximiseButton();
 }
 
