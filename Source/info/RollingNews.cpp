@@ -4,6 +4,7 @@
 
 #include "QZ_Common/Json.h"
 #include "widgets/Fonts.h"
+#include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -19,7 +20,7 @@ public:
     explicit Row (RollingNewsComponent& ticker) : owner (ticker)
     {
         setWantsKeyboardFocus (false);
-        setBufferedToImage (true);
+        keepPicture (*this);
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     }
 

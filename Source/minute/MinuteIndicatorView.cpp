@@ -1,5 +1,6 @@
 #include "minute/MinuteIndicatorView.h"
 
+#include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
 MinuteIndicatorBaseView::MinuteIndicatorBaseView (const BasicXCoordinate& time, const BasicYCoodinate& value)
@@ -7,7 +8,7 @@ MinuteIndicatorBaseView::MinuteIndicatorBaseView (const BasicXCoordinate& time, 
 {
     setInterceptsMouseClicks (false, false);
     setOpaque (true);
-    setBufferedToImage (true);                           // the cross-hair passes over it
+    keepPicture (*this);                                 // the cross-hair passes over it
 }
 
 void MinuteIndicatorBaseView::paint (juce::Graphics& g)

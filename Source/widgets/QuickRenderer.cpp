@@ -29,13 +29,21 @@ public:
     }
     using LowLevelGraphicsSoftwareRenderer::fillRect;
 
-    bool copyPicture (const juce::Image& source, juce::Rectangle<int> area)
+    // On whole pixels: between them its texts would be soft. False: it is to be turned, which only the toolkit can.
+    bool drawPicture (const juce::Image& source, bool isOpaque)
     {
-        const auto* parts = getParts();
-        const auto place = toPixels (area);
-        const bool isPlain = source.getFormat() == juce::Image::ARGB && source.getBounds() == place.withZeroOrigin() && getColour().getAlpha() == 255;
-        if (parts == nullptr || ! isPlain)
+        if (stack->transform.isRotated)
             return false;
+        const auto place = source.getBounds() + juce::Point<float>().transformedBy (stack->transform.getTransform()).roundToInt();
+        const auto* parts = isOpaque && getColour().getAlpha() == 255 ? getParts() : nullptr;
+        if (parts == nullptr)
+        {
+            saveState();
+            stack->transform = { place.getPosition() };
+            drawImage (source, {});
+            restoreState();
+            return true;
+        }
         const juce::Image::BitmapData from (source, juce::Image::BitmapData::readOnly);
         for (const auto& part : *parts)
         {
@@ -127,6 +135,55 @@ private:
     juce::Image::BitmapData pixels;
     const juce::Image picture { stack->image };
 };
+
+class KeptPicture final : public juce::CachedComponentImage
+{
+public:
+    explicit KeptPicture (juce::Component& component) : owner (component) {}
+
+    void paint (juce::Graphics& g) override
+    {
+        const float scale = g.getInternalContext().getPhysicalPixelScaleFactor();
+        const auto area = owner.getLocalBounds();
+        if (const auto size = area * scale; image.getBounds() != size)
+        {
+            image = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
+            valid.clear();
+        }
+        if (! valid.containsRectangle (area))
+            paintOwner (area, scale);
+        valid = area;
+        g.setColour (juce::Colours::black.withAlpha (owner.getAlpha()));
+        auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
+        if (renderer == nullptr || ! renderer->drawPicture (image, owner.isOpaque()))
+            g.drawImageTransformed (image, juce::AffineTransform::scale (1 / scale));
+    }
+
+    bool invalidateAll() override { valid.clear(); return true; }
+    bool invalidate (const juce::Rectangle<int>& area) override { valid.subtract (area); return true; }
+    void releaseResources() override { image = {}; }
+
+private:
+    void paintOwner (juce::Rectangle<int> area, float scale)
+    {
+        QuickRenderer renderer (image, {}, image.getBounds());
+        juce::Graphics g (renderer);
+        g.addTransform (juce::AffineTransform::scale (scale));
+        for (const auto& part : valid)
+            g.excludeClipRegion (part);
+        if (! owner.isOpaque())
+        {
+            renderer.setFill (juce::Colours::transparentBlack);
+            renderer.fillRect (area, true);
+            renderer.setFill (juce::Colours::black);
+        }
+        owner.paintEntireComponent (g, true);
+    }
+
+    juce::Component& owner;
+    juce::Image image;
+    juce::RectangleList<int> valid;
+};
 }
 
 std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip)
@@ -136,15 +193,12 @@ std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& 
     return std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (target, origin, clip);
 }
 
-bool copyPicture (juce::Graphics& g, const juce::Image& opaquePicture, juce::Rectangle<int> area)
-{
-    auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-    return renderer != nullptr && renderer->copyPicture (opaquePicture, area);
-}
+void keepPicture (juce::Component& component) { component.setCachedComponentImage (new KeptPicture (component)); }     // owned by the component
 
-bool strokeThinLine (juce::Graphics& g, const juce::Path& path, float thickness)
+void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke)
 {
     constexpr float widest = 1.5f;                       // beyond, corners would show
-    auto* renderer = thickness <= widest ? dynamic_cast<QuickRenderer*> (&g.getInternalContext()) : nullptr;
-    return renderer != nullptr && renderer->strokeThinLine (path, thickness);
+    auto* renderer = stroke.getStrokeThickness() <= widest ? dynamic_cast<QuickRenderer*> (&g.getInternalContext()) : nullptr;
+    if (renderer == nullptr || ! renderer->strokeThinLine (path, stroke.getStrokeThickness()))
+        g.strokePath (path, stroke);
 }

@@ -1,17 +1,13 @@
-// The toolkit's renderer for windows and their parts, with shortcuts for what covers most of a window: plain rectangles, opaque
+// The toolkit's renderer for windows and their parts, with shortcuts for what covers most of a window: plain rectangles, kept
 // pictures and thin lines go straight to their pixels, which takes a fraction of the time. Everything else is the toolkit's.
 #pragma once
 
-#include <juce_graphics/juce_graphics.h>
+#include <juce_gui_basics/juce_gui_basics.h>
 
 std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip);
 
-// False: not possible here; nothing was drawn.
-bool copyPicture (juce::Graphics& g, const juce::Image& opaquePicture, juce::Rectangle<int> area);      // which it fills pixel by pixel
-bool strokeThinLine (juce::Graphics& g, const juce::Path& path, float thickness);                       // in the colour that is set
+// The component keeps a picture of itself for what moves over it, or moves it. In place of setBufferedToImage, whose pictures are
+// soft on screens with a scale such as 1.25.
+void keepPicture (juce::Component& component);
 
-inline void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke)
-{
-    if (! strokeThinLine (g, path, stroke.getStrokeThickness()))
-        g.strokePath (path, stroke);
-}
+void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke);       // in the colour that is set

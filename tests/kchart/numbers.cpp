@@ -3,12 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "K_Chart/pane/AxisTicks.h"
-#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HeldBars.h"
 #include "K_Chart/series/ValueRange.h"
 #include "K_Chart/series/VisibleRange.h"
-#include "widgets/QuickRenderer.h"
 
 using testing::ElementsAre;
 
@@ -161,65 +159,6 @@ static std::vector<juce::String> labels (double minimum, double maximum, const A
     for (const auto& tick : makeValueTicks ({ (float) inner.getY(), (float) inner.getHeight(), maximum, minimum }, area, settings))
         texts.push_back (tick.text);
     return texts;
-}
-
-// Lines that go straight into the picture look as the toolkit's do, also where only a part is painted anew.
-TEST (ChartPicture, drawsLinesLikeTheToolkit)
-{
-    struct Pane : juce::Component
-    {
-        Pane()
-        {
-            setOpaque (true);
-            setSize (300, 200);
-        }
-        void paint (juce::Graphics& g) override
-        {
-            g.fillAll (juce::Colours::black);
-            g.setColour (juce::Colours::white);
-            juce::Path path;
-            path.startNewSubPath (-20, 100);
-            for (int i = 0; i < 60; ++i)
-                path.lineTo ((float) i * 6 - 10, 100 + 110 * std::sin ((float) i * 0.4f));       // leaves the pane at times
-            strokeLine (g, path, juce::PathStrokeType (1.0f, juce::PathStrokeType::mitered, juce::PathStrokeType::butt));
-            g.setColour (juce::Colours::red);
-            g.fillRect (-5, 190, 50, 50);
-        }
-    };
-    Pane plain, quick;
-    keepPicture (quick);
-    for (const int scale : { 1, 2 })
-    {
-        const auto paint = [scale] (Pane& pane, bool byToolkit)
-        {
-            juce::Image image (juce::Image::ARGB, 300 * scale, 200 * scale, true, juce::SoftwareImageType());
-            const auto renderer = byToolkit ? std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (image) : makeRenderer (image, {}, image.getBounds());
-            juce::Graphics g (*renderer);
-            g.addTransform (juce::AffineTransform::scale ((float) scale));
-            juce::Component window;
-            window.setSize (300, 200);
-            window.addAndMakeVisible (pane);
-            window.paintEntireComponent (g, true);
-            return image;
-        };
-        const auto expected = paint (plain, true), first = paint (quick, false);
-        quick.repaint (100, 50, 40, 60);
-        quick.repaint (0, 0, 10, 200);
-        const auto again = paint (quick, false), copiedByToolkit = paint (quick, true);
-
-        double difference = 0, light = 0;
-        for (int x = 0; x < 300 * scale; ++x)
-            for (int y = 0; y < 200 * scale; ++y)
-            {
-                ASSERT_EQ (first.getPixelAt (x, y), again.getPixelAt (x, y)) << x << ", " << y;
-                ASSERT_EQ (first.getPixelAt (x, y), copiedByToolkit.getPixelAt (x, y)) << x << ", " << y;
-                difference += std::abs (expected.getPixelAt (x, y).getBrightness() - first.getPixelAt (x, y).getBrightness());
-                light += expected.getPixelAt (x, y).getBrightness();
-            }
-        EXPECT_LT (difference, light * 0.1) << "scale " << scale;
-        EXPECT_EQ (first.getPixelAt (45 * scale - 1, 199 * scale), juce::Colours::red);
-        EXPECT_EQ (first.getPixelAt (45 * scale, 199 * scale), expected.getPixelAt (45 * scale, 199 * scale));
-    }
 }
 
 TEST (ValueAxis, namesEvenSteps)

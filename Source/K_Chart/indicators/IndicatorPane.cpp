@@ -3,13 +3,13 @@
 #include "K_Chart/indicators/IndicatorLegend.h"
 #include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
-#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/FlagBadges.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
+#include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -2,9 +2,9 @@
 
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/ToolTable.h"
-#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/pane/Overlay.h"
 #include "K_Chart/series/BarPeriods.h"
+#include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -1,0 +1,92 @@
+#include <gtest/gtest.h>
+
+#include "widgets/QuickRenderer.h"
+
+namespace
+{
+// Stripes at the left, a curve that leaves the component at the right.
+class Drawing final : public juce::Component
+{
+public:
+    explicit Drawing (bool opaque)
+    {
+        setOpaque (opaque);
+        setBounds (3, 5, 300, 200);
+    }
+
+    void paint (juce::Graphics& g) override
+    {
+        if (isOpaque())
+            g.fillAll (juce::Colours::black);
+        g.setColour (juce::Colours::white);
+        for (int y = -5; y < 250; y += 9)
+            g.fillRect (-5, y, 93, 4);
+        juce::Path path;
+        path.startNewSubPath (100, 100);
+        for (int i = 0; i < 60; ++i)
+            path.lineTo (100 + (float) i * 4, 100 + 110 * std::sin ((float) i * 0.4f));
+        strokeLine (g, path, juce::PathStrokeType (1.0f, juce::PathStrokeType::mitered, juce::PathStrokeType::butt));
+    }
+};
+
+juce::Image paintWindow (juce::Component& content, float scale, bool byToolkit = false)
+{
+    const auto area = juce::Rectangle<int> (310, 210) * scale;
+    juce::Image image (juce::Image::ARGB, area.getWidth(), area.getHeight(), true, juce::SoftwareImageType());
+    const auto renderer = byToolkit ? std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (image) : makeRenderer (image, {}, area);
+    juce::Graphics g (*renderer);
+    g.addTransform (juce::AffineTransform::scale (scale));
+    juce::Component window;
+    window.setSize (310, 210);
+    window.addAndMakeVisible (content);
+    window.paintEntireComponent (g, true);
+    return image;
+}
+
+constexpr float scales[] { 1, 1.25f, 1.5f, 1.75f, 2 }, stripesEnd = 97;
+}
+
+TEST (QuickRenderer, DrawsWhatTheToolkitDraws)
+{
+    const auto lightOf = [] (juce::Colour colour) { return colour.getFloatAlpha() * colour.getBrightness(); };
+    for (const float scale : scales)
+        for (const bool isOpaque : { true, false })
+        {
+            Drawing drawing (isOpaque);
+            const auto expected = paintWindow (drawing, scale, true), quick = paintWindow (drawing, scale);
+            float difference = 0, light = 0;
+            for (int y = 0; y < quick.getHeight(); ++y)
+                for (int x = 0; x < quick.getWidth(); ++x)
+                {
+                    const auto one = expected.getPixelAt (x, y), other = quick.getPixelAt (x, y);
+                    const bool isCurve = x > stripesEnd * scale;
+                    ASSERT_TRUE (isCurve || one == other) << x << ", " << y << " at scale " << scale;
+                    ASSERT_TRUE (! isOpaque || one.getAlpha() == other.getAlpha()) << x << ", " << y << " at scale " << scale;
+                    difference += isCurve ? std::abs (lightOf (one) - lightOf (other)) : 0;
+                    light += isCurve ? lightOf (one) : 0;
+                }
+            EXPECT_LT (difference, light * 0.1) << "scale " << scale;
+        }
+}
+
+TEST (KeptPicture, IsSharpAtEveryScaleAndRenewedInParts)
+{
+    for (const float scale : scales)
+        for (const bool isOpaque : { true, false })
+        {
+            Drawing drawing (isOpaque);
+            keepPicture (drawing);
+            const auto first = paintWindow (drawing, scale);
+            drawing.repaint (100, 50, 40, 60);
+            drawing.repaint (0, 0, 10, 200);
+            const auto again = paintWindow (drawing, scale);
+            for (int y = 0; y < first.getHeight(); ++y)
+                for (int x = 0; x < first.getWidth(); ++x)
+                {
+                    const auto colour = first.getPixelAt (x, y);
+                    const bool isPlain = colour == juce::Colours::white || colour == juce::Colours::black || colour.isTransparent();
+                    ASSERT_TRUE (isPlain || x > stripesEnd * scale) << x << ", " << y << " at scale " << scale;
+                    ASSERT_EQ (colour, again.getPixelAt (x, y)) << x << ", " << y << " at scale " << scale;
+                }
+        }
+}
