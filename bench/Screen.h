@@ -22,11 +22,37 @@ inline double getMemory()                                       // MB that the p
     return static_cast<double> (resident * sysconf (_SC_PAGESIZE)) / 1e6;
 }
 
+// What a window is painted into. The environment's SCALE is that of the screen, such as 2.
+class WindowPicture
+{
+public:
+    WindowPicture (int width, int height) : image (juce::Image::ARGB, juce::roundToInt ((float) width * scale), juce::roundToInt ((float) height * scale), true, juce::SoftwareImageType()) {}
+
+    void paint (juce::Component& content, const juce::RectangleList<int>& parts)
+    {
+        const auto renderer = content.getLookAndFeel().createGraphicsContext (image, {}, image.getBounds());
+        juce::Graphics g (*renderer);
+        g.addTransform (juce::AffineTransform::scale (scale));
+        g.reduceClipRegion (parts);
+        content.paintEntireComponent (g, true);
+    }
+    void save (const juce::File& file) const
+    {
+        file.deleteFile();
+        juce::FileOutputStream stream (file);
+        juce::PNGImageFormat().writeImageToStream (image, stream);
+    }
+
+private:
+    const float scale = juce::SystemStats::getEnvironmentVariable ("SCALE", "1").getFloatValue();
+    juce::Image image;
+};
+
 // A window without a screen: what is to be repainted is painted with the next frame, as a window does it.
 class Screen : private juce::Timer
 {
 public:
-    explicit Screen (juce::Component& content) : panel (content), picture (juce::Image::RGB, content.getWidth(), content.getHeight(), true)
+    explicit Screen (juce::Component& content) : panel (content), picture (content.getWidth(), content.getHeight())
     {
         panel.setCachedComponentImage (new Region (dirty));
         startTimer (16);
@@ -46,9 +72,7 @@ public:
         if (dirty.isEmpty())
             return;
         const double start = getSeconds (CLOCK_THREAD_CPUTIME_ID);
-        juce::Graphics g (picture);
-        g.reduceClipRegion (std::exchange (dirty, {}));
-        panel.paintEntireComponent (g, true);
+        picture.paint (panel, std::exchange (dirty, {}));
         const double frame = getSeconds (CLOCK_THREAD_CPUTIME_ID) - start;
         figures.longestFrame = std::max (figures.longestFrame, frame);
         figures.paintTime += frame;
@@ -75,7 +99,7 @@ private:
     }
 
     juce::Component& panel;
-    juce::Image picture;
+    WindowPicture picture;
     juce::RectangleList<int> dirty;
     double lastFrame = getSeconds (CLOCK_THREAD_CPUTIME_ID);
 };

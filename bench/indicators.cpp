@@ -4,20 +4,16 @@
 
 #include "K_Chart/indicators/IndicatorPane.h"
 #include "K_Chart/page/MainPane.h"
-#include "K_Chart/pane/ChartPicture.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HistoryBars.h"
+#include "bench/Screen.h"
 #include "formula/FormulaStore.h"
 #include "widgets/LookAndFeelManager.h"
-#include "widgets/LookAndFeels.h"
-#include "widgets/SkinColourIds.h"
+#include "widgets/QuickRenderer.h"
 
 namespace
 {
-double option (const char* name, double normal) { const char* text = std::getenv (name); return text != nullptr ? std::atof (text) : normal; }
-const int factor = (int) option ("FACTOR", 1);
-const float scale = (float) option ("SCALE", 1);
-const int width = 1400 * factor, height = 900 * factor, paneHeight = 150 * factor, barsOnShow = 500;
+constexpr int width = 1400, height = 900, paneHeight = 150, barsOnShow = 500;
 double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
 void addShipped (const char* name)
@@ -92,32 +88,18 @@ public:
             pane->refreshLegend();
     }
 
-    void paintAll()
-    {
-        const auto context = getLookAndFeel().createGraphicsContext (picture, {}, picture.getBounds());
-        juce::Graphics g (*context);
-        if (scale != 1.0f)
-            g.addTransform (juce::AffineTransform::scale (scale));
-        g.fillAll (getSkinColour (skin::window::background));
-        paintEntireComponent (g, true);
-    }
+    void paintAll() { picture.paint (*this, getLocalBounds()); }
     void paintTitles()                                   // what a window repaints when only these changed
     {
-        const auto context = getLookAndFeel().createGraphicsContext (picture, {}, picture.getBounds());
-        juce::Graphics g (*context);
-        if (scale != 1.0f)
-            g.addTransform (juce::AffineTransform::scale (scale));
         juce::RectangleList<int> titles;
         for (auto& pane : panes)
             titles.add (pane->getBounds().withHeight (20));
-        g.reduceClipRegion (titles);
-        g.fillAll (getSkinColour (skin::window::background));
-        paintEntireComponent (g, true);
+        picture.paint (*this, titles);
     }
 
     CK_MainBlock price;
     std::vector<std::unique_ptr<CFormulaBlock>> panes;
-    juce::Image picture { juce::Image::ARGB, (int) (width * scale), (int) (height * scale), true, juce::SoftwareImageType() };
+    WindowPicture picture { width, height };
 };
 
 template <typename Step> void measure (const char* name, int count, Step step)
@@ -130,7 +112,7 @@ template <typename Step> void measure (const char* name, int count, Step step)
         times.push_back (now() - start);
     }
     std::sort (times.begin(), times.end());
-    std::printf ("%-36s median %.2f ms, tenth %.2f ms\n", name, times[times.size() / 2], times[times.size() / 10]);
+    std::printf ("%-36s median %.2f ms, longest %.2f ms\n", name, times[times.size() / 2], times.back());
 }
 }
 
@@ -153,11 +135,7 @@ int main (int argc, char** argv)
         chart.leavePaintingToToolkit (false);
         measure ("the cross-hair moves", 400, [&] (int i) { chart.moveCrossHair (i); chart.paintTitles(); });
         if (argc > 1)
-        {
-            juce::File (argv[1]).deleteFile();
-            juce::FileOutputStream file { juce::File (argv[1]) };
-            juce::PNGImageFormat().writeImageToStream (chart.picture, file);
-        }
+            chart.picture.save (juce::File (argv[1]));
     }
     CK_HistoryDataMgr::deleteInstance();
     dvx_fini();

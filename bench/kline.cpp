@@ -11,15 +11,12 @@
 #include "K_Chart/page/MainPane.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HistoryBars.h"
+#include "bench/Screen.h"
 #include "widgets/LookAndFeelManager.h"
-#include "widgets/SkinColourIds.h"
 
 namespace
 {
-double option (const char* name, double normal) { const char* text = std::getenv (name); return text != nullptr ? std::atof (text) : normal; }
-const int factor = (int) option ("FACTOR", 1);
-const float scale = (float) option ("SCALE", 1);
-const int width = 1400 * factor, height = 900 * factor, barsOnShow = 500;
+constexpr int width = 1400, height = 900, barsOnShow = 500;
 
 double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
@@ -40,15 +37,7 @@ public:
         pane.setStockPeriod (code, dayBars);
         return waitFor ([this] { return pane.getData().size() > 0; });
     }
-    void paint()
-    {
-        const auto context = pane.getLookAndFeel().createGraphicsContext (picture, {}, picture.getBounds());
-        juce::Graphics g (*context);
-        if (scale != 1.0f)
-            g.addTransform (juce::AffineTransform::scale (scale));
-        g.fillAll (getSkinColour (skin::window::background));
-        pane.paintEntireComponent (g, true);
-    }
+    void paint() { picture.paint (pane, pane.getLocalBounds()); }
     template <typename Condition> static bool waitFor (Condition condition)
     {
         for (const double end = now() + 5000; ! condition();)
@@ -62,7 +51,7 @@ public:
 
     struct Pane : CK_MainBlock { Pane() { createChildren(); } };
     Pane pane;
-    juce::Image picture { juce::Image::ARGB, (int) (width * scale), (int) (height * scale), true, juce::SoftwareImageType() };
+    WindowPicture picture { width, height };
 
 private:
     int listener = -1;
@@ -71,7 +60,7 @@ private:
 void print (const char* name, std::vector<double> times)
 {
     std::sort (times.begin(), times.end());
-    std::printf ("%-36s median %.2f ms, tenth %.2f ms\n", name, times[times.size() / 2], times[times.size() / 10]);
+    std::printf ("%-36s median %.2f ms, longest %.2f ms\n", name, times[times.size() / 2], times.back());
 }
 
 void scroll (Chart& chart, const char* name)
@@ -138,9 +127,7 @@ int main (int argc, char** argv)
             chart.pane.setVisibleBarCount (120);
             chart.show ("SH600000");
             chart.paint();
-            juce::File (argv[2]).deleteFile();
-            juce::FileOutputStream file { juce::File (argv[2]) };
-            juce::PNGImageFormat().writeImageToStream (chart.picture, file);
+            chart.picture.save (juce::File (argv[2]));
         }
         else
         {

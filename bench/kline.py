@@ -4,7 +4,7 @@
   kline.py FOLDER [--candles]
 
 FOLDER holds bench_kline and bench_indicators. Needs chromium, and lightweight-charts: NODE_MODULES names the folder that has
-it (default: ./node_modules, after "npm install lightweight-charts"). --candles: without indicators.
+it (default: ./node_modules, after "npm install lightweight-charts"). --candles: without indicators. SCALE is that of the screen.
 """
 import http.server
 import os
@@ -14,9 +14,7 @@ import tempfile
 import threading
 from pathlib import Path
 
-FACTOR, SCALE = int(os.environ.get("FACTOR", 1)), os.environ.get("SCALE", "1")
-WIDTH, HEIGHT = 1400 * FACTOR, 900 * FACTOR
-PAGE = """<!DOCTYPE html><body style="margin:0"><div id="chart" style="width:WIDTHpx;height:HEIGHTpx"></div>
+PAGE = """<!DOCTYPE html><body style="margin:0"><div id="chart" style="width:1400px;height:900px"></div>
 <script src="/chart.js"></script><script>
 const panes = PANES, shown = 500, count = 1500, L = LightweightCharts;
 let seed = 1; const random = () => (seed = seed * 16807 % 2147483647) / 2147483647;
@@ -28,7 +26,7 @@ for (let i = 0; i < count; ++i) {
 }
 const closes = bars.map(bar => bar.close), at = (values) => values.map((value, i) => ({ time: bars[i].time, value }));
 const mean = n => closes.map((_, i) => { const part = closes.slice(Math.max(0, i - n + 1), i + 1); return part.reduce((a, b) => a + b) / part.length; });
-const chart = L.createChart(document.getElementById("chart"), { width: WIDTH, height: HEIGHT });
+const chart = L.createChart(document.getElementById("chart"), { width: 1400, height: 900 });
 chart.addSeries(L.CandlestickSeries).setData(bars);
 const lines = (pane, all) => all.forEach(values => chart.addSeries(L.LineSeries, { lineWidth: 1, lastValueVisible: false, priceLineVisible: false }, pane).setData(at(values)));
 if (panes) {
@@ -44,7 +42,7 @@ const times = []; let step = 0, before = 0;
 function frame(now) {
     if (step > 20) times.push(now - before);
     before = now;
-    if (++step > 520) { times.sort((a, b) => a - b); fetch("/result?" + times[times.length >> 1].toFixed(2) + "," + times[Math.floor(times.length / 10)].toFixed(2)); return; }
+    if (++step > 520) { times.sort((a, b) => a - b); fetch("/result?" + times[times.length >> 1].toFixed(2)); return; }
     chart.timeScale().setVisibleLogicalRange({ from: count - shown - step, to: count - step });
     requestAnimationFrame(frame);
 }
@@ -59,9 +57,9 @@ def measure_browser(panes):
     class Handler(http.server.BaseHTTPRequestHandler):
         def do_GET(self):
             if self.path.startswith("/result"):
-                answer.append(self.path.split("?")[1].replace(",", " ms, tenth "))
+                answer.append(float(self.path.split("?")[1]))
                 done.set()
-            body = script.read_bytes() if self.path == "/chart.js" else PAGE.replace("PANES", str(panes).lower()).replace("WIDTH", str(WIDTH)).replace("HEIGHT", str(HEIGHT)).encode()
+            body = script.read_bytes() if self.path == "/chart.js" else PAGE.replace("PANES", str(panes).lower()).encode()
             self.send_response(200)
             self.send_header("Content-Type", "text/javascript" if self.path == "/chart.js" else "text/html; charset=utf-8")
             self.end_headers()
@@ -74,7 +72,7 @@ def measure_browser(panes):
     threading.Thread(target=server.serve_forever, daemon=True).start()
     with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as profile:
         browser = subprocess.Popen(["chromium", "--headless", "--no-sandbox", "--disable-gpu", "--disable-gpu-vsync", "--disable-frame-rate-limit",
-                                    f"--window-size={WIDTH},{HEIGHT}", f"--force-device-scale-factor={SCALE}", f"--user-data-dir={profile}", f"http://127.0.0.1:{server.server_port}/"],
+                                    "--window-size=1400,900", f"--force-device-scale-factor={os.environ.get('SCALE', 1)}", f"--user-data-dir={profile}", f"http://127.0.0.1:{server.server_port}/"],
                                    stderr=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
         finished = done.wait(90)
         browser.terminate()
