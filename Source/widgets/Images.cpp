@@ -3,6 +3,7 @@
 #include "QZ_Common/Log.h"
 #include "platform/paths/Paths.h"
 #include "widgets/EmbeddedPictures.h"
+#include "widgets/LargePictures.h"
 #include "widgets/LookAndFeelManager.h"
 
 JUCE_IMPLEMENT_SINGLETON (Image_Mgr)
@@ -110,9 +111,15 @@ bool isPlainName (const juce::String& name)
     return name.isNotEmpty() && ! name.startsWithChar ('.') && ! name.containsAnyOf ("/\\:");
 }
 
-juce::Image decode (const juce::File& file)
+juce::File getLargeFile (const juce::File& folder, const juce::String& name) { return folder.getChildFile ("large").getChildFile (name + ".png"); }
+
+juce::Image decode (const juce::File& folder, const juce::String& name)
 {
-    return file.existsAsFile() ? juce::ImageFileFormat::loadFrom (file) : juce::Image();
+    const auto file = folder.getChildFile (name + ".png");
+    auto image = file.existsAsFile() ? juce::ImageFileFormat::loadFrom (file) : juce::Image();
+    if (image.isValid())
+        setLargePicture (image, getLargeFile (folder, name));
+    return image;
 }
 }
 
@@ -153,9 +160,9 @@ juce::Image Image_Mgr::getFile (const juce::String& name) const
     juce::Image image;
     if (isPlainName (name))
     {
-        image = decode (juce::File (CLookAndFeelMgr::getInstance()->getSkinPath()).getChildFile (name + ".png"));
+        image = decode (CLookAndFeelMgr::getInstance()->getSkinPath(), name);
         if (! image.isValid())
-            image = decode (platform::fileInRunFolder ("res").getChildFile (name + ".png"));
+            image = decode (platform::fileInRunFolder ("res"), name);
     }
     if (! image.isValid())
         reportMissing (name + ".png");
@@ -173,8 +180,10 @@ juce::Image Image_Mgr::getEmbedded (int number) const
     const auto* end = embeddedPictures + embeddedPictureCount;
     const auto* found =
         std::find_if (embeddedPictures, end, [=] (auto& picture) { return picture.skin == skin && picture.number == number; });
-    const auto image = found != end ? juce::ImageFileFormat::loadFrom (found->bytes, found->size) : juce::Image();
-    if (! image.isValid())
+    auto image = found != end ? juce::ImageFileFormat::loadFrom (found->bytes, found->size) : juce::Image();
+    if (image.isValid())
+        setLargePicture (image, getLargeFile (CLookAndFeelMgr::getInstance()->getSkinPath(), juce::String (number)));
+    else
         reportMissing ("embedded " + juce::String (number));
     embedded.emplace (number, image);
     return image;

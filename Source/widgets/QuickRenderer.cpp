@@ -1,5 +1,7 @@
 #include "widgets/QuickRenderer.h"
 
+#include "widgets/LargePictures.h"
+
 namespace
 {
 using Pixel = juce::PixelARGB;
@@ -28,6 +30,14 @@ public:
         }
     }
     using LowLevelGraphicsSoftwareRenderer::fillRect;
+
+    void drawImage (const juce::Image& image, const juce::AffineTransform& transform) override
+    {
+        if (const auto large = getPhysicalPixelScaleFactor() > 1 ? getLargePicture (image) : juce::Image(); large.isValid())
+            LowLevelGraphicsSoftwareRenderer::drawImage (large, juce::AffineTransform::scale (0.5f).followedBy (transform));
+        else
+            LowLevelGraphicsSoftwareRenderer::drawImage (image, transform);
+    }
 
     // On whole pixels: between them its texts would be soft. False: it is to be turned, which only the toolkit can.
     bool drawPicture (const juce::Image& source, bool isOpaque)

@@ -4,6 +4,7 @@
 #include "QZ_Common/Log.h"
 #include "tools/pictures/PictureList.h"
 #include "widgets/Images.h"
+#include "widgets/LargePictures.h"
 #include "widgets/LookAndFeelManager.h"
 
 namespace
@@ -46,10 +47,10 @@ struct Pictures : testing::Test
         return false;
     }
 
-    static void check (const juce::Image& image, const PictureSize& listed)
+    static void check (const juce::Image& image, const PictureSize& listed, int scale = 1)
     {
-        EXPECT_EQ (image.getWidth(), listed.width) << listed.file;
-        EXPECT_EQ (image.getHeight(), listed.height) << listed.file;
+        EXPECT_EQ (image.getWidth(), listed.width * scale) << listed.file;
+        EXPECT_EQ (image.getHeight(), listed.height * scale) << listed.file;
         EXPECT_TRUE (showsSomething (image)) << listed.file;
     }
 };
@@ -70,6 +71,18 @@ TEST_F (Pictures, AreThereInBothSkinsInTheirSizes)
             check (getEmbeddedImage (juce::String (listed.file).getIntValue()), listed);
     }
     EXPECT_FALSE (getEmbeddedImage (29).isValid());
+}
+
+TEST_F (Pictures, AreThereForLargeScreens)
+{
+    for (const auto skin : { Skin::black, Skin::white })
+    {
+        useSkin (skin);
+        for (const auto& listed : namedPictures)
+            check (getLargePicture (loadImageFile (listed.file)), listed, 2);
+        for (const auto& listed : numberedPictures)
+            check (getLargePicture (getEmbeddedImage (juce::String (listed.file).getIntValue())), listed, 2);
+    }
 }
 
 TEST_F (Pictures, AreGivenOutByIdWithTheirStates)

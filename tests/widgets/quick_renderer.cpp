@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "widgets/LargePictures.h"
 #include "widgets/QuickRenderer.h"
 
 namespace
@@ -66,6 +67,40 @@ TEST (QuickRenderer, DrawsWhatTheToolkitDraws)
                     light += isCurve ? lightOf (one) : 0;
                 }
             EXPECT_LT (difference, light * 0.1) << "scale " << scale;
+        }
+}
+
+TEST (QuickRenderer, PaintsPicturesFromLargerOnesWhereTheScreenHasAScale)
+{
+    juce::Image large (juce::Image::ARGB, 8, 4, true, juce::SoftwareImageType());
+    for (int x = 0; x < 8; ++x)
+        for (int y = 0; y < 4; ++y)
+            large.setPixelAt (x, y, (x + y) % 2 == 0 ? juce::Colours::red : juce::Colours::blue);
+    const juce::TemporaryFile file (".png");
+    juce::FileOutputStream stream (file.getFile());
+    ASSERT_TRUE (juce::PNGImageFormat().writeImageToStream (large, stream));
+    stream.flush();
+
+    struct Shown : juce::Component
+    {
+        void paint (juce::Graphics& g) override
+        {
+            g.drawImageAt (picture, 3, 5);
+            g.drawImageAt (cutPicture (picture, { 2, 0, 2, 2 }), 23, 5);
+        }
+        juce::Image picture { juce::Image::ARGB, 4, 2, true, juce::SoftwareImageType() };
+    } shown;
+    shown.picture.clear (shown.picture.getBounds(), juce::Colours::green);
+    setLargePicture (shown.picture, file.getFile());
+    shown.setSize (100, 100);
+
+    const auto plain = paintWindow (shown, 1), twice = paintWindow (shown, 2);
+    EXPECT_EQ (plain.getPixelAt (4, 6), juce::Colours::green);
+    for (int x = 0; x < 8; ++x)
+        for (int y = 0; y < 4; ++y)
+        {
+            EXPECT_EQ (twice.getPixelAt (6 + x, 10 + y), large.getPixelAt (x, y)) << x << ", " << y;
+            EXPECT_EQ (twice.getPixelAt (46 + x % 4, 10 + y), large.getPixelAt (4 + x % 4, y)) << x << ", " << y;
         }
 }
 

@@ -21,13 +21,15 @@ juce::PathStrokeType rounded (float width)
 }
 }
 
-Canvas::Canvas (const PictureSize& size, PictureSkin pictureSkin)
+Canvas::Canvas (const PictureSize& size, PictureSkin pictureSkin, int scale)
     : state (size.state)
     , skin (pictureSkin)
     , words (juce::String::fromUTF8 (size.text))
-    , image (juce::Image::ARGB, size.width, size.height, true, juce::SoftwareImageType())
+    , whole (0, 0, (float) size.width, (float) size.height)
+    , image (juce::Image::ARGB, size.width * scale, size.height * scale, true, juce::SoftwareImageType())
     , g (image)
 {
+    g.addTransform (juce::AffineTransform::scale ((float) scale));
 }
 
 juce::Colour Canvas::choose (juce::uint32 dark, juce::uint32 light) const

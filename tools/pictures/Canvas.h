@@ -14,7 +14,7 @@ enum class PictureSkin { dark, light };
 class Canvas
 {
 public:
-    Canvas (const PictureSize& size, PictureSkin skin);
+    Canvas (const PictureSize& size, PictureSkin skin, int scale);
 
     const juce::Image& getImage() const { return image; }
 
@@ -40,7 +40,7 @@ public:
     // One line of text, its visible part centred in the area.
     void text (const juce::String& line, juce::Rectangle<float> area, float height, juce::Colour, bool bold = false);
 
-    juce::Rectangle<float> bounds() const { return image.getBounds().toFloat(); }
+    juce::Rectangle<float> bounds() const { return whole; }
 
     // Whatever is drawn by the function lies moved, turned (in degrees around the picture's middle) or scaled.
     void transformed (const juce::AffineTransform&, const std::function<void()>& draw);
@@ -54,6 +54,7 @@ public:
     const juce::String words;                            // the text of the picture
 
 private:
+    const juce::Rectangle<float> whole;
     juce::Image image;
     juce::Graphics g;
 };

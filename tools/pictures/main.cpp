@@ -1,10 +1,12 @@
 // draw_pictures <data folder>          draws every picture of the program into the folder
 // draw_pictures --sheet <png> [scale]  one sheet with all pictures on the grounds of both skins, to look at
+#include <span>
+
 #include "Canvas.h"
 
 namespace
 {
-juce::Image draw (const PictureSize& size, PictureSkin skin)
+juce::Image draw (const PictureSize& size, PictureSkin skin, int scale = 1)
 {
     static const auto drawings = []
     {
@@ -21,7 +23,7 @@ juce::Image draw (const PictureSize& size, PictureSkin skin)
         std::cerr << "Nobody draws \"" << size.drawing << "\" (" << size.file << ")" << std::endl;
         std::exit (1);
     }
-    Canvas canvas (size, skin);
+    Canvas canvas (size, skin, scale);
     found->second (canvas);
     return canvas.getImage();
 }
@@ -52,6 +54,9 @@ bool drawAll (const juce::File& data)
             written &= write (draw (size, skin), data.getChildFile (folder).getChildFile (size.file + ".png"_s));
         for (const auto& size : numberedPictures)
             written &= write (draw (size, skin), data.getChildFile (embedded).getChildFile (size.file + ".png"_s));
+        for (const auto& sizes : { std::span<const PictureSize> (namedPictures), std::span<const PictureSize> (numberedPictures) })
+            for (const auto& size : sizes)               // for screens with a scale
+                written &= write (draw (size, skin, 2), data.getChildFile (folder).getChildFile ("large").getChildFile (size.file + ".png"_s));
     }
     return written;
 }

@@ -6,6 +6,7 @@
 #include "K_Chart/drawing/LineSettings.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
+#include "widgets/LargePictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -16,7 +17,7 @@ constexpr int strip = 8, litStrip = 9, arrowPicture = 10, litArrowPicture = 11, 
 juce::Image iconOf (const PaletteEntry& entry, int picture)
 {
     const auto all = getEmbeddedImage (picture);
-    return all.isValid() ? all.getClippedImage ({ entry.picture * all.getHeight(), 0, all.getHeight(), all.getHeight() }) : juce::Image();
+    return all.isValid() ? cutPicture (all, { entry.picture * all.getHeight(), 0, all.getHeight(), all.getHeight() }) : juce::Image();
 }
 }
 

@@ -3,6 +3,7 @@
 #include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
+#include "widgets/LargePictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -36,7 +37,7 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     const int size = sheet.getHeight(), number = (int) draw.numbers[0];
     if (number < 1 || number * size > sheet.getWidth())
         return;
-    const auto icon = sheet.getClippedImage ({ (number - 1) * size, 0, size, size });
+    const auto icon = cutPicture (sheet, { (number - 1) * size, 0, size, size });
     g.setOpacity (1.0f);
     canvas.forEachMarked (draw, [&] (int bar)
     {

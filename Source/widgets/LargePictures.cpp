@@ -1,0 +1,23 @@
+#include "widgets/LargePictures.h"
+
+static const juce::Identifier large ("large");           // a file's path, then its picture
+
+void setLargePicture (juce::Image& picture, const juce::File& file) { picture.getProperties()->set (large, file.getFullPathName()); }
+
+juce::Image getLargePicture (const juce::Image& picture)
+{
+    auto* known = picture.isValid() ? picture.getProperties()->getVarPointer (large) : nullptr;
+    if (known == nullptr)
+        return {};
+    if (known->isString())
+        *known = juce::ImageFileFormat::loadFrom (juce::File (known->toString())).getPixelData();
+    return juce::Image (dynamic_cast<juce::ImagePixelData*> (known->getObject()));
+}
+
+juce::Image cutPicture (const juce::Image& picture, juce::Rectangle<int> area)
+{
+    auto part = picture.getClippedImage (area);
+    if (const auto whole = getLargePicture (picture); whole.isValid())
+        part.getProperties()->set (large, whole.getClippedImage (area * 2).getPixelData());
+    return part;
+}
