@@ -8,17 +8,14 @@ namespace
 {
 constexpr int statisticsTop = 100;                       // below the page's top
 
-void drawDashes (juce::Graphics& g, juce::Rectangle<float> line, int on, int off)
+void drawDashes (juce::Graphics& g, juce::Rectangle<int> line, int on, int off)
 {
     const bool upright = line.getHeight() > line.getWidth();
-    const int from = (int) (upright ? line.getY() : line.getX()), to = (int) (upright ? line.getBottom() : line.getRight());
+    const int from = upright ? line.getY() : line.getX(), to = upright ? line.getBottom() : line.getRight();
     for (int at = from; at < to; at += on + off)
     {
         const int length = std::min (on, to - at);
-        if (upright)
-            g.fillRect ((int) line.getX(), at, 1, length);
-        else
-            g.fillRect (at, (int) line.getY(), length, 1);
+        g.fillRect (upright ? line.withY (at).withHeight (length) : line.withX (at).withWidth (length));
     }
 }
 }
@@ -57,7 +54,7 @@ void AreaOperator::dragTo (juce::Point<float> position)
     state = State::dragging;
     endTime = time;
     endY = position.y;
-    page.repaint();
+    repaint();
 }
 
 bool AreaOperator::endAt (juce::Point<float> position)
@@ -78,7 +75,7 @@ void AreaOperator::cancel()
     startTime = endTime = 0;
     waitsForEarlier = false;
     if (std::exchange (state, State::idle) != State::idle)
-        page.repaint();
+        repaint();
 }
 
 void AreaOperator::showMenu()
@@ -116,7 +113,7 @@ void AreaOperator::showRangeStatistics()
         return;
 
     state = State::statistics;
-    page.repaint();
+    repaint();
     QZ_KStatistics content;
     const juce::Component::SafePointer<juce::Component> alive (&page);
     content.onMove = [this, alive] (RangeMove move)
@@ -158,7 +155,7 @@ void AreaOperator::moveEnd (RangeMove move)
     else if (index > data.getLastIndex())
         data.widenVisible (0, 1);
     fillStatistics();
-    page.repaint();
+    repaint();
 }
 
 void AreaOperator::fillStatistics()
@@ -184,35 +181,46 @@ void AreaOperator::barsChanged()
     if (std::exchange (waitsForEarlier, false))
         return moveEnd (RangeMove::startEarlier);
     fillStatistics();
-    page.repaint();
+    repaint();
 }
 
-void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes) const
+// Of the page; the band of the statistics stands over all of its height. Empty: nothing is marked.
+juce::Rectangle<int> AreaOperator::getArea() const
 {
     const auto& data = pane.getData();
     const int first = data.indexOfTime (startTime), last = data.indexOfTime (endTime);
     if (state == State::idle || first < 0 || last < 0)
+        return {};
+    const auto [left, right] = std::minmax ({ (int) getX (first), (int) getX (last) });
+    const auto [top, bottom] = state == State::dragging ? std::minmax ({ (int) startY, (int) endY }) : std::pair (0, page.getHeight());
+    return juce::Rectangle<int>::leftTopRightBottom (left, top, right + 1, bottom + 1);
+}
+
+void AreaOperator::repaint() { page.repaint (painted.getUnion (getArea())); }
+
+void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes)
+{
+    painted = getArea();
+    if (painted.isEmpty())
         return;
 
     juce::Graphics::ScopedSaveState saved (g);
     g.reduceClipRegion (panes);
-    const float left = getX (std::min (first, last)), right = getX (std::max (first, last));
     if (state == State::dragging)
     {
-        const auto area = juce::Rectangle<float>::leftTopRightBottom (left, std::min (startY, endY), right, std::max (startY, endY));
         g.setColour (page.findColour (skin::kline::dragFrame));
-        drawDashes (g, area.withWidth (1.0f), 1, 2);
-        drawDashes (g, area.withLeft (area.getRight()).withWidth (1.0f), 1, 2);
-        drawDashes (g, area.withHeight (1.0f), 1, 2);
-        drawDashes (g, area.withTop (area.getBottom()).withHeight (1.0f), 1, 2);
+        drawDashes (g, painted.withWidth (1), 1, 2);
+        drawDashes (g, painted.withLeft (painted.getRight() - 1), 1, 2);
+        drawDashes (g, painted.withHeight (1), 1, 2);
+        drawDashes (g, painted.withTop (painted.getBottom() - 1), 1, 2);
         return;
     }
 
     const auto colour = page.findColour (skin::kline::rangeBand);
-    const auto band = juce::Rectangle<float>::leftTopRightBottom (left, (float) panes.getY(), right, (float) panes.getBottom());
+    const auto band = painted.withY (panes.getY()).withHeight (panes.getHeight());
     g.setColour (colour.withAlpha (0.1f));
-    g.fillRect (band.toNearestInt());
+    g.fillRect (band);
     g.setColour (colour.withAlpha (0.7f));
-    drawDashes (g, band.withWidth (1.0f), 2, 4);
-    drawDashes (g, band.withX (right).withWidth (1.0f), 2, 4);
+    drawDashes (g, band.withWidth (1), 2, 4);
+    drawDashes (g, band.withLeft (band.getRight() - 1), 2, 4);
 }

@@ -22,13 +22,15 @@ public:
     void barsChanged();
     bool isIdle() const { return state == State::idle; }
 
-    void paint (juce::Graphics& g, juce::Rectangle<int> panes) const;            // over all panes
+    void paint (juce::Graphics& g, juce::Rectangle<int> panes);                  // over all panes
 
 private:
     enum class State { idle, dragging, statistics };
 
     int indexAt (float x) const;                         // of the series; -1 beside the bars
     float getX (int index) const;
+    juce::Rectangle<int> getArea() const;
+    void repaint();                                      // where it was and is
     void moveEnd (RangeMove move);
     void fillStatistics();
 
@@ -37,6 +39,7 @@ private:
     State state = State::idle;
     int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
     float startY = 0, endY = 0;
+    juce::Rectangle<int> painted;
     bool waitsForEarlier = false;                        // the start moves on when its bar has come
     juce::Component::SafePointer<QZ_KStatistics> statistics;
 };
