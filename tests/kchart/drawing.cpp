@@ -1,6 +1,7 @@
 // Drawn objects: what their figures say, where they stay, and that nothing of them is lost.
 #include "Market.h"
 
+#include "K_Chart/drawing/Brush.h"
 #include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/drawing/Figures.h"
 #include "K_Chart/drawing/LineManager.h"
@@ -226,17 +227,33 @@ protected:
         return layer;
     }
 
+    // The left button, held over a component.
+    class MouseDrag
+    {
+    public:
+        MouseDrag (juce::Component& component, juce::Point<float> place) : target (component), start (place), now (place) { target.mouseDown (getEvent()); }
+        void moveTo (juce::Point<float> place) { now = place; target.mouseDrag (getEvent()); }
+        void release() { target.mouseUp (getEvent()); }
+        void releaseAt (juce::Point<float> place) { now = place; release(); }
+
+    private:
+        juce::MouseEvent getEvent() const
+        {
+            constexpr float farEnough = 4;               // for the toolkit
+            return { juce::Desktop::getInstance().getMainMouseSource(), now, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &target, &target,
+                     juce::Time::getCurrentTime(), start, juce::Time::getCurrentTime(), 1, now.getDistanceFrom (start) >= farEnough };
+        }
+
+        juce::Component& target;
+        juce::Point<float> start, now;
+    };
+
     static void drag (CLine_Manager& layer, juce::Point<float> from, juce::Point<float> to, std::optional<juce::Point<float>> release = {})
     {
-        const auto event = [&] (juce::Point<float> place, bool moved)
-        {
-            return juce::MouseEvent (juce::Desktop::getInstance().getMainMouseSource(), place, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &layer, &layer,
-                                     juce::Time::getCurrentTime(), from, juce::Time::getCurrentTime(), 1, moved);
-        };
-        layer.mouseDown (event (from, false));
+        MouseDrag mouse (layer, from);
         if (from != to)
-            layer.mouseDrag (event (to, true));
-        layer.mouseUp (event (release.value_or (to), from != to));
+            mouse.moveTo (to);
+        mouse.releaseAt (release.value_or (to));
     }
 
     static juce::File fileOf (const juce::String& code) { return userFolder().getChildFile ("DrawLine/" + code + ".json"); }
@@ -369,6 +386,24 @@ TEST_F (DrawnLayer, ABoxWaitsForAReleaseOnABarAndARegressionEndsWithTheBars)
     choose (52);
     drag (*layer, { 100, 300 }, { 300, 200 }, juce::Point (900.0f, 200.0f));
     EXPECT_EQ (layer->getCurrentLines().size(), 3u);
+}
+
+TEST_F (DrawnLayer, AShortStrokeOfTheBrushStays)
+{
+    Brush brush;
+    brush.setSize (100, 100);
+    const auto draw = [&] (juce::Point<float> from, juce::Point<float> to)
+    {
+        MouseDrag stroke (brush, from);
+        if (from != to)
+            stroke.moveTo (to);
+        stroke.release();
+    };
+    draw ({ 20, 20 }, { 20, 20 });
+    draw ({ 50, 50 }, { 53, 50 });
+    const auto picture = brush.createComponentSnapshot (brush.getLocalBounds());
+    EXPECT_TRUE (picture.getPixelAt (20, 20).isTransparent());
+    EXPECT_FALSE (picture.getPixelAt (51, 50).isTransparent());
 }
 
 TEST_F (DrawnLayer, AnItalicFontStaysItalic)

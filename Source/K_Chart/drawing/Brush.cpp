@@ -109,9 +109,9 @@ void Brush::mouseDrag (const juce::MouseEvent& event)
     repaint (juce::Rectangle<float> (end, event.position).expanded (style.thick * 2 + 2).getSmallestIntegerContainer());
 }
 
-void Brush::mouseUp (const juce::MouseEvent& event)
+void Brush::mouseUp (const juce::MouseEvent&)
 {
-    if (std::exchange (isDrawing, false) && ! event.mouseWasDraggedSinceMouseDown())
+    if (std::exchange (isDrawing, false) && strokes.back().getLength() <= 0)
         strokes.pop_back();
 }
 
