@@ -388,6 +388,38 @@ TEST_F (DrawnLayer, ABoxWaitsForAReleaseOnABarAndARegressionEndsWithTheBars)
     EXPECT_EQ (layer->getCurrentLines().size(), 3u);
 }
 
+// A label may be wider than the space that its tool gives it.
+TEST_F (DrawnLayer, PricesOfAnyLengthAreShownWhole)
+{
+    auto layer = makeLayer ("SH600006");
+    constexpr double dear = 1000;
+    layer->requestScreenPoint = [toScreen = layer->requestScreenPoint] (KeyPoint& point)
+    {
+        auto cheap = point;
+        cheap.price /= dear;
+        toScreen (cheap);
+        point.x = cheap.x;
+        point.y = cheap.y;
+    };
+    layer->requestChartPoint = [toChart = layer->requestChartPoint] (KeyPoint& point, bool snap)
+    {
+        toChart (point, snap);
+        point.price *= dear;
+    };
+    choose (25);
+    drag (*layer, { 100, 400 }, { 300, 300 });
+
+    const auto picture = layer->createComponentSnapshot (layer->getLocalBounds());
+    const auto& font = layer->getCurrentLines().at (0)->style.font;
+    const int end = 100 + static_cast<int> (font.getStringWidthFloat ("100.00%(15000.00)"));
+    int last = 0;
+    for (int y = 204; y < 216; ++y)                      // below the line at that price
+        for (int x = 0; x < 800; ++x)
+            if (picture.getPixelAt (x, y).getAlpha() > 0)
+                last = std::max (last, x);
+    EXPECT_NEAR (last, end, 6);
+}
+
 TEST_F (DrawnLayer, AShortStrokeOfTheBrushStays)
 {
     Brush brush;

@@ -5,8 +5,6 @@ namespace figures
 {
 namespace
 {
-float textWidth (const juce::Font& font, const juce::String& text) { return std::ceil (font.getStringWidthFloat (text)); }
-
 std::vector<Point> corners (Point a, Point b) { return { a, { a.x, b.y }, b, { b.x, a.y }, a }; }
 }
 
@@ -20,8 +18,7 @@ Figure rectangle (const FigureInput& input)
 Figure timePriceBox (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    const auto& font = input.data.style.font;
-    const float height = font.getHeight();
+    const float height = input.data.style.font.getHeight();
     Figure figure;
     figure.add ({ a, { a.x, b.y } });
     figure.add ({ { b.x, a.y }, b });
@@ -29,14 +26,13 @@ Figure timePriceBox (const FigureInput& input)
     figure.add ({ { a.x, b.y }, b }, Figure::Stroke::dashed);
 
     const auto bars = juce::String (static_cast<int> (std::abs (a.x - b.x) / input.chart.barStep + 0.5f)) + "(T)";
-    const float barsWidth = textWidth (font, bars);
-    figure.addLabel (bars, { (a.x + b.x - barsWidth) / 2, std::min (a.y, b.y), barsWidth + 1, height }, juce::Justification::centred);
+    figure.addLabel (bars, { (a.x + b.x) / 2, std::min (a.y, b.y), 0, height }, juce::Justification::centred);
 
     // The difference beside the first point's edge, the percentage beside the other one.
     const double first = input.points[0].price, difference = input.points[1].price - first;
     const float right = std::max (a.x, b.x);
     const bool below = b.y > a.y;
-    const auto add = [&] (const juce::String& text, float y) { figure.addLabel (text, { right, y, textWidth (font, text) + 2, height }, juce::Justification::centred); };
+    const auto add = [&] (const juce::String& text, float y) { figure.addLabel (text, { right + 1, y, 0, height }); };
     add (juce::String (difference, 2), below ? a.y : a.y - height);
     if (first != 0)
         add (juce::String (difference / first * 100, 2) + "%", below ? b.y - height : b.y);
@@ -79,8 +75,7 @@ Figure fittedBox (const FigureInput& input)
     const auto percent = [] (double part, double whole) { return whole != 0 ? juce::String (part / whole * 100, 2) + "%" : juce::String ("--"); };
     const auto text = "K线:"_s + juce::String (bars.size()) + " 涨跌幅"_s + percent (bars.back().close - bars.front().close, bars.front().close)
                     + " 振幅"_s + percent (high - low, low) + " 均"_s + juce::String (sum / static_cast<double> (bars.size()), 2);
-    const auto& font = input.data.style.font;
-    figure.addLabel (text, { std::min (input.at (0).x, input.at (1).x), std::max (input.at (0).y, input.at (1).y), textWidth (font, text) + 1, font.getHeight() });
+    figure.addLabel (text, { std::min (input.at (0).x, input.at (1).x), std::max (input.at (0).y, input.at (1).y), 0, input.data.style.font.getHeight() });
     return figure;
 }
 
@@ -196,7 +191,7 @@ Figure note (const FigureInput& input)
     {
         width = 0;
         for (const auto& line : lines)
-            width = std::max (width, textWidth (font, line) + 2 * margin);
+            width = std::max (width, std::ceil (font.getStringWidthFloat (line)) + 2 * margin);
         height = lineHeight * static_cast<float> (lines.size()) + 2 * margin;
     }
 
@@ -222,7 +217,7 @@ Figure note (const FigureInput& input)
     Figure figure;
     figure.addPath (std::move (outline), Figure::Stroke::solid, Figure::Fill::background);
     for (int i = 0; i < lines.size(); ++i)
-        figure.addLabel (lines[i], { box.getX() + margin, box.getY() + margin + static_cast<float> (i) * lineHeight, width - 2 * margin + 1, lineHeight });
+        figure.addLabel (lines[i], { box.getX() + margin, box.getY() + margin + static_cast<float> (i) * lineHeight, 0, lineHeight });
     return figure;
 }
 }

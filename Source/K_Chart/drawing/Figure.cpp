@@ -71,6 +71,12 @@ juce::Path outlineOf (const Figure::Piece& piece)
 }
 }
 
+void Figure::fitLabels (const juce::Font& font)
+{
+    for (auto& label : labels)
+        label.area = juce::Justification (label.justification).appliedToRectangle (label.area.withWidth (std::ceil (font.getStringWidthFloat (label.text)) + 1), label.area);
+}
+
 bool Figure::contains (Point place, float tolerance) const
 {
     for (const auto& piece : pieces)

@@ -32,6 +32,7 @@ struct Figure
     void addPath (std::vector<Point> points, Stroke stroke = Stroke::styled, Fill fill = Fill::none) { pieces.push_back ({ std::move (points), stroke, fill }); }
     void addLabel (const juce::String& text, juce::Rectangle<float> area, int justification = juce::Justification::centredLeft) { labels.push_back ({ text, area, justification }); }
 
+    void fitLabels (const juce::Font& font);             // as wide as their texts, each from its own side of its area
     bool contains (Point place, float tolerance = 3.0f) const;
     void paint (juce::Graphics& g, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible) const;
 

@@ -147,7 +147,9 @@ FigureChart CLine_Manager::getChart() const
 
 Figure CLine_Manager::draw (const Line_Data& data, const std::vector<KeyPoint>& points, bool placing) const
 {
-    return findTool (data.id)->draw ({ points, data, getChart(), placing });
+    auto figure = findTool (data.id)->draw ({ points, data, getChart(), placing });
+    figure.fitLabels (data.style.font);
+    return figure;
 }
 
 void CLine_Manager::layOut()
