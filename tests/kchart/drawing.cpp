@@ -6,10 +6,12 @@
 #include "K_Chart/drawing/Figures.h"
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/StyleControls.h"
+#include "K_Chart/drawing/ToolTable.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "widgets/LookAndFeelManager.h"
+#include "widgets/QuickRenderer.h"
 
 namespace
 {
@@ -418,6 +420,62 @@ TEST_F (DrawnLayer, PricesOfAnyLengthAreShownWhole)
             if (picture.getPixelAt (x, y).getAlpha() > 0)
                 last = std::max (last, x);
     EXPECT_NEAR (last, end, 6);
+}
+
+// Only what moves is painted anew, with all that belongs to it.
+TEST_F (DrawnLayer, WhatMovesLeavesNothingBehind)
+{
+    auto layer = makeLayer ("SH600007");
+    juce::Component window, pane;
+    pane.setSize (800, 600);
+    pane.addAndMakeVisible (*layer);
+    window.setSize (800, 600);
+    window.addAndMakeVisible (pane);
+    keepPicture (pane);
+    const auto paint = [&]
+    {
+        juce::Image picture (juce::Image::ARGB, 800, 600, true, juce::SoftwareImageType());
+        juce::Graphics g (picture);
+        window.paintEntireComponent (g, true);
+        return picture;
+    };
+    const auto expectWhole = [&] (const PaletteEntry& tool, const char* when)
+    {
+        const auto partly = paint();
+        pane.repaint();
+        const auto whole = paint();
+        int wrong = 0;
+        for (int y = 0; y < 600; ++y)
+            for (int x = 0; x < 800; ++x)
+                wrong += std::abs (partly.getPixelAt (x, y).getAlpha() - whole.getPixelAt (x, y).getAlpha()) > 16;
+        EXPECT_EQ (wrong, 0) << juce::String (tool.caption) << ' ' << when;
+    };
+
+    for (const auto& tool : getPaletteEntries())
+    {
+        if (findTool (tool.id) == nullptr || tool.id == textNote)
+            continue;
+        choose (tool.id);
+        MouseDrag placing (*layer, { 300, 300 });
+        placing.moveTo ({ 380, 260 });
+        paint();
+        placing.moveTo ({ 420, 220 });
+        expectWhole (tool, "while it is placed");
+        placing.release();
+        for (int i = 2; i < findTool (tool.id)->clicks; ++i)
+            drag (*layer, { 460, 340 }, { 460, 340 });
+
+        ASSERT_NE (layer->getSelectedLine(), nullptr) << juce::String (tool.caption);
+        auto handle = layer->getSelectedLine()->keyPoints[0];
+        layer->requestScreenPoint (handle);
+        paint();
+        MouseDrag moving (*layer, { handle.x, handle.y });
+        moving.moveTo ({ handle.x + 40, handle.y + 30 });
+        expectWhole (tool, "while it is moved");
+        moving.release();
+        layer->onToolCommand (deleteOne);
+        paint();
+    }
 }
 
 TEST_F (DrawnLayer, AShortStrokeOfTheBrushStays)

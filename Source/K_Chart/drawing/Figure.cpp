@@ -77,6 +77,18 @@ void Figure::fitLabels (const juce::Font& font)
         label.area = juce::Justification (label.justification).appliedToRectangle (label.area.withWidth (std::ceil (font.getStringWidthFloat (label.text)) + 1), label.area);
 }
 
+juce::Rectangle<float> Figure::getBounds() const
+{
+    juce::Rectangle<float> bounds;
+    for (const auto& piece : pieces)
+        for (const auto& point : piece.points)
+            if (isFinite (point))
+                bounds = bounds.getUnion (juce::Rectangle<float> (1, 1).withCentre (point));
+    for (const auto& label : labels)
+        bounds = bounds.getUnion (label.area);
+    return bounds;
+}
+
 bool Figure::contains (Point place, float tolerance) const
 {
     for (const auto& piece : pieces)

@@ -33,6 +33,7 @@ struct Figure
     void addLabel (const juce::String& text, juce::Rectangle<float> area, int justification = juce::Justification::centredLeft) { labels.push_back ({ text, area, justification }); }
 
     void fitLabels (const juce::Font& font);             // as wide as their texts, each from its own side of its area
+    juce::Rectangle<float> getBounds() const;            // without the width of the lines
     bool contains (Point place, float tolerance = 3.0f) const;
     void paint (juce::Graphics& g, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible) const;
 

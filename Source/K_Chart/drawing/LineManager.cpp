@@ -152,6 +152,20 @@ Figure CLine_Manager::draw (const Line_Data& data, const std::vector<KeyPoint>& 
     return figure;
 }
 
+void CLine_Manager::drawDraft()
+{
+    if (draft->tool->clicks == 1 || draft->points.size() > 1)
+        draft->figure = draw (draft->data, draft->points, true);
+}
+
+juce::Rectangle<int> CLine_Manager::getArea (const Figure& figure, const std::vector<KeyPoint>& points) const
+{
+    auto area = figure.getBounds();
+    for (const auto& point : points)
+        area = area.getUnion (juce::Rectangle<float> (1, 1).withCentre ({ point.x, point.y }));
+    return area.expanded (handleSize).getIntersection (getLocalBounds().toFloat()).getSmallestIntegerContainer();
+}
+
 void CLine_Manager::layOut()
 {
     if (! std::exchange (outdated, false))
@@ -180,6 +194,8 @@ void CLine_Manager::layOut()
     }
     if (selected != nullptr && ! isSelectedShown && ! isDragging)
         selected = nullptr;
+    if (draft)
+        drawDraft();
 }
 
 void CLine_Manager::paint (juce::Graphics& g)
@@ -189,11 +205,8 @@ void CLine_Manager::paint (juce::Graphics& g)
     const auto visible = g.getClipBounds().toFloat();
     for (const auto& item : shown)
         item.figure.paint (g, item.line->style, colourOf (*item.line, item.figure), visible);
-    if (draft && (draft->tool->clicks == 1 || draft->points.size() > 1))
-    {
-        const auto figure = draw (draft->data, draft->points, true);
-        figure.paint (g, draft->data.style, colourOf (draft->data, figure), visible);
-    }
+    if (draft)
+        draft->figure.paint (g, draft->data.style, colourOf (draft->data, draft->figure), visible);
 
     if (const auto* item = findShown (selected.get()); item != nullptr && findTool (item->line->id)->entry.group != 10)
     {
@@ -302,6 +315,7 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
     draft->data.style = getFirstStyle (tool);
     draft->points = { *first };
     draft->fixed = tool.clicks == 1 ? 0 : 1;
+    drawDraft();
     repaint();
 }
 
@@ -310,10 +324,12 @@ void CLine_Manager::moveDraft (juce::Point<float> place)
     const auto point = placePoint (place, *draft->tool, draft->tool->snapsLast);
     if (! point)
         return;
+    const auto before = getArea (draft->figure, draft->points);
     draft->points.resize ((size_t) draft->fixed);
     draft->points.push_back (*point);
     arrangePoints (*draft->tool, draft->points, draft->fixed, getChart());
-    repaint();
+    drawDraft();
+    repaint (before.getUnion (getArea (draft->figure, draft->points)));
 }
 
 void CLine_Manager::fixDraftPoint (juce::Point<float> place)
@@ -427,9 +443,10 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     }
     arrangePoints (tool, points, draggedPoint, getChart());
     moved = true;
+    const auto before = getArea (item->figure, item->points);
     item->points = points;
     item->figure = draw (*selected, points, false);
-    repaint();
+    repaint (before.getUnion (getArea (item->figure, item->points)));
 }
 
 void CLine_Manager::finishDrag()

@@ -65,6 +65,7 @@ private:
         const DrawingTool* tool = nullptr;
         Line_Data data;
         std::vector<KeyPoint> points;                    // the last one follows the mouse
+        Figure figure;
         int fixed = 0;                                   // points that stand
     };
 
@@ -74,6 +75,8 @@ private:
     void layOut();                                       // when something has changed since
     FigureChart getChart() const;
     Figure draw (const Line_Data& data, const std::vector<KeyPoint>& points, bool placing) const;
+    void drawDraft();
+    juce::Rectangle<int> getArea (const Figure& figure, const std::vector<KeyPoint>& points) const;     // with its handles
     Shown* findShown (const Line_Data* line);
     Shown* findAt (juce::Point<float> place);            // the topmost one
     static int findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
