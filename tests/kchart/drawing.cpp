@@ -370,7 +370,7 @@ TEST_F (DrawnLayer, TheBoxHasItsHandlesAtItsCorners)
     EXPECT_FALSE (layer->hitTest (100, (int) Scale::yOf (11.15)));
 }
 
-TEST_F (DrawnLayer, ABoxWaitsForAReleaseOnABarAndARegressionEndsWithTheBars)
+TEST_F (DrawnLayer, AReleaseRightOfTheBarsIsWhatItsToolMakesOfIt)
 {
     auto layer = makeLayer ("SH600004");
     const auto& palette = *CDrawLineTools::getInstance();
@@ -388,6 +388,15 @@ TEST_F (DrawnLayer, ABoxWaitsForAReleaseOnABarAndARegressionEndsWithTheBars)
     choose (52);
     drag (*layer, { 100, 300 }, { 300, 200 }, juce::Point (900.0f, 200.0f));
     EXPECT_EQ (layer->getCurrentLines().size(), 3u);
+
+    for (const int fan : { 56, 63 })                     // these end where the mouse is, however fast it went there
+    {
+        choose (fan);
+        drag (*layer, { 100, 300 }, { 300, 200 }, juce::Point (900.0f, 200.0f));
+        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[1].offset, 13);
+        drag (*layer, { 300, 275 }, { 340, 275 });
+        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[1].offset, 18);
+    }
 }
 
 // A label may be wider than the space that its tool gives it.

@@ -279,11 +279,12 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
 //======================================================================================================================
 // Placing
 
-std::optional<KeyPoint> CLine_Manager::placePoint (juce::Point<float> place, const DrawingTool& tool, bool snap) const
+std::optional<KeyPoint> CLine_Manager::placePoint (juce::Point<float> place, const DrawingTool& tool, bool snap, bool isDragged) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
     requestChartPoint (point, snap);
-    if (point.time < 0 || (tool.onBarsOnly && point.offset > 0))                 // no bars yet, or right of the newest
+    const bool needsBar = tool.bars == BarRule::everywhere || (tool.bars == BarRule::whileDragged && isDragged);
+    if (point.time < 0 || (needsBar && point.offset > 0))                        // no bars yet, or right of the newest
         return std::nullopt;
     return point;
 }
@@ -305,7 +306,7 @@ LineOption CLine_Manager::getFirstStyle (const DrawingTool& tool) const
 
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
-    const auto first = lines != nullptr ? placePoint (place, tool, tool.snapsFirst) : std::nullopt;
+    const auto first = lines != nullptr ? placePoint (place, tool, tool.snapsFirst, false) : std::nullopt;
     if (! first)
         return;
     deselect();
@@ -319,9 +320,9 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
     repaint();
 }
 
-void CLine_Manager::moveDraft (juce::Point<float> place)
+void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 {
-    const auto point = placePoint (place, *draft->tool, draft->tool->snapsLast);
+    const auto point = placePoint (place, *draft->tool, draft->tool->snapsLast, isDragged);
     if (! point)
         return;
     const auto before = getArea (draft->figure, draft->points);
@@ -334,13 +335,13 @@ void CLine_Manager::moveDraft (juce::Point<float> place)
 
 void CLine_Manager::fixDraftPoint (juce::Point<float> place)
 {
-    if (draft->tool->waitsForBar && ! placePoint (place, *draft->tool, draft->tool->snapsLast))
-        return;
-    const bool isNewPress = (int) draft->points.size() <= draft->fixed;
-    moveDraft (place);
+    const bool isFitted = draft->tool->rule == PointRule::regression, isNewPress = (int) draft->points.size() <= draft->fixed;
+    if (draft->tool->bars == BarRule::everywhere && ! isFitted && ! placePoint (place, *draft->tool, draft->tool->snapsLast, false))
+        return;                                          // it waits for a bar; what is fitted ends with those that it has
+    moveDraft (place, false);
     if ((int) draft->points.size() <= draft->fixed)
         return;                                          // not there
-    if (isNewPress && draft->tool->rule == PointRule::regression)
+    if (isNewPress && isFitted)
     {
         draft.reset();                                   // a click without a stroke
         return repaint();
@@ -429,6 +430,8 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     if (item == nullptr)
         return;
     const auto& tool = *findTool (selected->id);
+    if (tool.bars != BarRule::nowhere && ! placePoint (place, tool, false, true))
+        return;
     const auto by = place - dragStart;
     auto points = dragPoints;
     for (size_t i = 0; i < points.size(); ++i)
@@ -436,8 +439,8 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
         const bool single = draggedPoint >= 0;
         if (single && (int) i != draggedPoint)
             continue;
-        const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, tool, single && tool.snapsLast);
-        if (! point || (tool.onBarsOnly && point->x < 0))
+        const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, tool, single && tool.snapsLast, false);
+        if (! point || (tool.bars != BarRule::nowhere && point->x < 0))
             return;                                      // it would leave the bars
         points[i] = *point;
     }

@@ -82,10 +82,11 @@ private:
     static int findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
     const DrawingTool* getActiveTool() const;
     LineOption getFirstStyle (const DrawingTool& tool) const;
-    std::optional<KeyPoint> placePoint (juce::Point<float> place, const DrawingTool& tool, bool snap) const;   // none: not there
+    // None: not there.
+    std::optional<KeyPoint> placePoint (juce::Point<float> place, const DrawingTool& tool, bool snap, bool isDragged) const;
 
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
-    void moveDraft (juce::Point<float> place);
+    void moveDraft (juce::Point<float> place, bool isDragged = true);
     void fixDraftPoint (juce::Point<float> place);
     void select (std::shared_ptr<Line_Data> line);
     void deselect();

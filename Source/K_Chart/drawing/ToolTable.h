@@ -10,6 +10,9 @@ enum SpecialTool { textNote = 34 };
 // How the key points depend on each other.
 enum class PointRule { free, sameBar, samePrice, regression, boxOfBars };
 
+// When the mouse must not be right of the newest bar: a drag stands still there, and a press or release places nothing.
+enum class BarRule { nowhere, whileDragged, everywhere };
+
 struct PaletteEntry { int id; ConstantText caption; int group, picture; };
 
 struct DrawingTool
@@ -19,8 +22,7 @@ struct DrawingTool
     int clicks = 2;                                      // press and release count as two
     PointRule rule = PointRule::free;
     bool snapsFirst = false, snapsLast = true;           // to open, high, low and close
-    bool onBarsOnly = false;                             // not right of the newest bar
-    bool waitsForBar = false;                            // a release there ends nothing; others end at the last bar that the mouse met
+    BarRule bars = BarRule::nowhere;
     juce::uint32 colour = 0;                             // 0: one of the indicator colours
     Figure (*draw) (const FigureInput& input) = nullptr;
     std::vector<KeyPoint> (*complete) (const FigureInput& input) = nullptr;      // adds the points that follow from the user's
