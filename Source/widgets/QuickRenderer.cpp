@@ -44,7 +44,10 @@ public:
     {
         if (stack->transform.isRotated)
             return false;
-        const auto place = source.getBounds() + juce::Point<float>().transformedBy (stack->transform.getTransform()).roundToInt();
+        // The same ones whatever part of a window is painted: scales are quarters, and a half must not go up or down by chance.
+        const auto nearest = [] (float position) { return (int) std::floor (position + 0.4f); };
+        const auto corner = juce::Point<float>().transformedBy (stack->transform.getTransform());
+        const auto place = source.getBounds() + juce::Point (nearest (corner.x), nearest (corner.y));
         const auto* parts = isOpaque && getColour().getAlpha() == 255 ? getParts() : nullptr;
         if (parts == nullptr)
         {

@@ -30,11 +30,11 @@ public:
     }
 };
 
-juce::Image paintWindow (juce::Component& content, float scale, bool byToolkit = false)
+juce::Image paintWindow (juce::Component& content, float scale, bool byToolkit = false, juce::Point<int> from = {})
 {
-    const auto area = juce::Rectangle<int> (310, 210) * scale;
+    const auto area = (juce::Rectangle<int> (310, 210) * scale).withTrimmedLeft (from.x).withTrimmedTop (from.y);
     juce::Image image (juce::Image::ARGB, area.getWidth(), area.getHeight(), true, juce::SoftwareImageType());
-    const auto renderer = byToolkit ? std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (image) : makeRenderer (image, {}, area);
+    const auto renderer = byToolkit ? std::make_unique<juce::LowLevelGraphicsSoftwareRenderer> (image) : makeRenderer (image, -from, image.getBounds());
     juce::Graphics g (*renderer);
     g.addTransform (juce::AffineTransform::scale (scale));
     juce::Component window;
@@ -114,7 +114,7 @@ TEST (KeptPicture, IsSharpAtEveryScaleAndRenewedInParts)
             const auto first = paintWindow (drawing, scale);
             drawing.repaint (100, 50, 40, 60);
             drawing.repaint (0, 0, 10, 200);
-            const auto again = paintWindow (drawing, scale);
+            const auto again = paintWindow (drawing, scale), part = paintWindow (drawing, scale, false, { 11, 11 });
             for (int y = 0; y < first.getHeight(); ++y)
                 for (int x = 0; x < first.getWidth(); ++x)
                 {
@@ -122,6 +122,7 @@ TEST (KeptPicture, IsSharpAtEveryScaleAndRenewedInParts)
                     const bool isPlain = colour == juce::Colours::white || colour == juce::Colours::black || colour.isTransparent();
                     ASSERT_TRUE (isPlain || x > stripesEnd * scale) << x << ", " << y << " at scale " << scale;
                     ASSERT_EQ (colour, again.getPixelAt (x, y)) << x << ", " << y << " at scale " << scale;
+                    ASSERT_TRUE (x < 11 || y < 11 || colour == part.getPixelAt (x - 11, y - 11)) << x << ", " << y << " at scale " << scale;
                 }
         }
 }
