@@ -4,7 +4,6 @@
 
 #include "QZ_Common/Json.h"
 #include "widgets/Fonts.h"
-#include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -13,14 +12,14 @@ constexpr int stepTime = 40, gap = 60, margin = 12;      // a pixel in 40 millis
 constexpr size_t mostItems = 10;
 }
 
-// All headlines in one picture, which the ticker moves along: they are drawn when they come in or light up.
+// All headlines side by side, which the ticker moves along. What shows is drawn at each step: a kept picture would be soft on
+// screens with a scale.
 class RollingNewsComponent::Row final : public juce::Component
 {
 public:
     explicit Row (RollingNewsComponent& ticker) : owner (ticker)
     {
         setWantsKeyboardFocus (false);
-        keepPicture (*this);
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
     }
 
