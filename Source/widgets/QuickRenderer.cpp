@@ -39,32 +39,26 @@ public:
             LowLevelGraphicsSoftwareRenderer::drawImage (image, transform);
     }
 
-    // On whole pixels: between them its texts would be soft. False: it is to be turned, which only the toolkit can.
-    bool drawPicture (const juce::Image& source, bool isOpaque)
+    juce::AffineTransform getTransform() const { return stack->transform.getTransform(); }
+
+    void drawPicture (const juce::Image& source, juce::Point<int> place, bool isOpaque)      // pixel by pixel
     {
-        if (stack->transform.isRotated)
-            return false;
-        // The same ones whatever part of a window is painted: scales are quarters, and a half must not go up or down by chance.
-        const auto nearest = [] (float position) { return (int) std::floor (position + 0.4f); };
-        const auto corner = juce::Point<float>().transformedBy (stack->transform.getTransform());
-        const auto place = source.getBounds() + juce::Point (nearest (corner.x), nearest (corner.y));
         const auto* parts = isOpaque && getColour().getAlpha() == 255 ? getParts() : nullptr;
         if (parts == nullptr)
         {
             saveState();
-            stack->transform = { place.getPosition() };
+            stack->transform = { place };
             drawImage (source, {});
             restoreState();
-            return true;
+            return;
         }
         const juce::Image::BitmapData from (source, juce::Image::BitmapData::readOnly);
         for (const auto& part : *parts)
         {
-            const auto copied = place.getIntersection (part);
+            const auto copied = (source.getBounds() + place).getIntersection (part);
             for (int y = copied.getY(); y < copied.getBottom(); ++y)
-                std::copy_n (reinterpret_cast<const Pixel*> (from.getPixelPointer (copied.getX() - place.getX(), y - place.getY())), copied.getWidth(), pixelAt (copied.getX(), y));
+                std::copy_n (reinterpret_cast<const Pixel*> (from.getPixelPointer (copied.getX() - place.x, y - place.y)), copied.getWidth(), pixelAt (copied.getX(), y));
         }
-        return true;
     }
 
     bool strokeThinLine (const juce::Path& path, float thickness)
@@ -149,6 +143,8 @@ private:
     const juce::Image picture { stack->image };
 };
 
+// Has the pixels that its component covers in the window, also where that begins between two of them: elsewhere texts would be
+// soft, and what changes would leave traces beside the area that the window paints anew.
 class KeptPicture final : public juce::CachedComponentImage
 {
 public:
@@ -156,20 +152,24 @@ public:
 
     void paint (juce::Graphics& g) override
     {
-        const float scale = g.getInternalContext().getPhysicalPixelScaleFactor();
+        auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
+        const auto toWindow = renderer != nullptr ? renderer->getTransform() : juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor());
         const auto area = owner.getLocalBounds();
-        if (const auto size = area * scale; image.getBounds() != size)
+        if (! hasPixelsOf (toWindow) || image.getBounds() != area.transformedBy (toPicture))
         {
+            toPicture = toWindow.translated (-std::floor (toWindow.mat02), -std::floor (toWindow.mat12));
+            const auto size = area.transformedBy (toPicture);
             image = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
             valid.clear();
         }
         if (! valid.containsRectangle (area))
-            paintOwner (area, scale);
+            paintOwner (area);
         valid = area;
         g.setColour (juce::Colours::black.withAlpha (owner.getAlpha()));
-        auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        if (renderer == nullptr || ! renderer->drawPicture (image, owner.isOpaque()))
-            g.drawImageTransformed (image, juce::AffineTransform::scale (1 / scale));
+        if (renderer != nullptr)
+            renderer->drawPicture (image, getPlace (toWindow).roundToInt(), owner.isOpaque());
+        else
+            g.drawImageTransformed (image, toPicture.inverted());
     }
 
     bool invalidateAll() override { valid.clear(); return true; }
@@ -177,11 +177,20 @@ public:
     void releaseResources() override { image = {}; }
 
 private:
-    void paintOwner (juce::Rectangle<int> area, float scale)
+    juce::Point<float> getPlace (const juce::AffineTransform& toWindow) const { return { toWindow.mat02 - toPicture.mat02, toWindow.mat12 - toPicture.mat12 }; }
+
+    bool hasPixelsOf (const juce::AffineTransform& toWindow) const
+    {
+        constexpr float rounding = 0.01f;                // differs with the part of the window that is painted
+        const auto place = getPlace (toWindow);
+        return toWindow.mat00 == toPicture.mat00 && toWindow.mat11 == toPicture.mat11 && place.getDistanceFrom (place.roundToInt().toFloat()) < rounding;      // NOLINT
+    }
+
+    void paintOwner (juce::Rectangle<int> area)
     {
         QuickRenderer renderer (image, {}, image.getBounds());
         juce::Graphics g (renderer);
-        g.addTransform (juce::AffineTransform::scale (scale));
+        g.addTransform (toPicture);
         for (const auto& part : valid)
             g.excludeClipRegion (part);
         if (! owner.isOpaque())
@@ -195,6 +204,7 @@ private:
 
     juce::Component& owner;
     juce::Image image;
+    juce::AffineTransform toPicture;
     juce::RectangleList<int> valid;
 };
 }

@@ -6,8 +6,8 @@
 
 std::unique_ptr<juce::LowLevelGraphicsContext> makeRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip);
 
-// The component keeps a picture of itself for what moves over it, or moves it. In place of setBufferedToImage, whose pictures are
-// soft on screens with a scale such as 1.25.
+// The component keeps a picture of itself for what moves over it. In place of setBufferedToImage, whose pictures are soft on
+// screens with a scale such as 1.25.
 void keepPicture (juce::Component& component);
 
 void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStrokeType& stroke);       // in the colour that is set

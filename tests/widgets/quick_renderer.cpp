@@ -44,12 +44,13 @@ juce::Image paintWindow (juce::Component& content, float scale, bool byToolkit =
     return image;
 }
 
+float lightOf (juce::Colour colour) { return colour.getFloatAlpha() * colour.getBrightness(); }
+
 constexpr float scales[] { 1, 1.25f, 1.5f, 1.75f, 2 }, stripesEnd = 97;
 }
 
 TEST (QuickRenderer, DrawsWhatTheToolkitDraws)
 {
-    const auto lightOf = [] (juce::Colour colour) { return colour.getFloatAlpha() * colour.getBrightness(); };
     for (const float scale : scales)
         for (const bool isOpaque : { true, false })
         {
@@ -104,25 +105,25 @@ TEST (QuickRenderer, PaintsPicturesFromLargerOnesWhereTheScreenHasAScale)
         }
 }
 
-TEST (KeptPicture, IsSharpAtEveryScaleAndRenewedInParts)
+// To the pixel what the component itself would paint there, or what it changes would leave traces.
+TEST (KeptPicture, IsWhatItsComponentWouldPaint)
 {
     for (const float scale : scales)
         for (const bool isOpaque : { true, false })
         {
-            Drawing drawing (isOpaque);
-            keepPicture (drawing);
-            const auto first = paintWindow (drawing, scale);
-            drawing.repaint (100, 50, 40, 60);
-            drawing.repaint (0, 0, 10, 200);
-            const auto again = paintWindow (drawing, scale), part = paintWindow (drawing, scale, false, { 11, 11 });
+            Drawing drawing (isOpaque), kept (isOpaque);
+            keepPicture (kept);
+            const auto expected = paintWindow (drawing, scale), first = paintWindow (kept, scale);
+            kept.repaint (100, 50, 40, 60);
+            kept.repaint (0, 0, 10, 200);
+            const auto again = paintWindow (kept, scale), part = paintWindow (kept, scale, false, { 11, 11 });
             for (int y = 0; y < first.getHeight(); ++y)
                 for (int x = 0; x < first.getWidth(); ++x)
                 {
-                    const auto colour = first.getPixelAt (x, y);
-                    const bool isPlain = colour == juce::Colours::white || colour == juce::Colours::black || colour.isTransparent();
-                    ASSERT_TRUE (isPlain || x > stripesEnd * scale) << x << ", " << y << " at scale " << scale;
-                    ASSERT_EQ (colour, again.getPixelAt (x, y)) << x << ", " << y << " at scale " << scale;
-                    ASSERT_TRUE (x < 11 || y < 11 || colour == part.getPixelAt (x - 11, y - 11)) << x << ", " << y << " at scale " << scale;
+                    const float light = lightOf (expected.getPixelAt (x, y));
+                    ASSERT_NEAR (lightOf (first.getPixelAt (x, y)), light, 0.01f) << x << ", " << y << " at scale " << scale;
+                    ASSERT_NEAR (lightOf (again.getPixelAt (x, y)), light, 0.01f) << x << ", " << y << " at scale " << scale;
+                    ASSERT_TRUE (x < 11 || y < 11 || std::abs (lightOf (part.getPixelAt (x - 11, y - 11)) - light) < 0.01f) << x << ", " << y << " at scale " << scale;
                 }
         }
 }
