@@ -111,14 +111,11 @@ bool isPlainName (const juce::String& name)
     return name.isNotEmpty() && ! name.startsWithChar ('.') && ! name.containsAnyOf ("/\\:");
 }
 
-juce::File getLargeFile (const juce::File& folder, const juce::String& name) { return folder.getChildFile ("large").getChildFile (name + ".png"); }
-
-juce::Image decode (const juce::File& folder, const juce::String& name)
+juce::Image decode (const juce::File& file)
 {
-    const auto file = folder.getChildFile (name + ".png");
     auto image = file.existsAsFile() ? juce::ImageFileFormat::loadFrom (file) : juce::Image();
     if (image.isValid())
-        setLargePicture (image, getLargeFile (folder, name));
+        setLargePicture (image, file);
     return image;
 }
 }
@@ -160,9 +157,9 @@ juce::Image Image_Mgr::getFile (const juce::String& name) const
     juce::Image image;
     if (isPlainName (name))
     {
-        image = decode (CLookAndFeelMgr::getInstance()->getSkinPath(), name);
+        image = decode (juce::File (CLookAndFeelMgr::getInstance()->getSkinPath()).getChildFile (name + ".png"));
         if (! image.isValid())
-            image = decode (platform::fileInRunFolder ("res"), name);
+            image = decode (platform::fileInRunFolder ("res").getChildFile (name + ".png"));
     }
     if (! image.isValid())
         reportMissing (name + ".png");
@@ -182,7 +179,7 @@ juce::Image Image_Mgr::getEmbedded (int number) const
         std::find_if (embeddedPictures, end, [=] (auto& picture) { return picture.skin == skin && picture.number == number; });
     auto image = found != end ? juce::ImageFileFormat::loadFrom (found->bytes, found->size) : juce::Image();
     if (image.isValid())
-        setLargePicture (image, getLargeFile (CLookAndFeelMgr::getInstance()->getSkinPath(), juce::String (number)));
+        setLargePicture (image, juce::File (CLookAndFeelMgr::getInstance()->getSkinPath()).getChildFile (juce::String (number) + ".png"));
     else
         reportMissing ("embedded " + juce::String (number));
     embedded.emplace (number, image);

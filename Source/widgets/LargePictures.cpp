@@ -2,7 +2,10 @@
 
 static const juce::Identifier large ("large");           // a file's path, then its picture
 
-void setLargePicture (juce::Image& picture, const juce::File& file) { picture.getProperties()->set (large, file.getFullPathName()); }
+void setLargePicture (juce::Image& picture, const juce::File& file)
+{
+    picture.getProperties()->set (large, file.getSiblingFile ("large").getChildFile (file.getFileName()).getFullPathName());
+}
 
 juce::Image getLargePicture (const juce::Image& picture)
 {

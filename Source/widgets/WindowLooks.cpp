@@ -5,6 +5,7 @@
 
 #include "platform/paths/Paths.h"
 #include "widgets/Images.h"
+#include "widgets/LargePictures.h"
 #include "widgets/SkinColourIds.h"
 
 //======================================================================================================================
@@ -22,8 +23,11 @@ void LookAndFeel_S3::setSkin (Skin skin)
 juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
 {
     const auto file = platform::fileInRunFolder ("res/" + name + ".png");
-    const auto picture = juce::ImageCache::getFromFile (file);
-    return picture.isValid() ? picture : loadImageFile (name);       // which tells of a missing one
+    auto picture = juce::ImageCache::getFromFile (file);
+    if (! picture.isValid())
+        return loadImageFile (name);                     // which tells of a missing one
+    setLargePicture (picture, file);
+    return picture;
 }
 
 void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, juce::Graphics& g, int width, int height, int,

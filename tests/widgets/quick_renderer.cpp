@@ -77,8 +77,9 @@ TEST (QuickRenderer, PaintsPicturesFromLargerOnesWhereTheScreenHasAScale)
     for (int x = 0; x < 8; ++x)
         for (int y = 0; y < 4; ++y)
             large.setPixelAt (x, y, (x + y) % 2 == 0 ? juce::Colours::red : juce::Colours::blue);
-    const juce::TemporaryFile file (".png");
-    juce::FileOutputStream stream (file.getFile());
+    const auto folder = juce::File::getCurrentWorkingDirectory();
+    ASSERT_TRUE (folder.getChildFile ("large").createDirectory().wasOk());
+    juce::FileOutputStream stream (folder.getChildFile ("large/chess.png"));
     ASSERT_TRUE (juce::PNGImageFormat().writeImageToStream (large, stream));
     stream.flush();
 
@@ -92,7 +93,7 @@ TEST (QuickRenderer, PaintsPicturesFromLargerOnesWhereTheScreenHasAScale)
         juce::Image picture { juce::Image::ARGB, 4, 2, true, juce::SoftwareImageType() };
     } shown;
     shown.picture.clear (shown.picture.getBounds(), juce::Colours::green);
-    setLargePicture (shown.picture, file.getFile());
+    setLargePicture (shown.picture, folder.getChildFile ("chess.png"));
     shown.setSize (100, 100);
 
     const auto plain = paintWindow (shown, 1), twice = paintWindow (shown, 2);
