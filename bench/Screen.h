@@ -26,7 +26,8 @@ inline double getMemory()                                       // MB that the p
 class WindowPicture
 {
 public:
-    WindowPicture (int width, int height) : image (juce::Image::ARGB, juce::roundToInt ((float) width * scale), juce::roundToInt ((float) height * scale), true, juce::SoftwareImageType()) {}
+    WindowPicture (int width, int height)
+        : image (juce::Image::ARGB, juce::roundToInt ((float) width * scale), juce::roundToInt ((float) height * scale), true, juce::SoftwareImageType()) {}
 
     void paint (juce::Component& content, const juce::RectangleList<int>& parts)
     {

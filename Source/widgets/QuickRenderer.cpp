@@ -183,7 +183,8 @@ private:
     {
         constexpr float rounding = 0.01f;                // differs with the part of the window that is painted
         const auto place = getPlace (toWindow);
-        return toWindow.mat00 == toPicture.mat00 && toWindow.mat11 == toPicture.mat11 && place.getDistanceFrom (place.roundToInt().toFloat()) < rounding;      // NOLINT
+        const bool hasSameScale = toWindow.mat00 == toPicture.mat00 && toWindow.mat11 == toPicture.mat11;        // NOLINT: nothing moved them
+        return hasSameScale && place.getDistanceFrom (place.roundToInt().toFloat()) < rounding;
     }
 
     void paintOwner (juce::Rectangle<int> area)
