@@ -345,12 +345,15 @@ std::string AccountStore::renewToken (const std::string& token)
     return fresh;
 }
 
-void AccountStore::setPresentUser (const std::string& useridOrToken)
+void AccountStore::setPresentUser (const std::string& useridOrToken, int call)
 {
     auto account = byUserId (useridOrToken);
     if (! account)
         account = byToken (useridOrToken);
     std::lock_guard lock (mutex);
+    if (call < presentCall)
+        return;
+    presentCall = call;
     present = account ? account->userid : "";
 }
 

@@ -54,7 +54,7 @@ public:
     std::string signIn (const std::string& userid, const std::string& device);   // a new token; all others are void
     std::string renewToken (const std::string& token);   // the old one stays good for a few minutes
 
-    void setPresentUser (const std::string& useridOrToken);
+    void setPresentUser (const std::string& useridOrToken, int call);            // of two calls the later one counts, whichever gets through first
     std::string presentUser();                           // user id, or ""
 
     std::vector<std::pair<Account, std::string>> samples();   // with their passwords; empty when the user changed it
@@ -73,5 +73,6 @@ private:
     std::vector<Account> accounts;
     std::map<std::string, std::string> samplePasswords;  // phone -> password
     std::string present;
+    int presentCall = 0;
 };
 }

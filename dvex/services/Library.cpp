@@ -145,8 +145,7 @@ void WaitForConnected (const std::string& session, std::function<void (bool)> ca
     const auto number = ++library->sessions;
     library->executor.postAfter (library->delay(), [&library = *library, number, session, deadline, callback = std::move (callback)]
     {
-        if (number == library.sessions)                  // of two calls the later one counts, whichever gets through first
-            library.accounts.setPresentUser (session);
+        library.accounts.setPresentUser (session, number);
         library.connection.wait (deadline, [callback] (bool connected) { if (callback) callback (connected); });
     });
 }

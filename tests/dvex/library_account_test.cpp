@@ -254,6 +254,25 @@ TEST_F (LibraryAccount, NobodyGetsTheNumberOfAnother)
     EXPECT_NE (text (first["username"]), text (second["username"]));
 }
 
+// Both wait for the accounts, which are made at the first start.
+TEST_F (LibraryAccount, OfTwoUsersTheLaterOneIsPresent)
+{
+    for (int i = 0; i < 6; ++i)
+    {
+        dvx_fini();
+        std::filesystem::remove ("market/accounts/accounts.json");
+        SetUp();
+        const Received<bool> connected;
+        for (const auto* user : { "10002", "10004" })
+        {
+            WaitForConnected (user, [connected] (bool is) { connected.add (is); }, 20, 1, false);
+            std::this_thread::sleep_for (milliseconds (10));
+        }
+        ASSERT_TRUE (connected.waitFor (2));
+        EXPECT_EQ (text (parsed (control ("status").output)["user"]), "10004");
+    }
+}
+
 TEST_F (LibraryAccount, TheCalendarComesAtOnce)
 {
     const Received<Answer> calendars;
