@@ -197,8 +197,10 @@ void CloudGroups::pushArrived (const std::string& json)
     juce::StringArray path;
     path.addTokens (push.path, "/\\ ", {});
     path.removeEmptyStrings();
-    if (push.kind == NodePush::none || ! listRead || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
-        return;                                          // before the list: it is in there
+    if (push.kind == NodePush::none || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
+        return;
+    if (! listRead && push.kind != NodePush::deleted)
+        return;                                          // the list will have it; but a group that it lacks would be made there again
 
     const auto serverName = path[path.size() - 1];
     if (const auto* entry = findOnServer (serverName); wasAnsweredLately() && (entry == nullptr || entry->id != sending))

@@ -224,6 +224,19 @@ TEST_F (WatchLists_, WhatIsAddedBeforeTheFirstAnswerJoinsTheServersCodes)
     EXPECT_TRUE (waitUntil ([] { return onServer ("10016").startsWith ("自选股=SZ000002,SH600000,SZ000001,SH600519;"_s); }));
 }
 
+TEST_F (WatchLists_, WhatAnotherDeviceDeletesWhileTheListIsReadStaysDeleted)
+{
+    manager().createGroup (GroupName ("甲"_s));
+    ASSERT_TRUE (waitUntil ([] { return onServer ("10004") == "自选股=;甲="_s; }));
+    control ("next zxg::get delay=500");
+    manager().reload();
+    ASSERT_EQ (control ("elsewhere group 甲").exitCode, 0);
+    manager().addStock ("SH600000", own);                // sent once the list is there
+    EXPECT_TRUE (waitUntil ([] { return onServer ("10004").contains ("SH600000"); }));
+    EXPECT_EQ (onServer ("10004"), "自选股=SH600000"_s);
+    EXPECT_EQ (here(), "自选股=SH600000"_s);
+}
+
 TEST_F (WatchLists_, ALateAnswerNeverFillsTheNextUsersGroups)
 {
     control ("next zxg::get delay=300");
