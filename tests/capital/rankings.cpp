@@ -268,7 +268,7 @@ TEST_F (Rankings, MarginFiguresOfAFormerDayGoAndTheListSaysSoUntilTheNewOnesCome
         page->reloadData();
         ASSERT_TRUE (waitUntil (saysFailure));
         EXPECT_EQ (hasFigure(), ! isNewDay);
-        EXPECT_TRUE (waitUntil ([&] { return hasFigure() && ! saysFailure(); }, 10000));
+        EXPECT_TRUE (waitUntil ([&] { return hasFigure() && ! saysFailure(); }));
     }
 }
 

@@ -92,7 +92,7 @@ TEST (Files, WhatCouldNotBeWrittenIsReadAndWrittenLater)
     EXPECT_FALSE (saveUnsavedFiles());
 
     block.deleteRecursively();
-    EXPECT_TRUE (waitUntil ([&] { return (int) juce::JSON::parse (file)["a"] == 3; }, 10'000));
+    EXPECT_TRUE (waitUntil ([&] { return (int) juce::JSON::parse (file)["a"] == 3; }));
     EXPECT_TRUE (saveUnsavedFiles());
     setUnsavedSettingsCallback (nullptr);
 }

@@ -139,7 +139,7 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
     ASSERT_TRUE (waitUntil ([&] { return rights().checkPermission ("10116") == FunctionRight::usable; }));
 
     control ("right 10116=none");
-    EXPECT_TRUE (waitUntil ([&] { return rights().checkPermission ("10116") == FunctionRight::notListed; }, 1000));
+    EXPECT_TRUE (waitUntil ([&] { return rights().checkPermission ("10116") == FunctionRight::notListed; }));
 
     std::vector<std::pair<int, int>> changes;
     const int callback = users().addCallback ([&] (int oldLevel, int newLevel) { changes.emplace_back (oldLevel, newLevel); });
@@ -204,7 +204,7 @@ TEST_F (Services, WhoSignsInOnAFullDiskIsWrittenOnceThereIsSpace)
     users().signIn (user);
     EXPECT_FALSE (file.loadFileAsString().contains ("latecomer"));
     block.deleteRecursively();
-    EXPECT_TRUE (waitUntil ([&] { return file.loadFileAsString().contains ("latecomer"); }, 10'000));
+    EXPECT_TRUE (waitUntil ([&] { return file.loadFileAsString().contains ("latecomer"); }));
 }
 
 TEST_F (Services, AUserNameNeverLeavesItsFolder)

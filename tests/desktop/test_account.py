@@ -206,15 +206,19 @@ class Account(ProgramCase):
         self.expect_home()
         self.desktop.ctl("elsewhere", "login")
         self.expect_keys("提醒")
-        os.kill(self.program.pid, signal.SIGSTOP)        # a busy moment, in which the user goes on
+        self.desktop.key("a")                            # he is typing
+        os.kill(self.program.pid, signal.SIGSTOP)        # a busy moment, in which he goes on
         time.sleep(1.5)
         self.desktop.click_in("提醒", 135, 266)
         self.desktop.key("Tab", "Return")
         os.kill(self.program.pid, signal.SIGCONT)
         time.sleep(2)
         self.assertTrue(self.desktop.window("提醒"), "it is answered")
-        self.desktop.key("Tab", "Return")
-        self.expect_gone("提醒")
+
+        def is_answered():                               # once the program has had a quiet second, however busy it is
+            self.desktop.key("Tab", "Return")
+            return self.desktop.wait_for(lambda: not self.desktop.window("提醒"), 3)
+        self.expect(is_answered, "keys don't answer it")
 
     def test_a_declined_notice_leaves_a_running_login_alone(self):
         self.sign_in("demo16")

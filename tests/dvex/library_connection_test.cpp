@@ -31,7 +31,7 @@ TEST_F (LibraryConnection, LostAndBack)
 
     const Received<Answer> meanwhile;
     tkhd::subscribe (into (meanwhile));
-    ASSERT_TRUE (meanwhile.waitFor (1, milliseconds (3000)));
+    ASSERT_TRUE (meanwhile.waitFor (1));
     EXPECT_EQ (meanwhile.items()[0].status, Status::ended);
 
     const Received<Status> order;

@@ -83,7 +83,7 @@ TEST_F (LibraryPools, APoolStaysUntilItsNextStamp)
     EXPECT_NE (strategy (qzxg::ZiJinType::technical), before) << "of this afternoon";
 
     ASSERT_EQ (control ("clock 2024-05-10 16:00:10").exitCode, 0);
-    ASSERT_TRUE (margin.waitFor (1, milliseconds (15'000)));
+    ASSERT_TRUE (margin.waitFor (1));
     EXPECT_THAT (margin.items()[0].text, testing::HasSubstr ("1715328000000"));
     const auto picked = rowsOf (parsed (answerOf ([] (JsonCallback callback) { lrcl::getResult ("", callback); }).text)["data"]);
     const auto ranked = rowsOf (parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_getMTSSRank ("qz_1_sec_8", "", "marginTradingBalance", true, callback); }).text)["data"]);

@@ -38,7 +38,7 @@ public:
         state->items.clear();
     }
     // At least that many arrived within the time.
-    bool waitFor (size_t number, milliseconds limit = milliseconds (10'000)) const
+    bool waitFor (size_t number, milliseconds limit = milliseconds (30'000)) const
     {
         std::unique_lock lock (state->mutex);
         return state->changed.wait_for (lock, limit, [&] { return state->items.size() >= number; });

@@ -41,7 +41,7 @@ TEST_F (LimitUpPanels, APushKeepsTheOtherRowsAndEveryPanelGetsIt)
     // What happened while the subscription was gone is asked for.
     control ("end ztzb");
     reachLimit ("SH600000");
-    EXPECT_TRUE (waitUntil ([&] { return holds (first, "SH600000"); }, 10000));
+    EXPECT_TRUE (waitUntil ([&] { return holds (first, "SH600000"); }));
 }
 
 TEST_F (LimitUpPanels, ANewDayClearsOnceAndAsksAnew)
@@ -51,7 +51,7 @@ TEST_F (LimitUpPanels, ANewDayClearsOnceAndAsksAnew)
     data.requestStockList();
     ASSERT_TRUE (waitUntil ([&] { return ! data.getStocks().empty(); }));
     control ("clock nextday");
-    ASSERT_TRUE (waitUntil ([&] { return data.getStocks().empty(); }, 10000));
+    ASSERT_TRUE (waitUntil ([&] { return data.getStocks().empty(); }));
     const int changes = watcher.changes;
     runMessageLoop (7000);                               // two more quotes before the first trade
     EXPECT_LE (watcher.changes, changes + 1);            // the answer
@@ -63,9 +63,9 @@ TEST_F (LimitUpPanels, RowsOfTheDayBeforeGoAlsoWhenTheOpeningWasMissed)
     data.requestStockList();
     const auto isOfDay = [&] (int day) { return ! data.getStocks().empty() && std::ranges::all_of (data.getStocks(), [&] (const auto& stock) { return juce::Time (stock.tradeDateTime * 1000).getDayOfMonth() == day; }); };
     control ("clock '2024-05-13 14:58:00'");
-    ASSERT_TRUE (waitUntil ([&] { return isOfDay (13); }, 10000));
+    ASSERT_TRUE (waitUntil ([&] { return isOfDay (13); }));
     control ("clock '2024-05-14 10:30:00'");
-    EXPECT_TRUE (waitUntil ([&] { return isOfDay (14); }, 10000));
+    EXPECT_TRUE (waitUntil ([&] { return isOfDay (14); }));
 }
 
 TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
@@ -86,7 +86,7 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     const auto rows = data.getBlocks().size();
     for (const auto* code : { "SH600000", "SH600519", "SZ000001", "SZ000002" })
         reachLimit (code);
-    ASSERT_TRUE (waitUntil ([&] { return data.getBlocks().size() > rows; }, 10000));
+    ASSERT_TRUE (waitUntil ([&] { return data.getBlocks().size() > rows; }));
     runMessageLoop (3500);
     EXPECT_EQ (countCommands(), 2);
     EXPECT_TRUE (waitUntil ([&]

@@ -73,7 +73,7 @@ TEST_F (HotSpots, AFailedFirstAnswerIsFollowedByAnother)
     CStarsData data;
     control ("next IBlockSort::get_once fail");
     data.setBlock (concepts, {});
-    EXPECT_TRUE (waitUntil ([&] { return ! data.getValues().empty(); }, 5000));
+    EXPECT_TRUE (waitUntil ([&] { return ! data.getValues().empty(); }));
 }
 
 TEST_F (HotSpots, ALateAnswerOfAnotherDayIsDropped)

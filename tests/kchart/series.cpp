@@ -102,14 +102,14 @@ TEST_F (BarSeriesTest, reloadsEarlierBarsAfterAnExRightsDay)
 
     control ("clock nextday");
     control ("clock 2024-05-21 10:00:00");
-    ASSERT_TRUE (waitUntil ([&] { return bars.size() > size; }, 10'000));
+    ASSERT_TRUE (waitUntil ([&] { return bars.size() > size; }));
     EXPECT_EQ (firstShown (bars), first);
     for (size_t i = 0; i < before.size() - 1; ++i)
     {
         const auto& bar = bars.getBars()[static_cast<size_t> (bars.indexOfTime (before[i].time))];
         ASSERT_NEAR (bar.close / before[i].close, 0.656, 0.002) << i;
     }
-    ASSERT_TRUE (waitUntil ([&] { return weeks.lastBar().time > before.back().time; }, 10'000));
+    ASSERT_TRUE (waitUntil ([&] { return weeks.lastBar().time > before.back().time; }));
     EXPECT_EQ (weeks.size(), numWeeks);
 }
 

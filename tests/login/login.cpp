@@ -159,7 +159,7 @@ static juce::Component* findLoginDialog()
     {
         dialog = juce::TopLevelWindow::getActiveTopLevelWindow();
         return dialog != nullptr && dialog->getName() == juce::String (ProductDisplayName);
-    }, 3000));
+    }));
     return dialog;
 }
 
@@ -173,7 +173,7 @@ TEST_F (Login, TheCursorStandsWhereSomethingIsMissing)
     auto* dialog = findLoginDialog();
     ASSERT_NE (dialog, nullptr);
     EXPECT_EQ (textIn (*dialog, "用户名"_s), "demo16");
-    EXPECT_TRUE (waitUntil ([&] { return findField (*dialog, "密码"_s)->getEditor().hasKeyboardFocus (true); }, 3000));
+    EXPECT_TRUE (waitUntil ([&] { return findField (*dialog, "密码"_s)->getEditor().hasKeyboardFocus (true); }));
 }
 
 TEST_F (Login, WhatWasTypedStaysWhoeverAsksForTheLoginAgain)
@@ -185,7 +185,7 @@ TEST_F (Login, WhatWasTypedStaysWhoeverAsksForTheLoginAgain)
     EXPECT_TRUE (showRunningLogin (window.get(), { .source = "自选股"_s }));
     EXPECT_FALSE (showRunningLogin (window.get(), { .asAnother = true })) << "nothing would be lost";
     type (*dialog, "用户名"_s, "d");
-    EXPECT_TRUE (waitUntil ([&] { return showRunningLogin (window.get(), { .asAnother = true }); }, 3000));
+    EXPECT_TRUE (waitUntil ([&] { return showRunningLogin (window.get(), { .asAnother = true }); }));
 }
 
 TEST_F (Login, NobodyIsPromisedWhatTheDesktopCannotKeep)

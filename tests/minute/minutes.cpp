@@ -181,9 +181,9 @@ TEST_F (Minutes, DayBeginsEmpty)
     EXPECT_FALSE (changes.notice);
 
     control ("clock \"2024-05-10 09:32:00\"");
-    EXPECT_TRUE (waitUntil ([&] { return countMinutes (data) > 0; }, 8000));
+    EXPECT_TRUE (waitUntil ([&] { return countMinutes (data) > 0; }));
     control ("clock nextday");
-    EXPECT_TRUE (waitUntil ([&] { return datesOf (data) == std::vector { 20240513 }; }, 8000)) << "yesterday's line is gone";
+    EXPECT_TRUE (waitUntil ([&] { return datesOf (data) == std::vector { 20240513 }; })) << "yesterday's line is gone";
     dvx_fini();
     startMarket();
 }

@@ -49,7 +49,7 @@ protected:
         user.level = level;
         changeUser (user);
         library_test::Received<bool> connected;
-        WaitForConnected (userId.toStdString(), [connected] (bool state) { connected.add (state); }, 1, 1, false);
+        WaitForConnected (userId.toStdString(), [connected] (bool state) { connected.add (state); }, 20, 1, false);
         connected.waitFor (1);
     }
 

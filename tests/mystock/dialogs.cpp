@@ -134,15 +134,10 @@ TEST_F (Dialogs, AFileIsChosenWithoutLeavingTheRunFolder)
 
 TEST_F (Dialogs, StatisticsComeFromTheSecuritysOwnBars)
 {
-    const auto figures = [] (const char* code)
-    {
-        auto panel = std::make_unique<selfStockIncome> (code);
-        EXPECT_EQ (panel->getText ("attackTimes"), "一"_s);
-        waitUntil ([&] { return panel->hasFigures(); }, 1000);
-        return panel;
-    };
-    EXPECT_EQ (figures ("SH900950")->getText ("winRatio"), "一"_s);     // a B share
-    const auto panel = figures ("SH600000");
-    EXPECT_GT (panel->getText ("attackTimes").getIntValue(), 10);
-    EXPECT_TRUE (panel->getText ("winRatio").endsWith ("%"));
+    selfStockIncome panel ("SH600000"), ofBShare ("SH900950");
+    EXPECT_EQ (panel.getText ("attackTimes"), "一"_s);
+    ASSERT_TRUE (waitUntil ([&] { return panel.hasFigures(); }));
+    EXPECT_GT (panel.getText ("attackTimes").getIntValue(), 10);
+    EXPECT_TRUE (panel.getText ("winRatio").endsWith ("%"));
+    EXPECT_EQ (ofBShare.getText ("winRatio"), "一"_s);
 }

@@ -181,7 +181,7 @@ TEST_F (WatchLists_, AnyOrderOfChangesReachesTheServer)
         control ("restore");
         runMessageLoop (20);
         Renewal::connectionIsBack();
-        ASSERT_TRUE (waitUntil ([] { return onServer ("10004") == here(); }, 20'000)) << "seed " << seed << "\n" << here() << "\n" << onServer ("10004");
+        ASSERT_TRUE (waitUntil ([] { return onServer ("10004") == here(); })) << "seed " << seed << "\n" << here() << "\n" << onServer ("10004");
         ASSERT_EQ (sorted (here()), sorted (wanted)) << "seed " << seed;
     }
 }
@@ -208,7 +208,7 @@ TEST_F (WatchLists_, BothSidesOfALostConnectionAreJoined)
     runMessageLoop (50);
     manager().addStock ("SH600519", own);
     control ("elsewhere group 自选股 SZ000002,SH600000");
-    EXPECT_TRUE (waitUntil ([] { return here() == "自选股=SH600519,SZ000002,SH600000"_s; }, 15'000)) << here();
+    EXPECT_TRUE (waitUntil ([] { return here() == "自选股=SH600519,SZ000002,SH600000"_s; })) << here();
     EXPECT_TRUE (waitUntil ([] { return onServer ("10004") == here(); }));
 }
 

@@ -76,9 +76,9 @@ TEST_F (Page, ComesBackAsItWasLeft)
     open ("甲"_s, "SZ000002");                           // out of a narrow list
     EXPECT_TRUE (waitUntil ([&] { return marked() == "SZ000002"; })) << marked();
 
-    const int column = list()->getTable().getView().findColumn ({ "涨幅%", "涨幅"_s, "现价"_s });
-    list()->sortByColumn (column, true);
-    runMessageLoop (300);
+    const auto unsorted = shown();
+    list()->sortByColumn (list()->getTable().getView().findColumn ({ "总市值"_s }), true);       // which no trade changes much
+    ASSERT_TRUE (waitUntil ([&] { return shown() != unsorted; }));
     list()->selectStock ("SZ000001");
     const auto before = shown();
 

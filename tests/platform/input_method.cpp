@@ -96,7 +96,7 @@ TEST (InputMethod, OneThatDoesNotAnswerEndsNoTyping)
         SilentMethod silent (canConnect);
         platform::InputMethod method;
         TextWindow window;
-        ASSERT_TRUE (waitUntil ([&] { return window.hasKeys() && silent.isReached == canConnect; }, 20000));
+        ASSERT_TRUE (waitUntil ([&] { return window.hasKeys() && silent.isReached == canConnect; }));
         runMessageLoop (100);
 
         auto* display = XOpenDisplay (nullptr);
@@ -109,7 +109,7 @@ TEST (InputMethod, OneThatDoesNotAnswerEndsNoTyping)
         XSendEvent (display, event.xkey.window, False, KeyPressMask, &event);
         XCloseDisplay (display);
 
-        EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "a"; }, 20000)) << canConnect;
+        EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "a"; })) << canConnect;
         EXPECT_FALSE (method.isConnected());
     }
     unsetenv ("XMODIFIERS");

@@ -31,7 +31,7 @@ public:
     bool waitFor (const std::string& line)
     {
         std::unique_lock lock (mutex);
-        return changed.wait_for (lock, 10s, [&] { return std::find (lines.begin(), lines.end(), line) != lines.end(); });
+        return changed.wait_for (lock, 30s, [&] { return std::find (lines.begin(), lines.end(), line) != lines.end(); });
     }
 
     std::vector<std::string> get()

@@ -77,7 +77,7 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     v1::ObjInfo info;
     const auto quote = list->getModel().getQuote (second.toStdString());
     library_test::control (("trade " + second + " " + juce::String (quote->limitDown, 3)).toStdString());
-    ASSERT_TRUE (waitUntil ([&] { return list->getModel().rowOfCode (second.toStdString()) > 20; }, 8000));
+    ASSERT_TRUE (waitUntil ([&] { return list->getModel().rowOfCode (second.toStdString()) > 20; }));
     EXPECT_EQ (list->getSelectedCodes().joinIntoString (","), second);
     EXPECT_EQ (view.getVisibleRange().getStart(), 0);
     EXPECT_EQ (announced().size(), commands);

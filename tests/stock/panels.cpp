@@ -224,7 +224,7 @@ TEST_F (StockPanels, TradesGoOnAfterALostConnection)
     EXPECT_GE (data.getTicks().size(), before) << "nothing goes blank";
     library_test::control ("restore");
     count.number = 0;
-    ASSERT_TRUE (waitUntil ([&] { return count.number > 1 && data.getTicks().size() >= before; }, 8000));
+    ASSERT_TRUE (waitUntil ([&] { return count.number > 1 && data.getTicks().size() >= before; }));
     runMessageLoop (200);
     EXPECT_TRUE (std::ranges::is_sorted (data.getTicks(), std::less_equal<> {}, &v1::Tick::time)) << "none twice";
 

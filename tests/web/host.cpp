@@ -150,12 +150,12 @@ TEST (Host, AFileElsewhereIsNoPage)
     ShownBrowser shown;
     fileInTestFolder ("private.html").replaceWithText ("<script>qzClient.setBrowserTitle ('read')</script>");
     shown.browser->loadURL ("file://" + fileInTestFolder ("private.html").getFullPathName());
-    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }, 20000));
+    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }));
     EXPECT_FALSE (shown.hasTitle ("read"));
 
     shown.texts.clear();
     shown.browser->loadURL ("https://web.tarnwick.test/no.png");
-    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }, 20000)) << shown.texts.joinIntoString ("\n");
+    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); })) << shown.texts.joinIntoString ("\n");
 }
 
 TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
@@ -174,12 +174,12 @@ TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
         kill (hosts[0], SIGKILL);
         ASSERT_TRUE (shown.waitForTitle ("alive")) << "once by itself";
         kill (hostsOf (id).at (0), SIGKILL);
-        EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnHostEnded"); }, 20000)) << "then its owner is told";
+        EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnHostEnded"); })) << "then its owner is told";
         shown.texts.clear();
         shown.browser->loadURL ("https://web.tarnwick.test/alive");
         EXPECT_TRUE (shown.waitForTitle ("alive")) << "the next page has a new host";
     }
-    EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }, 4000));
+    EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
 }
 
 // Both have something to read in one round of the event loop, and the first one ends the browser.

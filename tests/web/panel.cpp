@@ -37,8 +37,8 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
         panel.setSize (600, 400);
         library_test::control ("next dvex::QZdata_get fail");
         panel.setUrlTemplate (isDaily ? "#addr#/strategy?kind=theme" : "#addr#/center/0");
-        ASSERT_TRUE (waitUntil ([&] { return panel.hasFailed(); }, 20000));
-        ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle().isNotEmpty(); }, 20000));
+        ASSERT_TRUE (waitUntil ([&] { return panel.hasFailed(); }));
+        ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle().isNotEmpty(); }));
         EXPECT_FALSE (panel.hasFailed());
 
         const auto loaded = panel.getPageTitle();

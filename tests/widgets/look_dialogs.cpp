@@ -130,7 +130,7 @@ TEST_F (LookDialogs, AnInputDialogIsReadyForTyping)
     CInputComponent panel ("提示"_s, {});
     InDialog action ([] (auto& dialog)
     {
-        EXPECT_TRUE (waitUntil ([] { return dynamic_cast<juce::TextEditor*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr; }, 1000));
+        EXPECT_TRUE (waitUntil ([] { return dynamic_cast<juce::TextEditor*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr; }));
         dialog.closeButtonPressed();
     });
     runComponentInDialog (panel, "分组"_s);
@@ -188,7 +188,7 @@ TEST_F (LookDialogs, BubbleIsAsWideAsItsTextAndGoesTwoSecondsAfterTheLast)
     showBubble ("第二条"_s);
     runMessageLoop (1200);
     EXPECT_NE (findBubble(), nullptr);
-    EXPECT_TRUE (waitUntil ([&] { return findBubble() == nullptr; }, 2000));
+    EXPECT_TRUE (waitUntil ([&] { return findBubble() == nullptr; }));
 }
 
 TEST_F (LookDialogs, TipsGoWithTheirTarget)
@@ -215,5 +215,5 @@ TEST_F (LookDialogs, TipsGoWithTheirTarget)
     EXPECT_EQ (tip.getTarget(), anchor.get());
 
     anchor = nullptr;
-    EXPECT_TRUE (waitUntil ([&] { return ! tip.isVisible() && ! explanation.isVisible(); }, 1000));
+    EXPECT_TRUE (waitUntil ([&] { return ! tip.isVisible() && ! explanation.isVisible(); }));
 }

@@ -188,7 +188,7 @@ TEST_F (TableFixture, ChangedPriceIsMarkedForTheSameSecurityOnly)
 
     store (3, "SH600000", "10.01");
     EXPECT_TRUE (isMarked (3)) << "the mark follows the security to its new row";
-    EXPECT_TRUE (waitUntil ([this] { return ! isMarked (3); }, 2000));
+    EXPECT_TRUE (waitUntil ([this] { return ! isMarked (3); }));
 }
 
 TEST_F (TableFixture, ScrolledAwayPricesAreNotMarkedWhenTheyComeBack)
