@@ -15,11 +15,11 @@ JUCE_IMPLEMENT_SINGLETON (PinYinTable)
 
 PinYinTable::PinYinTable()
 {
-    // A line: the character, a blank, its syllable.
+    // A line: the character, a blank, its syllable. Another blank there: it has no initial.
     juce::StringArray lines;
     lines.addLines (platform::fileInRunFolder ("system/PinYin.txt").loadFileAsString());
     for (const auto& line : lines)
-        if (const auto start = line.getCharPointer(); line.isNotEmpty() && start[1] == ' ' && start[2] != 0)
+        if (const auto start = line.getCharPointer(); line.isNotEmpty() && start[1] == ' ')
             initials[start[0]] = start[2];
 }
 
@@ -32,7 +32,7 @@ juce::String PinYinTable::getInitials (const juce::String& text) const
     {
         if (isKept (*character))
             result += *character;
-        else if (const auto letter = initials.find (*character); letter != initials.end())
+        else if (const auto letter = initials.find (*character); letter != initials.end() && letter->second > ' ')
             result += letter->second;
     }
     return result;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/PinYinTable.h"
 #include "QZ_Common/Text.h"
 
 TEST (Text, AmountsTakeTheUnitOfTheirSize)
@@ -82,4 +83,12 @@ TEST (Json, PushesCarryTheirContentInEitherForm)
     EXPECT_EQ (text.content, "16");
     for (auto* broken : { "", "{}", R"({"code":200,"data":{}})", R"({"code":1101})" })
         EXPECT_EQ (parseNode (broken).kind, NodePush::none);
+}
+
+TEST (Initials, ComeFromTheTable)
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("system/PinYin.txt");
+    ASSERT_TRUE (file.create().wasOk() && file.replaceWithText ("浦 pu\n发 F\n银  yin\n行 \n"_s));
+    EXPECT_EQ (PinYinTable().getInitials ("*ST浦发银行-Ａａ"_s), "*STpFＡ"_s) << "two blanks: none";
+    file.deleteFile();
 }
