@@ -1,6 +1,5 @@
 #include "widgets/TreeList.h"
 
-#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -80,12 +79,12 @@ void CTreeListItem::paintItem (juce::Graphics& g, int width, int height)
     const auto* list = getList();
     if (list == nullptr)
         return;
-    const bool isEntry = getLevel() == entryLevel;
-    if (isSelected() && isEntry)
+    const bool isEntry = getLevel() == entryLevel, isLit = isEntry && (isSelected() || list->isUnderMouse (*this));
+    if (isLit)
         g.fillAll (list->findColour (skin::selection::accent));
     else if (getLevel() == groupLevel)
         g.fillAll (list->findColour (skin::selection::treeGroup));
-    g.setColour (isSelected() && isEntry ? juce::Colours::white : list->findColour (skin::selection::treeText));
+    g.setColour (isLit ? juce::Colours::white : list->findColour (skin::selection::treeText));
     g.setFont (makeYaHeiFont (list->fontHeight * (isEntry ? 0.9f : 1.0f)));
     g.drawText (getText(), juce::Rectangle<int> (width, height).withTrimmedLeft (isEntry ? entryIndent : indent), juce::Justification::centredLeft);
 }
@@ -127,9 +126,14 @@ CTreeList::CTreeList()
     setOpenCloseButtonsVisible (false);
     setIndentSize (0);                                   // rows indent themselves
     getViewport()->setScrollBarThickness (13);
+    addMouseListener (&mouseOverRows, true);
 }
 
-CTreeList::~CTreeList() { setRootItem (nullptr); }
+CTreeList::~CTreeList()
+{
+    removeMouseListener (&mouseOverRows);
+    setRootItem (nullptr);
+}
 
 void CTreeList::setRoot (std::unique_ptr<CTreeListItem> newRoot)
 {
@@ -182,17 +186,16 @@ void CTreeList::lookAndFeelChanged()
     repaint();
 }
 
-//======================================================================================================================
-CTreeListItemComponent::CTreeListItemComponent (const juce::String& itsText, const Style& itsStyle) : text (itsText), style (itsStyle) {}
+void CTreeList::MouseOverRows::mouseMove (const juce::MouseEvent& event) { list.setUnderMouse (list.getItemAt (event.getEventRelativeTo (&list).y)); }
 
-void CTreeListItemComponent::paint (juce::Graphics& g)
+void CTreeList::MouseOverRows::mouseExit (const juce::MouseEvent&)
 {
-    if (const int fill = isMouseOver() ? style.fillOver : style.fill; fill != 0)
-        g.fillAll (findColour (fill));
-    if (style.textColour != 0)
-        g.setColour (findColour (style.textColour));
-    g.setFont (style.font);
-    g.drawText (text, getLocalBounds().withTrimmedLeft (style.indent), style.justification);
+    if (! list.isMouseOver (true))
+        list.setUnderMouse (nullptr);
 }
 
-void CTreeListItemComponent::mouseDown (const juce::MouseEvent& event) { runCallback (onMouseDown, event); }
+void CTreeList::setUnderMouse (const juce::TreeViewItem* item)
+{
+    if (lightsUp && std::exchange (underMouse, item) != item)
+        repaint();
+}

@@ -79,36 +79,25 @@ public:
     int   rowHeight = 30;
     float fontHeight = 20.0f;
     bool  oneGroupOpen = false;                          // opening a group closes the others
+    bool  lightsUp = false;                              // the entry under the mouse
     CListener* listener = nullptr;
+
+    bool isUnderMouse (const CTreeListItem& item) const { return &item == underMouse; }
 
     void lookAndFeelChanged() override;
 
 private:
-    std::unique_ptr<CTreeListItem> root;
-};
-
-// A row component for items that return one: its ground lights up under the mouse.
-class CTreeListItemComponent : public juce::Component
-{
-public:
-    struct Style
+    struct MouseOverRows final : juce::MouseListener
     {
-        int textColour = 0, fill = 0, fillOver = 0;      // colour ids of the skin; 0: none
-        juce::Font font {};
-        int indent = 15;
-        juce::Justification justification = juce::Justification::centredLeft;
+        explicit MouseOverRows (CTreeList& itsList) : list (itsList) {}
+        void mouseMove (const juce::MouseEvent& event) override;
+        void mouseExit (const juce::MouseEvent& event) override;
+        CTreeList& list;
     };
 
-    CTreeListItemComponent (const juce::String& text, const Style& style);
+    void setUnderMouse (const juce::TreeViewItem* item);
 
-    std::function<void (const juce::MouseEvent& event)> onMouseDown;
-
-    void paint (juce::Graphics& g) override;
-    void mouseEnter (const juce::MouseEvent&) override { repaint(); }
-    void mouseExit (const juce::MouseEvent&) override { repaint(); }
-    void mouseDown (const juce::MouseEvent& event) override;
-
-protected:
-    const juce::String text;
-    const Style style;
+    std::unique_ptr<CTreeListItem> root;
+    MouseOverRows mouseOverRows { *this };
+    const juce::TreeViewItem* underMouse = nullptr;      // only to compare: it may be gone
 };

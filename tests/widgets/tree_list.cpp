@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "tests/support/MessageLoop.h"
 #include "widgets/TreeList.h"
 
 namespace
@@ -46,4 +47,34 @@ TEST (TreeList, RowsFollowTheNodesAndOneGroupIsOpen)
     EXPECT_FALSE (isOpen (tree, 0));
     EXPECT_TRUE (isOpen (tree, 1));
     EXPECT_TRUE (isOpen (tree, 2)) << "a fixed one stays";
+}
+
+TEST (TreeList, TheEntryUnderTheMouseLightsUp)
+{
+    auto root = makeTreeItemNode ({}, true, 1), group = makeTreeItemNode ("A", true, 2);
+    group.appendChild (makeTreeItemNode ("A1", false, 3), nullptr);
+    root.appendChild (group, nullptr);
+    CTreeList tree;
+    tree.setSize (300, 600);
+    tree.setRoot (std::make_unique<CTreeListItem> (root));
+    tree.addToDesktop (0);
+    tree.setVisible (true);
+    auto* entry = tree.getRootItem()->getSubItem (0)->getSubItem (0);
+    ASSERT_TRUE (waitUntil ([&] { return tree.getItemAt (entry->getItemPosition (true).getCentreY()) == entry; }));
+    const int inside = entry->getItemPosition (true).getCentreY(), above = inside - tree.rowHeight;
+
+    const auto rightOfText = [&] { return tree.createComponentSnapshot (tree.getLocalBounds()).getPixelAt (250, inside); };
+    const auto move = [&] (int y)
+    {
+        tree.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, juce::Point (100, y).toFloat(), {}, 0, 0, juce::Time::currentTimeMillis());
+    };
+    const auto dark = rightOfText();
+    for (const bool isWanted : { false, true })
+    {
+        tree.lightsUp = isWanted;
+        move (inside);
+        EXPECT_EQ (rightOfText() != dark, isWanted);
+        move (above);
+        EXPECT_EQ (rightOfText(), dark);
+    }
 }

@@ -10,9 +10,7 @@ constexpr int groupLevel = 2, entryLevel = 3;
 CFormulaList::CFormulaList()
 {
     tree.listener = this;
-    tree.setRootItemVisible (false);
-    tree.setOpenCloseButtonsVisible (false);
-    tree.setIndentSize (0);
+    tree.lightsUp = true;
     addAndMakeVisible (tree);
 }
 
