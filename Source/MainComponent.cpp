@@ -12,6 +12,7 @@
 #include "QZ_Common/Network.h"
 #include "QZ_Common/Renewal.h"
 #include "QZ_Common/Text.h"
+#include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "QZ_Common/Waiting.h"
@@ -56,11 +57,12 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
             self.startTimer (reconnectPause);            // several reports in a row refresh the page once
     }));
 
+    newDayCallback = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { startTimer (reconnectPause); });        // for what is published overnight
+
     mainMenu.setListener (this);
     navigation.setListener (this);
     pages.onPageChanged = [this] { mainMenu.updateBackButton(); };
     statusBar.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
-    statusBar.onNewDay = [this] { pages.getContent().reloadData(); };            // what is published overnight
     statusBar.onIndicatorChosen = [this] (const juce::String& name) { actions.showIndicator (name); };
     premarket.onFinished = [this]
     {

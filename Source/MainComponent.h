@@ -47,7 +47,7 @@ public:
 
 private:
     void handleAsyncUpdate() override;                   // the first turn of the message loop
-    void timerCallback() override;                       // the connection is back
+    void timerCallback() override;                       // the connection is back, or another day has begun
     void focusGained (FocusChangeType cause) override;
     bool keyStateChanged (bool isKeyDown) override;      // before anybody gets the key
     using BaseComponent::keyPressed;
@@ -101,5 +101,5 @@ private:
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
     int loginsBeforeVisitor = 0;                         // that he is still offered whose account is in use elsewhere
     bool rightsAwaited = false;                          // those of a user who has just signed in
-    CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback;
+    CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };

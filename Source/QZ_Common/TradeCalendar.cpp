@@ -8,7 +8,15 @@ JUCE_IMPLEMENT_SINGLETON (TradeCalendar_Mgr)
 
 int64_t getBeijingDay (int64_t seconds) { return (seconds + 28800) / 86400; }
 
-TradeCalendar_Mgr::TradeCalendar_Mgr() : feed (calendar::subscribe, calendar::unsubscribe) {}
+TradeCalendar_Mgr::TradeCalendar_Mgr()
+    : feed (calendar::subscribe, calendar::unsubscribe), market ("SH000001", [this] (const norvek::GluedQuote& quote)
+      {
+          const auto today = getBeijingDay (IFullQuoteStock::to_dyna (quote).time);
+          if (const auto former = std::exchange (marketDay, today); former != 0 && former < today)
+              dayBegan.call();
+      })
+{
+}
 
 TradeCalendar_Mgr::~TradeCalendar_Mgr() { clearSingletonInstance(); }
 

@@ -1,4 +1,4 @@
-// The exchange's trading days.
+// The exchange's trading days, and the moment when another one begins.
 #pragma once
 
 #include <vector>
@@ -7,6 +7,7 @@
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/DataFeed.h"
+#include "QZ_Common/LiveObject.h"
 
 int64_t getBeijingDay (int64_t seconds);                 // both since 1970
 
@@ -22,7 +23,11 @@ public:
     std::vector<int64_t> getTradingDays (int64_t from, int64_t to) const;
     bool isTradingDay (boost::gregorian::date day) const;                        // before the first answer: every weekday
 
-    JUCE_DECLARE_SINGLETON (TradeCalendar_Mgr, true)
+    // The exchange has its first quote of another day. What was of the former day goes then; the page on show asks for the
+    // new one's a moment later, by BaseComponent::reloadData.
+    CallbackList<> dayBegan;
+
+    JUCE_DECLARE_SINGLETON (TradeCalendar_Mgr, false)
 
 private:
     void readDays (const std::string& json);
@@ -30,6 +35,8 @@ private:
     std::vector<int64_t> days;                           // ascending
     bool isSubscribed = false;
     DataFeed<std::string, std::string> feed;
+    int64_t marketDay = 0;                               // of the latest quote
+    LiveObject<IFullQuoteStock> market;
 
     JUCE_DECLARE_NON_COPYABLE (TradeCalendar_Mgr)
 };

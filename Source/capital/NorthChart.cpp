@@ -198,23 +198,8 @@ NorthChartMarket::NorthChartMarket (const NorthChannel& channel) : data (channel
         inflow.refresh();
         buying.refresh();
     };
-    quote.listener = this;
     addAndMakeVisible (inflow);
     addAndMakeVisible (buying);
-}
-
-void NorthChartMarket::setActive (bool active)
-{
-    if (active)
-        quote.setCode (data.channel.blockCode, false);
-    else
-        quote.pause();
-}
-
-void NorthChartMarket::quoteChanged()
-{
-    if (quote.isTimeToClear())
-        data.startDay (dvex::marketTime());
 }
 
 void NorthChartMarket::resized()
@@ -229,12 +214,6 @@ NorthChartFull::NorthChartFull (const PanelContext& context) : BaseComponent (co
 {
     addAndMakeVisible (shanghai);
     addAndMakeVisible (shenzhen);
-}
-
-void NorthChartFull::visibilityChanged()
-{
-    shanghai.setActive (isVisible());
-    shenzhen.setActive (isVisible());
 }
 
 void NorthChartFull::reloadData()

@@ -5,7 +5,6 @@
 #include "minute/CrossStar.h"
 #include "minute/MinuteIndicatorView.h"
 #include "shell/framework/BaseComponent.h"
-#include "stock/StockInfoData.h"
 
 enum class NorthLine { netIn, netBuy };
 double valueOf (const NorthPoint& point, NorthLine line);
@@ -72,20 +71,16 @@ private:
     juce::Point<int> lastMouse { -1, -1 };
 };
 
-class NorthChartMarket final : public juce::Component, private CStockInfoData::Listener
+class NorthChartMarket final : public juce::Component
 {
 public:
     explicit NorthChartMarket (const NorthChannel& channel);
 
-    void setActive (bool active);
     void reload() { data.reload(); }
     void resized() override;
 
 private:
-    void quoteChanged() override;
-
     NorthChartData data;
-    CStockInfoData quote;                                // tells when a new day begins
     NorthChart inflow { data, NorthLine::netIn }, buying { data, NorthLine::netBuy };
 };
 
@@ -97,7 +92,6 @@ public:
     void reloadData() override;
     void paint (juce::Graphics& g) override;
     void resized() override;
-    void visibilityChanged() override;
 
 private:
     NorthChartMarket shanghai { shanghaiChannel }, shenzhen { shenzhenChannel };

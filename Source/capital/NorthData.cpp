@@ -1,6 +1,9 @@
 #include "capital/NorthData.h"
 
+#include <dvex/lookups.h>
+
 #include "QZ_Common/Json.h"
+#include "QZ_Common/TradeCalendar.h"
 #include "minute/MinuteData.h"
 
 namespace
@@ -84,6 +87,7 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
           changed();
       })
 {
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { startDay (dvex::marketTime()); });
     auto& feed = lineFeed (channel.shanghai);
     pushes = feed.keepCallback ([this] (const std::string& json, bool)
     {

@@ -52,6 +52,6 @@ private:
 
     std::map<int64_t, NorthPoint> points;
     int firstDate = 0;                                   // yyyymmdd; older points are void
-    CallbackHandle pushes, renewed;
+    CallbackHandle pushes, renewed, newDay;
     LibraryQuestion question;
 };

@@ -1,6 +1,7 @@
 #include "capital/NorthQuota.h"
 
 #include "QZ_Common/Text.h"
+#include "QZ_Common/TradeCalendar.h"
 #include "constants/ConstantText.h"
 #include "constants/Literals.h"
 #include "widgets/Fonts.h"
@@ -132,6 +133,11 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
     params.code = "SH600000";
     quote.listener = this;
     addAndMakeVisible (*detail);
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+    {
+        detail->isClear = true;                          // until its first amounts
+        detail->repaint();
+    });
 }
 
 NorthCapital::~NorthCapital() = default;
@@ -177,16 +183,6 @@ void NorthCapital::reloadData()
         amounts->reload();
 }
 
-void NorthCapital::quoteChanged()
-{
-    if (const bool clears = quote.isTimeToClear(); std::exchange (isClear, clears) != clears && clears)
-    {
-        detail->isClear = true;                          // until the new day's first amounts
-        detail->repaint();
-    }
-    repaint();
-}
-
 void NorthCapital::resized()
 {
     const int height = getHeight();
@@ -211,7 +207,7 @@ void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) cons
     const auto title = channelName + " 北向"_s;
     g.setColour (getSkinColour (skin::northbound::title));
     g.drawText (title, area.removeFromLeft (getTextWidth (titleFont(), title) + 15), juce::Justification::centredLeft, false);
-    const auto time = isClear ? 0 : quote.getDyna().time;
+    const auto time = quote.isTimeToClear() ? 0 : quote.getDyna().time;
     g.setColour (getSkinColour (skin::northbound::text));
     g.drawText ("日期 : "_s + (time > 0 ? juce::Time (time * 1000).formatted ("%Y-%m-%d") : juce::String()), area, juce::Justification::centredLeft, false);
 }
@@ -224,7 +220,7 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
     auto bar = area.removeFromBottom (area.getHeight() * 4 / 11);
 
     struct Part { juce::String name; int fillId, nameId, count; };
-    const auto dyna = isClear ? v1::Dyna() : quote.getDyna();
+    const auto dyna = quote.isTimeToClear() ? v1::Dyna() : quote.getDyna();
     const int rising = (int) dyna.rising, falling = (int) dyna.falling, flat = dyna.time > 0 ? std::max (0, numShares - rising - falling) : 0;
     const Part parts[] { { "涨"_s, skin::northbound::rise, skin::northbound::rise, rising },
                          { "平"_s, skin::northbound::flatBar, skin::northbound::text, flat },

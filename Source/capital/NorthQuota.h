@@ -26,7 +26,7 @@ public:
 private:
     class NorthCapitalDetail;
 
-    void quoteChanged() override;
+    void quoteChanged() override { repaint(); }
     void follow();
     void drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const;
     void drawShares (juce::Graphics& g, juce::Rectangle<int> area) const;
@@ -35,7 +35,7 @@ private:
     juce::String channelName;
     int numShares = 0;
     CStockInfoData quote;                                // of the channel's block
-    bool isClear = false;                                // a new day, nothing traded yet
     std::unique_ptr<NorthAmountData> amounts;
     std::unique_ptr<NorthCapitalDetail> detail;
+    CallbackHandle newDay;
 };

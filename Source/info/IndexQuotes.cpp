@@ -15,12 +15,9 @@ Quote_Label::Quote_Label (const juce::String& indexCode) : code (indexCode)
     {
         auto next = IFullQuoteStock::to_dyna (message);
         const bool changed = next.last != quote.last || next.previousClose != quote.previousClose;
-        const bool isNewDay = quote.time > 0 && next.time / 86400 > quote.time / 86400;          // no session spans two days, in UTC either
         quote = std::move (next);
         if (changed)
             repaint();
-        if (isNewDay && onNewDay)
-            onNewDay();
     });
 }
 

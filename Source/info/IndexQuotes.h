@@ -8,8 +8,6 @@ class Quote_Label final : public juce::Component
 public:
     explicit Quote_Label (const juce::String& indexCode);
 
-    std::function<void()> onNewDay;                      // the exchange speaks of another one than before
-
     void paint (juce::Graphics& g) override;
     void mouseDoubleClick (const juce::MouseEvent& event) override;
 

@@ -66,7 +66,15 @@ template <typename Record, typename Key> void merge (std::vector<Record>& record
 }
 }
 
-LimitUp_InfoData::LimitUp_InfoData() : market ("SH000001", [this] (const norvek::GluedQuote& quote) { clearForNewDay (quote); }) {}
+LimitUp_InfoData::LimitUp_InfoData()
+    : newDay (TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+      {
+          stocks.clear();
+          blocks.clear();
+          tellListener();
+      }))
+{
+}
 
 void LimitUp_InfoData::requestStockList() { follow (stockFeed(), ztzb::get); }
 
@@ -117,17 +125,4 @@ void LimitUp_InfoData::tellListener()
 {
     if (listener != nullptr)
         listener->limitUpDataChanged();
-}
-
-// The first quote of another day may come long after its opening. The first of all only names the day, unless it says that
-// it is time to clear.
-void LimitUp_InfoData::clearForNewDay (const norvek::GluedQuote& quote)
-{
-    const auto today = getBeijingDay (IFullQuoteStock::to_dyna (quote).time), former = std::exchange (marketDay, today);
-    if (today == former || (former == 0 && ! IFullQuoteStock::is_time2clear (quote)))
-        return;
-    stocks.clear();
-    blocks.clear();
-    question.askAgain();
-    tellListener();
 }

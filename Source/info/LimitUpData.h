@@ -3,7 +3,6 @@
 
 #include "QZ_Common/DataFeeds.h"
 #include "QZ_Common/LibraryQuestion.h"
-#include "QZ_Common/LiveObject.h"
 
 struct LimitUp_StockRecord
 {
@@ -37,7 +36,7 @@ public:
     // One of the two, once.
     void requestStockList();
     void requestBlockList();
-    void askAgain() { question.askAgain(); }             // the connection is back
+    void askAgain() { question.askAgain(); }             // the connection is back, or another day has begun
 
     bool hasFailed() const { return question.hasFailed(); }
 
@@ -50,16 +49,13 @@ private:
     void follow (JsonFeed& feed, LibraryQuestion::Call call);
     void read (const juce::var& rows, bool isWhole);     // whole: an answer, not a push
     void tellListener();
-    void clearForNewDay (const norvek::GluedQuote& quote);
 
     bool byBlock = false;
     std::vector<LimitUp_StockRecord> stocks;
     std::vector<LimitUp_BlockRecord> blocks;
-    int64_t marketDay = 0;                               // of the latest quote
 
     LibraryQuestion question { [this] (const juce::var& rows) { read (rows, true); }, [this] { tellListener(); } };
-    CallbackHandle pushes, renewals;
-    LiveObject<IFullQuoteStock> market;
+    CallbackHandle pushes, renewals, newDay;
 
     JUCE_DECLARE_NON_COPYABLE (LimitUp_InfoData)
 };

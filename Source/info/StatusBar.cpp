@@ -40,11 +40,6 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
 
     for (const auto* code : shownIndices)
         addAndMakeVisible (*indices.emplace_back (std::make_unique<Quote_Label> (code)));
-    indices.front()->onNewDay = [this]
-    {
-        if (onNewDay)
-            onNewDay();
-    };
     riskLink.setWantsKeyboardFocus (false);
     riskLink.setMouseClickGrabsKeyboardFocus (false);    // nor gives it to the search field beside it
     riskLink.onClick = openRiskNotice;

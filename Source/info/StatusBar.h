@@ -18,7 +18,6 @@ public:
     void pauseRollingNews (bool paused) { news.setPaused (paused); }             // while the window is minimised
     bool offerKey (const juce::KeyPress& key);           // a letter or digit typed elsewhere goes into the field
     std::function<void (int minute)> onMinuteTick;       // 0 ... 10080, then again
-    std::function<void()> onNewDay;                      // of the exchange
     std::function<void (const juce::String& name)> onIndicatorChosen;
 
     void resized() override;

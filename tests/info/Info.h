@@ -2,6 +2,7 @@
 #pragma once
 
 #include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UserManager.h"
 #include "info/Panels.h"
 #include "tests/dvex/library_support.h"
@@ -18,7 +19,11 @@ protected:
         CustomMgr::getInstance()->load();
         registerInfoPanels (*PanelFactory::getInstance());
     }
-    void TearDown() override { dvx_fini(); }
+    void TearDown() override
+    {
+        TradeCalendar_Mgr::deleteInstance();
+        dvx_fini();
+    }
 
     static std::unique_ptr<BaseComponent> makePanel (const juce::String& name)
     {

@@ -44,7 +44,7 @@ TEST_F (LimitUpPanels, APushKeepsTheOtherRowsAndEveryPanelGetsIt)
     EXPECT_TRUE (waitUntil ([&] { return holds (first, "SH600000"); }));
 }
 
-TEST_F (LimitUpPanels, ANewDayClearsOnceAndAsksAnew)
+TEST_F (LimitUpPanels, ANewDayClearsOnce)
 {
     LimitUp_InfoData data;
     Watcher watcher (data);
@@ -54,7 +54,7 @@ TEST_F (LimitUpPanels, ANewDayClearsOnceAndAsksAnew)
     ASSERT_TRUE (waitUntil ([&] { return data.getStocks().empty(); }));
     const int changes = watcher.changes;
     runMessageLoop (7000);                               // two more quotes before the first trade
-    EXPECT_LE (watcher.changes, changes + 1);            // the answer
+    EXPECT_EQ (watcher.changes, changes);
 }
 
 TEST_F (LimitUpPanels, RowsOfTheDayBeforeGoAlsoWhenTheOpeningWasMissed)
@@ -65,6 +65,8 @@ TEST_F (LimitUpPanels, RowsOfTheDayBeforeGoAlsoWhenTheOpeningWasMissed)
     control ("clock '2024-05-13 14:58:00'");
     ASSERT_TRUE (waitUntil ([&] { return isOfDay (13); }));
     control ("clock '2024-05-14 10:30:00'");
+    ASSERT_TRUE (waitUntil ([&] { return ! isOfDay (13); }));
+    data.askAgain();                                     // as the page does
     EXPECT_TRUE (waitUntil ([&] { return isOfDay (14); }));
 }
 
