@@ -1,10 +1,7 @@
 #include "QZ_Common/LibraryQuestion.h"
 
-#include <dvex/lookups.h>
-
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
-#include "QZ_Common/TradeCalendar.h"
 
 LibraryQuestion::LibraryQuestion (Take take, std::function<void()> onFailure)
     : receive (std::make_shared<Take> (std::move (take))), failed (std::move (onFailure))
@@ -20,7 +17,7 @@ void LibraryQuestion::ask (Call newCall)
 
 void LibraryQuestion::askAgain()
 {
-    isFailureTold = false;
+    setFailing (false);
     retry.dataArrived();                                 // there is new hope, and so the shortest pause
     send();
 }
@@ -49,18 +46,25 @@ void LibraryQuestion::forget()
     request.next();
     retry.cancel();
     call = {};
-    answered = waiting = isFailureTold = false;
-    answerDay = 0;
+    answered = waiting = false;
+    setFailing (false);
 }
 
-bool LibraryQuestion::isOfFormerDay() const { return answerDay != 0 && answerDay != getBeijingDay (dvex::marketTime()); }
+void LibraryQuestion::setFailing (bool shouldFail)
+{
+    if (std::exchange (isFailing, shouldFail) != shouldFail && failedOrRecovered)
+        failedOrRecovered();
+}
 
 void LibraryQuestion::reject()
 {
     answered = false;
     waiting = true;
     retry.ended();
-    if (const auto notice = failed; ! std::exchange (isFailureTold, true) && notice)
+    if (isFailing)
+        return;
+    setFailing (true);
+    if (const auto notice = failed)
         notice();                                        // may destroy this object
 }
 
@@ -79,8 +83,7 @@ void LibraryQuestion::arrived (const juce::var& answer, bool isReadable, dvex::g
     (*function) (answer);
     if (self != nullptr && answered)
     {
-        isFailureTold = false;
-        answerDay = getBeijingDay (dvex::marketTime());
+        setFailing (false);
         retry.dataArrived();
     }
 }

@@ -32,11 +32,12 @@ public:
 
     bool isAnswered() const { return answered; }         // by data or by nothing
     bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
-    bool hasFailed() const { return isFailureTold && ! answered; }               // it is being repeated
-    bool isOfFormerDay() const;                          // the last answer: figures of a day go before newer prices stand beside them
+    bool hasFailed() const { return isFailing && ! answered; }                   // it is being repeated
+    std::function<void()> failedOrRecovered;             // hasFailed() is another: for whoever shows it as long as it lasts
 
 private:
     void send();
+    void setFailing (bool shouldFail);
     void arrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status);
 
     std::shared_ptr<Take> receive;
@@ -44,8 +45,7 @@ private:
     Call call;
     RequestNumber request;
     Renewal retry { [this] { send(); } };
-    bool answered = false, waiting = false, isFailureTold = false;
-    int64_t answerDay = 0;                               // 0: none
+    bool answered = false, waiting = false, isFailing = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LibraryQuestion)
     JUCE_DECLARE_NON_COPYABLE (LibraryQuestion)

@@ -57,13 +57,6 @@ void CQuotationWithHistory::showDay (const juce::var& answer)
     historyShown();
 }
 
-// The linked panels don't keep what belonged to the former day or sector, either.
-void CQuotationWithHistory::historyFailed()
-{
-    failureChanged();
-    announceStock ({});
-}
-
 void CQuotationWithHistory::announceStock (const juce::String& code)
 {
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getBlock().blockId), .time = day });

@@ -1,18 +1,16 @@
 // Lists that show the present day live, or any past one: the sectors, and the members of the one chosen there.
 #pragma once
 
-#include "QZ_Common/LibraryQuestion.h"
 #include "RankList/PastQuotes.h"
 #include "RankList/QuotationView.h"
 
 class CQuotationWithHistory : public CQuotationViewBase
 {
 public:
-    using CQuotationViewBase::CQuotationViewBase;
+    explicit CQuotationWithHistory (const PanelContext& context) : CQuotationViewBase (context) { showFailuresOf (question); }
 
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;
     void reloadData() override;
-    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || question.hasFailed(); }
 
 protected:
     virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;
@@ -25,10 +23,10 @@ protected:
 
 private:
     void askForDay();
-    void historyFailed();
     void showDay (const juce::var& answer);
 
-    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { historyFailed(); } };
+    // After a failure the linked panels don't keep what belonged to the former day or sector, either.
+    LibraryQuestion question { [this] (const juce::var& answer) { showDay (answer); }, [this] { announceStock ({}); } };
 };
 
 class CBlockListComponent final : public CQuotationWithHistory                   // "BlockList": sectors

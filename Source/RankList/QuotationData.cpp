@@ -94,7 +94,7 @@ void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
 void CQuotationData::noteFailure (bool failed)
 {
     if (std::exchange (orderFailed, failed) != failed && listener != nullptr)
-        listener->failureChanged();
+        listener->failedOrRecovered();
 }
 
 void CQuotationData::showMembers()

@@ -167,7 +167,15 @@ void CQuotationViewBase::setRowCount (int count)
     }
 }
 
-void CQuotationViewBase::failureChanged() { setRowCount (model->getNumRows()); }
+void CQuotationViewBase::failedOrRecovered() { setRowCount (model->getNumRows()); }
+
+void CQuotationViewBase::showFailuresOf (LibraryQuestion& question)
+{
+    questions.push_back (&question);
+    question.failedOrRecovered = [this] { failedOrRecovered(); };
+}
+
+bool CQuotationViewBase::hasFailed() const { return model->hasFailed() || std::ranges::any_of (questions, &LibraryQuestion::hasFailed); }
 
 void CQuotationViewBase::setEmptyNotice (const juce::String& text)
 {

@@ -1,6 +1,7 @@
 // The base of all quotation lists: a table of live quotes with its columns, selection, menu and keys.
 #pragma once
 
+#include "QZ_Common/LibraryQuestion.h"
 #include "RankList/QuotationCells.h"
 #include "RankList/Placeholders.h"
 #include "shell/framework/BaseComponent.h"
@@ -73,7 +74,7 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     void onLoginChanged() override;
     void reloadData() override;
-    bool hasFailed() const override { return model->hasFailed(); }               // an heir adds what else it asks for
+    bool hasFailed() const override;                                             // its order, or a question of showFailuresOf
     juce::String getStockCode() const override;
     juce::String getStockName() const override;
     const ComponentParams& getComponentParams() override;
@@ -89,7 +90,7 @@ public:
 protected:
     // Of the list
     void listChanged() override;
-    void failureChanged() override;                                              // of hasFailed: the list says so in place of its rows, or below them
+    void failedOrRecovered() override;                                           // while it has failed, the list says so in place of its rows, or below them
     void rowChanged (const std::string& code) override { updateRow (code); }
     void financialsArrived (const std::vector<std::string>& codes) override;
     void rowsRemoved() override { listChanged(); }
@@ -105,6 +106,7 @@ protected:
     void columnsMoved() override;
     void restoreDefaultColumns() override;
 
+    void showFailuresOf (LibraryQuestion& question);                             // a member of the heir: figures that stand beside the quotes, or rows
     virtual void announceStock (const juce::String& code);                       // to the linked panels
     virtual void addMenuItems (CBuryPopupMenu& menu, const juce::String& code);
     std::vector<GroupName> getOfferedGroups (bool toRemove) const;               // for the selected rows
@@ -139,6 +141,7 @@ private:
     bool isMarkedByItself = false;                                               // the first row is, until the reader chooses one
     juce::String sortColumnKey;                                                  // clicked last
     juce::String emptyNotice;
+    std::vector<LibraryQuestion*> questions;                                     // of showFailuresOf
     CallbackHandle watchListChanges;
     GroupMenus groupMenus;                                                       // of the last row menu
 
@@ -175,7 +178,7 @@ private:
     {
         explicit Market (CQuotationViewWithResult& view) : owner (view) {}
         void listChanged() override { owner.takeMarketOrder(); }
-        void failureChanged() override { owner.failureChanged(); }
+        void failedOrRecovered() override { owner.failedOrRecovered(); }
 
         CQuotationViewWithResult& owner;
         std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();

@@ -31,7 +31,7 @@ struct CTopCountComponent::End final : ns_quote::CQuotationData::Listener
     ~End() override { model->listener = nullptr; }
 
     void listChanged() override { owner.join(); }
-    void failureChanged() override { owner.failureChanged(); }
+    void failedOrRecovered() override { owner.failedOrRecovered(); }
 
     CTopCountComponent& owner;
     std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();

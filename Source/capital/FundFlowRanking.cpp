@@ -31,9 +31,8 @@ juce::String textOf (Day day) { return day.is_special() ? juce::String() : juce:
 }
 
 //======================================================================================================================
-CFundFlowData::CFundFlowData (std::function<void()> onChanged, std::function<void()> onFailure)
-    : changed (std::move (onChanged)),
-      question ([this] (const juce::var& answer) { read (answer); }, std::move (onFailure))
+CFundFlowData::CFundFlowData (std::function<void()> onChanged)
+    : changed (std::move (onChanged)), question ([this] (const juce::var& answer) { read (answer); })
 {
 }
 
@@ -73,14 +72,9 @@ std::optional<double> CFundFlowData::findAmount (const std::string& code) const
 
 //======================================================================================================================
 CFundFlowView::CFundFlowView (const PanelContext& context, dvex::SecType secType)
-    : RankingView (context), type (secType),
-      flows ([this]
-             {
-                 amountsArrived();
-                 failureChanged();
-             },
-             [this] { failureChanged(); })
+    : RankingView (context), type (secType), flows ([this] { amountsArrived(); })
 {
+    showFailuresOf (flows.getQuestion());
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {
         const auto amount = columnKey == periodKey ? flows.findAmount (code) : std::nullopt;
@@ -111,7 +105,6 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
         flows.request (period, type);
     }
     updateVisibleRows();
-    failureChanged();
 }
 
 void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
@@ -155,7 +148,7 @@ void CFundFlowView::showAmounts() { getTable().getView().scrollToColumn (getTabl
 
 void CFundFlowView::sortByColumn (int columnId, bool forwards)
 {
-    if (getColumnFieldId (columnId) == periodField && ! (flows.isAnswered() && flows.hasAmounts()))
+    if (getColumnFieldId (columnId) == periodField && ! flows.hasAmounts())
     {
         auto next = model->getBlock();                   // rows stay where they are until the amounts come
         next.sortField = periodField;

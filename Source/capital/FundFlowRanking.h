@@ -18,13 +18,13 @@ struct FlowPeriod
 class CFundFlowData
 {
 public:
-    explicit CFundFlowData (std::function<void()> onChanged, std::function<void()> onFailure);
+    explicit CFundFlowData (std::function<void()> onChanged);
 
     void request (const FlowPeriod& period, dvex::SecType type);
     void clear();
     void retry();                                        // unless there is an answer
     bool isAnswered() const { return question.isAnswered(); }
-    bool hasFailed() const { return question.hasFailed(); }
+    LibraryQuestion& getQuestion() { return question; }
 
     bool hasAmounts() const { return ! netByCode.empty(); }
     std::optional<double> findAmount (const std::string& code) const;
@@ -50,7 +50,6 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
-    bool hasFailed() const override { return RankingView::hasFailed() || flows.hasFailed(); }
 
 private:
     bool isRankedByPeriod() const;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/TradeCalendar.h"
 #include "RankList/Blocks.h"
 #include "RankList/ColumnTitles.h"
 #include "constants/Blocks.h"
@@ -30,13 +31,6 @@ void CMarginTradingData::request (const stMarginTradingType& wanted)
     {
         dvex::QZdata_getMTSSRank (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), MarginSortFieldNames[0].name.toStdString(), true, std::move (callback));
     });
-}
-
-void CMarginTradingData::refresh()
-{
-    if (question.isOfFormerDay())
-        figures.clear();
-    question.askAgain();
 }
 
 void CMarginTradingData::forget()
@@ -84,21 +78,22 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
                 loading.stopLoading();
                 showRanking();
                 updateVisibleRows();
-                failureChanged();
             },
-            [this]
-            {
-                loading.stopLoading();
-                failureChanged();
-            }),
+            [this] { loading.stopLoading(); }),
       // The figures are others once the pool that is made of them is. The reader stays where he is.
       poolNews (poolStampFeed().keepCallback ([this] (const std::string& json, const std::string&)
       {
           if (parseNode (json).path.contains ("LrclStockPool"))
               refresh();
       })),
-      renewals (poolStampFeed().renewed.keep ([this] { refresh(); }))
+      renewals (poolStampFeed().renewed.keep ([this] { refresh(); })),
+      newDay (TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+      {
+          data.clear();
+          updateVisibleRows();
+      }))
 {
+    showFailuresOf (data.getQuestion());
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {
         const auto figure = data.findFigure (code, fieldOfColumn (columnKey));
@@ -188,8 +183,6 @@ void CMarginTradingViewBase::refresh()
     data.refresh();
     if (! data.hasFigures())
         loading.startLoading();
-    updateVisibleRows();
-    failureChanged();
 }
 
 void CMarginTradingViewBase::resized()

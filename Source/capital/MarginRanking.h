@@ -23,8 +23,9 @@ public:
 
     void request (const stMarginTradingType& wanted);
     void forget();
-    void refresh();                                      // what there is of the same day stays until the new answer
-    bool hasFailed() const { return question.hasFailed(); }
+    void refresh() { question.askAgain(); }              // what there is stays until the new answer
+    void clear() { figures.clear(); }                    // until the next answer
+    LibraryQuestion& getQuestion() { return question; }
     bool hasFigures() const { return ! figures.empty(); }                        // also after a refresh that failed
     const stMarginTradingType& getRequest() const { return asked; }
 
@@ -52,7 +53,6 @@ public:
     void sortByColumn (int columnId, bool forwards) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void reloadData() override;
-    bool hasFailed() const override { return RankingView::hasFailed() || data.hasFailed(); }
     void resized() override;
 
 private:
@@ -62,7 +62,7 @@ private:
 
     std::vector<std::string> found;                      // none: all
     CMarginTradingData data;
-    CallbackHandle poolNews, renewals;
+    CallbackHandle poolNews, renewals, newDay;
     Loading_Component loading;
 };
 

@@ -3,23 +3,25 @@
 #include <dvex/bxzj.h>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/TradeCalendar.h"
 
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
-      question ([this] (const juce::var& answer) { holdingsArrived (answer); },
-                [this]
-                {
-                    showList();
-                    failureChanged();
-                }),
+      question ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { showList(); }),
       update ([this] (const juce::var& answer)
       {
           if (answer.isObject())
               setCaption (readText (answer, "date") + " " + readText (answer, "time") + "更新"_s);
       }),
       news (northboundStampFeed().keepCallback ([this] (const std::string&, const std::string&) { askAgain(); })),
-      renewals (northboundStampFeed().renewed.keep ([this] { askAgain(); }))
+      renewals (northboundStampFeed().renewed.keep ([this] { askAgain(); })),
+      newDay (TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
+      {
+          holdings.clear();
+          updateVisibleRows();
+      }))
 {
+    showFailuresOf (question);
     model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)
     {
         const auto row = holdings.find (code);
@@ -46,11 +48,6 @@ void CNWardFund_TableView::reloadData()
 
 void CNWardFund_TableView::askAgain()
 {
-    if (question.isOfFormerDay())
-    {
-        holdings.clear();
-        updateVisibleRows();
-    }
     question.askAgain();
     update.askAgain();
 }
@@ -65,7 +62,6 @@ void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
     if (isListed)
         providedValuesChanged();
     showList();
-    failureChanged();
 }
 
 // In its order from the beginning. Without the holdings, their quotes are still worth a look.

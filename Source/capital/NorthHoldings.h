@@ -4,7 +4,6 @@
 #include <dvex/moneyflow.h>
 
 #include "QZ_Common/DataFeeds.h"
-#include "QZ_Common/LibraryQuestion.h"
 #include "RankList/QuotationView.h"
 
 class CNWardFund_TableView final : public CQuotationViewBase                     // "NWardStock"
@@ -14,7 +13,6 @@ public:
 
     void applyLayoutParams (const juce::var& settings) override;
     void reloadData() override;
-    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || question.hasFailed(); }
 
 private:
     void askAgain();
@@ -24,5 +22,5 @@ private:
     std::unordered_map<std::string, juce::var> holdings; // rows of the answer by code
     bool isListed = false;
     LibraryQuestion question, update;
-    CallbackHandle news, renewals;
+    CallbackHandle news, renewals, newDay;
 };

@@ -263,7 +263,10 @@ TEST_F (Rankings, MarginFiguresOfAFormerDayGoAndTheListSaysSoUntilTheNewOnesCome
     for (const bool isNewDay : { false, true })
     {
         if (isNewDay)
+        {
             library_test::control ("clock nextday");
+            ASSERT_TRUE (waitUntil ([&] { return ! hasFigure(); }, 10000));
+        }
         library_test::control ("next dvex::QZdata_getMTSSRank fail times=2");
         page->reloadData();
         ASSERT_TRUE (waitUntil (saysFailure));

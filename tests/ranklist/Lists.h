@@ -1,6 +1,7 @@
 // The library with a market of its own, and lists whose commands to the main content are recorded.
 #pragma once
 
+#include "QZ_Common/TradeCalendar.h"
 #include "RankList/QuotationView.h"
 #include "tests/dvex/library_support.h"
 #include "tests/framework/Probe.h"
@@ -15,7 +16,11 @@ protected:
         juce::File (DATA_FOLDER).getChildFile ("system").copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("system"));
         library_test::startMarket();
     }
-    static void TearDownTestSuite() { dvx_fini(); }
+    static void TearDownTestSuite()
+    {
+        TradeCalendar_Mgr::deleteInstance();
+        dvx_fini();
+    }
 
     // As a page would hold it. 30 rows fit.
     template <typename Panel> std::unique_ptr<Panel> makePanel (const juce::String& settings = {})

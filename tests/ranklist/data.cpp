@@ -17,7 +17,7 @@ struct Recorder : ns_quote::CQuotationData::Listener
         firstCodes.add (data.getRow (0) != nullptr ? juce::String (data.getRow (0)->code) : juce::String());
     }
 
-    void failureChanged() override { failures += data.hasFailed(); }
+    void failedOrRecovered() override { failures += data.hasFailed(); }
 
     ns_quote::CQuotationData& data;
     int changes = 0, failures = 0;
