@@ -61,6 +61,7 @@ void CLiteQuotationComponent::load()
     else if (getWatchLists().getGroupStocks)
         for (const auto& code : getWatchLists().getGroupStocks (group))
             codes.push_back (code.toStdString());
+    std::erase_if (codes, [this] (const auto& code) { return model->getSecurity (code).shortCode.empty(); });       // nobody knows it any more, or yet
 
     model->prepare ({ .sortField = 0 });
     model->setStockList (codes);
@@ -201,11 +202,11 @@ void CLiteQuotationComponent::showBackgroundMenu()
 
 void CLiteQuotationComponent::openBatchOperation()
 {
+    const auto codes = getWatchLists().getGroupStocks (group);
     std::vector<int> selected;
-    const auto rows = list.getSelectedRows();
-    for (int i = 0; i < rows.size(); ++i)
-        selected.push_back (rows[i]);
-    getWatchLists().openBatchOperation (getWatchLists().getGroupStocks (group), selected, group);
+    if (const int place = codes.indexOf (getStockCode()); place >= 0)
+        selected.push_back (place);
+    getWatchLists().openBatchOperation (codes, selected, group);
 }
 
 void CLiteQuotationComponent::openFullList (const juce::String& code)
