@@ -30,6 +30,11 @@ struct SortKey
 // Numbers as such, anything else (dates, names) as text.
 void readProvided (SortKey& key, const quote_data::stUserDefineItem& item)
 {
+    if (item.rank)
+    {
+        key.value = *item.rank;
+        return;
+    }
     const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
     const auto* const end = text.toRawUTF8() + text.getNumBytesAsUTF8();
     const auto [last, error] = std::from_chars (text.toRawUTF8(), end, key.value);

@@ -15,7 +15,12 @@
 
 namespace quote_data
 {
-struct stUserDefineItem { int tag = 0; std::vector<juce::String> texts {}; };    // tag 1: a flag column
+struct stUserDefineItem                                  // tag 1: a flag column
+{
+    int tag = 0;
+    std::vector<juce::String> texts {};
+    std::optional<double> rank {};                       // what it is sorted by, where the text says less
+};
 struct stFullQuote { v1::Dyna dyna {}; v1::FundFlow flow {}; };
 }
 struct PastQuote;

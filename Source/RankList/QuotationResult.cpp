@@ -145,15 +145,6 @@ void CQuotationViewWithResult::arrange (std::vector<std::string> codes)
         market->model->setActive (isVisible());
         market->model->request ({ .blockId = (marketBlock.isEmpty() ? juce::String (AllSharesBlock) : marketBlock).toStdString(), .sortField = field, .descending = descending });
     }
-    else if (isProvidedField (field) && localSorter && findSortColumn() > 0)
-    {
-        auto sorted = localSorter (findSortColumn(), descending);
-        const std::unordered_set<std::string> wanted (codes.begin(), codes.end());
-        std::erase_if (sorted, [&] (const auto& code) { return ! wanted.contains (code); });
-        if (! sorted.empty())
-            codes = appendOthers (std::move (sorted), std::move (codes));
-        model->setStockList (codes);
-    }
     else if (field == 0 || field == -1 || (isProvidedField (field) && ! model->valueProvider))
         model->setStockList (codes);
     else

@@ -166,9 +166,6 @@ public:
     void restoreResultState (const juce::var& state);                            // before the result is set
     void markInNextResult (const juce::String& code) { awaitedCode = code; }     // in place of its first row
 
-    // Order of columns that quotes do not have, where the model's valueProvider is not enough. What it leaves out comes last.
-    std::function<std::vector<std::string> (int columnId, bool descending)> localSorter;
-
     void sortByColumn (int columnId, bool forwards) override;
     void visibilityChanged() override;
     bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (market != nullptr && market->model->hasFailed()); }

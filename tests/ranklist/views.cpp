@@ -337,9 +337,15 @@ TEST_F (Views, ProvidedValuesSortWithTheMissingOnesLast)
     result->providedValuesChanged();
     EXPECT_EQ (order(), "SZ300750 SH600000 SH600519 SZ000001 SZ002950");
 
-    result->localSorter = [] (int, bool) { return std::vector<std::string> { "SZ002950", "SH601318" }; };
+    // Of one day, but not of one hour.
+    const std::map<std::string, double> hours { { "SH600000", 9 }, { "SH600519", 16 }, { "SZ000001", 11 }, { "SZ002950", 15 }, { "SZ300750", 10 } };
+    result->getModel().valueProvider = [&] (const std::string& code, const std::string&, quote_data::stUserDefineItem& item)
+    {
+        item = { .texts = { "2024-05-10" }, .rank = hours.at (code) };
+        return true;
+    };
     result->sortByColumn (column->id, true);
-    EXPECT_EQ (order(), "SZ002950 SH600000 SH600519 SZ000001 SZ300750") << "what the sorter leaves out doesn't vanish";
+    EXPECT_EQ (order(), "SH600519 SZ002950 SZ000001 SZ300750 SH600000");
 }
 
 TEST_F (Views, EveryRecentListHearsOfChanges)

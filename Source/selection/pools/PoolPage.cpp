@@ -292,7 +292,10 @@ bool PoolPage::provideValue (const std::string& code, const std::string& columnK
         for (const auto& tag : getTags (readInt (record, "flag")))
             item.texts.push_back (tag);
     else if (columnKey == "YanBaoRiQi")
+    {
         item.texts.push_back (toText (getPaperDay (record)));
+        item.rank = readDouble (record, "research_create_timestamp");            // of one day, too, the newest comes first
+    }
     else
         for (const auto& [column, member] : columnMembers)
             if (columnKey == column)
