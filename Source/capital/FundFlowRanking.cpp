@@ -187,6 +187,7 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
       computeButton ("计算"_s), restoreLink ("恢复默认"_s)
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), true); };
+    searchBar.onEmptied = [this] { showBlock (getBlock()); };                    // perhaps another search follows, over the same days
     searchBar.onCleared = [this] { restoreLists(); };
     addAndMakeVisible (searchBar);
 

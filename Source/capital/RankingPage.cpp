@@ -70,7 +70,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
 
 bool RankingPage::isChoice (const juce::String& blockId) const
 {
-    return blockId.isNotEmpty() && (blockId != currentBlock || getStocks().hasFailed() || (showsSectors() && getSectors().hasFailed()));
+    return blockId.isNotEmpty() && (blockId != currentBlock || searched.isNotEmpty() || getStocks().hasFailed() || (showsSectors() && getSectors().hasFailed()));
 }
 
 void RankingPage::selectTab (const juce::String& blockId)

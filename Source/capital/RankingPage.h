@@ -41,7 +41,7 @@ protected:
     const juce::String& getSearchedCode() const { return searched; }             // empty: no search
     bool showsSectors() const { return isSectorListBlock (currentBlock); }
 
-    bool isChoice (const juce::String& blockId) const;   // a click on its tab is one, on the current tab only after a failure
+    bool isChoice (const juce::String& blockId) const;   // a click on its tab is one, on the current tab only after a search or a failure
     void showBlock (const juce::String& blockId);        // ends a search
     void search (const juce::String& code, bool mayChangeTab);                   // within the tab's list; a sector may be on another tab
     virtual void selectTab (const juce::String& blockId);

@@ -71,6 +71,8 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
             onCleared();                                 // a search stood there
         return true;
     }
+    if (text.isEmpty() && ! std::exchange (editor.clearOnFocusLost, true) && onEmptied)
+        onEmptied();
     placePopup();
     return list.handleKey (key, text);
 }

@@ -14,6 +14,7 @@ public:
     juce::String getText() const { return editor.getText(); }
 
     std::function<void (const v1::ObjInfo& item)> onStockChosen;
+    std::function<void()> onEmptied;                     // the text of a search that stood there was deleted
     std::function<void()> onCleared;                     // an empty text was confirmed
     std::function<void()> onReset;
 

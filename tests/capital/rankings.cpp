@@ -192,6 +192,29 @@ TEST_F (Rankings, AMarginSearchFindsTheShareAndItsSectorOrSaysSo)
     EXPECT_TRUE (waitUntil ([&] { return sectors (*page).isVisible() && numRows (sectors (*page)) > 50 && numRows (stocks (*page)) > 1; }));
 }
 
+TEST_F (Rankings, ASearchEndsWithItsTextOrByItsTab)
+{
+    const auto page = makePage<CMarginFinancingComponent> ("HS_A", 514);
+    auto& view = stocks (*page);
+    ASSERT_TRUE (waitUntil ([&] { return numRows (view) > 1000; }));
+    auto& search = *dynamic_cast<CSearchBar*> (page->getChildComponent (0));
+    MyEditor* editor = nullptr;
+    for (auto* child : search.getChildren())
+        editor = editor != nullptr ? editor : dynamic_cast<MyEditor*> (child);
+    for (const bool byTab : { false, true })
+    {
+        editor->setText ("600000");
+        editor->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+        ASSERT_TRUE (waitUntil ([&] { return numRows (view) == 1; }));
+        if (byTab)
+            choose (*page, page->tabBar->getCurrentTabName());
+        else
+            editor->setText ({});
+        EXPECT_TRUE (waitUntil ([&] { return numRows (view) > 1000; }));
+        EXPECT_EQ (search.getText(), juce::String());
+    }
+}
+
 TEST_F (Rankings, APageComesBackAsItWasLeft)
 {
     const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509", "SZI00131"));
