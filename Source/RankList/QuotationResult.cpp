@@ -2,7 +2,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "QZ_Common/Json.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/QuotationView.h"
 #include "constants/Blocks.h"
@@ -32,45 +31,18 @@ std::vector<std::string> CQuotationViewWithResult::getCodes() const
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
     market = nullptr;
-    resetToTop();
+    const auto place = codes.empty() ? Place() : takePlace (model->getBlock().blockId);
+    const bool isMarked = std::ranges::find (codes, place.code.toStdString()) != codes.end();
+    resetToTop (isMarked ? place.code : juce::String());
     model->listener = nullptr;                           // the first row is chosen once they are in order
     model->reset();
     model->setStockList (codes);
     model->listener = this;
     refreshRows (false);
-    if (! codes.empty())
-        getTable().getView().scrollToRow (std::exchange (awaitedRow, 0));
-    if (const auto code = codes.empty() ? juce::String() : std::exchange (awaitedCode, {}); std::ranges::find (codes, code.toStdString()) != codes.end())
-    {
-        selectedCode = code;
-        selectedCodes = { code };
-        scrollToSelection = true;
-        announceStock (code);
-    }
+    getTable().getView().scrollToRow (place.firstRow);
+    if (isMarked)
+        announceStock (place.code);
     arrange (codes);
-}
-
-juce::var CQuotationViewWithResult::getResultState() const
-{
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("SortField", model->getBlock().sortField);
-    state->setProperty ("Descending", model->getBlock().descending);
-    state->setProperty ("Code", awaitedCode.isNotEmpty() ? awaitedCode : getChosenCode());
-    state->setProperty ("Row", awaitedRow > 0 ? awaitedRow : getFirstRow());
-    return state;
-}
-
-void CQuotationViewWithResult::restoreResultState (const juce::var& state)
-{
-    if (! state.isObject())
-        return;
-    auto next = model->getBlock();
-    next.sortField = readInt (state, "SortField", next.sortField);
-    next.descending = readBool (state, "Descending", next.descending);
-    model->prepare (next);
-    markSortColumn();
-    awaitedCode = readText (state, "Code");
-    awaitedRow = readInt (state, "Row");
 }
 
 void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::string>& codes)

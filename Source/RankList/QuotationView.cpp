@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "QZ_Common/Json.h"
 #include "RankList/Blocks.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/SkinColourIds.h"
@@ -55,8 +56,7 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
     selectedRow = settings.getProperty ("defaultRowSelection", true) ? 0 : -1;
     if (const auto opened = callback ? callback() : juce::var(); isMainModule || opened["Panels"].isObject())
         pageState = opened["List"];
-    if (pageState.isObject())
-        model->prepare ({ .blockId = toStd (pageState["Block"].toString()), .sortField = pageState["SortField"], .descending = pageState["Descending"] });
+    restoreListState (pageState);
     table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
 
@@ -87,31 +87,52 @@ void CQuotationViewBase::reloadData()
 
 juce::var CQuotationViewBase::getPageState() const
 {
-    const auto& block = model->getBlock();
-    if (block.blockId.empty())
+    if (model->getBlock().blockId.empty())
         return {};
-
-    auto* list = new juce::DynamicObject;
-    list->setProperty ("Block", juce::String (block.blockId));
-    list->setProperty ("SortField", block.sortField);
-    list->setProperty ("Descending", block.descending);
-    list->setProperty ("Code", getChosenCode());
-    list->setProperty ("Row", getFirstRow());
     auto* state = new juce::DynamicObject;
-    state->setProperty ("List", list);
+    state->setProperty ("List", getListState());
     return state;
 }
+
+juce::var CQuotationViewBase::getListState() const
+{
+    const auto& block = model->getBlock();
+    const bool isAwaited = awaited.blockId == block.blockId && (awaited.code.isNotEmpty() || awaited.firstRow > 0);
+    const auto place = isAwaited ? awaited : Place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, table.getView().getVisibleRange().getStart() };
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("Block", juce::String (place.blockId));
+    state->setProperty ("SortField", block.sortField);
+    state->setProperty ("Descending", block.descending);
+    state->setProperty ("Code", place.code);
+    state->setProperty ("Row", place.firstRow);
+    return state;
+}
+
+void CQuotationViewBase::restoreListState (const juce::var& state)
+{
+    if (! state.isObject())
+        return;
+    auto next = model->getBlock();
+    next.blockId = toStd (readText (state, "Block"));
+    next.sortField = readInt (state, "SortField", next.sortField);
+    next.descending = readBool (state, "Descending", next.descending);
+    model->prepare (next);
+    markSortColumn();
+    awaited = { next.blockId, readText (state, "Code"), readInt (state, "Row") };
+}
+
+CQuotationViewBase::Place CQuotationViewBase::takePlace (const std::string& blockId) { return awaited.blockId == blockId ? std::exchange (awaited, {}) : Place(); }
 
 //======================================================================================================================
 // What is listed
 
-void CQuotationViewBase::startBlock()
+void CQuotationViewBase::startBlock (const juce::String& blockId, int rowToSelect)
 {
-    const auto code = pageState["Code"].toString();
-    setBlock (juce::String (model->getBlock().blockId), code, selectedRow);
-    table.getView().scrollToRow (pageState["Row"]);
-    if (code.isNotEmpty())
-        announceStock (code);                            // the linked panels are as new as this one
+    const auto place = takePlace (toStd (findBlockId (blockId)));
+    setBlock (blockId, place.code, rowToSelect);
+    table.getView().scrollToRow (place.firstRow);
+    if (place.code.isNotEmpty())
+        announceStock (place.code);                      // the linked panels are as new as this one
 }
 
 void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
@@ -120,12 +141,7 @@ void CQuotationViewBase::setBlock (const juce::String& blockId, const juce::Stri
     next.blockId = toStd (findBlockId (blockId));
     next.start = next.count = 0;
 
-    resetToTop();
-    selectedCode = codeToSelect;
-    if (codeToSelect.isNotEmpty())
-        selectedCodes.add (codeToSelect);
-    selectedRow = rowToSelect;
-    scrollToSelection = codeToSelect.isNotEmpty();
+    resetToTop (codeToSelect, rowToSelect);
     model->request (next);
     refreshRows (false);                                 // empty until the answer is here
 }
@@ -183,12 +199,12 @@ void CQuotationViewBase::setEmptyNotice (const juce::String& text)
     setRowCount (model->getNumRows());
 }
 
-void CQuotationViewBase::resetToTop()
+void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowToSelect)
 {
-    selectedCode = {};
-    selectedCodes.clear();
-    selectedRow = 0;
-    scrollToSelection = false;
+    selectedCode = codeToSelect;
+    selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
+    selectedRow = rowToSelect;
+    scrollToSelection = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, -1);
     table.getView().scrollToRow (0);
 }

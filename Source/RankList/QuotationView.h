@@ -26,14 +26,12 @@ public:
     virtual void updateRow (const std::string& code);
     void updateVisibleRows();
     void setEmptyNotice (const juce::String& text);                              // what the list says while it has no rows
-    void resetToTop();
+    void resetToTop (const juce::String& codeToSelect = {}, int rowToSelect = 0);        // until the new rows are here
 
     // Selection
     virtual void selectStock (const juce::String& code);                         // scrolls to it
     void deselect();                                                             // tells nobody
     juce::StringArray getSelectedCodes() const;                                  // in row order
-    juce::String getChosenCode() const { return isMarkedByItself ? juce::String() : selectedCode; }    // by the reader
-    int  getFirstRow() const { return table.getView().getVisibleRange().getStart(); }
     virtual juce::String getCellCode (int row, int columnId) const;              // the security a cell stands for; column -1: the row's
 
     // Columns
@@ -78,7 +76,11 @@ public:
     juce::String getStockCode() const override;
     juce::String getStockName() const override;
     const ComponentParams& getComponentParams() override;
-    juce::var getPageState() const override;                                     // block, order and selection, for coming back
+    juce::var getPageState() const override;                                     // the block and the list's state
+
+    // Order, place and marked share, for coming back. What is restored holds once the same list is shown.
+    juce::var getListState() const;
+    void restoreListState (const juce::var& state);
     void showWarmPrompt (std::function<void()> onClick) override;                // below the last row
     void tabChanged (const TabEvent& tab) override;
 
@@ -114,7 +116,8 @@ protected:
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with what it couldn't get below it
-    void startBlock();                                                           // the settings' block, or what the page showed when it was left
+    void startBlock() { startBlock (juce::String (model->getBlock().blockId), selectedRow); }          // the settings', or what the page showed when it was left
+    void startBlock (const juce::String& blockId, int rowToSelect = 0);          // from the top, or as restored
     int  findSortColumn() const;                                                 // the one with the mark, 0 none
     void markSortColumn();
 
@@ -126,6 +129,10 @@ protected:
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
     int  tableType = 0;
     juce::var pageState;                                                         // void: opened anew
+
+    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; };                  // code: marked by the reader
+    Place takePlace (const std::string& blockId);                                // none but the first time
+    Place awaited;                                                               // where the list was left
 
 private:
     void applyColumns (bool keepWidths);
@@ -162,10 +169,6 @@ public:
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // no result any more
     void setMarketBlock (const juce::String& blockId);                           // whose order is taken, before the result is set. Empty: all shares
 
-    juce::var getResultState() const;                                            // order and marked share, for coming back to the page
-    void restoreResultState (const juce::var& state);                            // before the result is set
-    void markInNextResult (const juce::String& code) { awaitedCode = code; }     // in place of its first row
-
     void sortByColumn (int columnId, bool forwards) override;
     void visibilityChanged() override;
     bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (market != nullptr && market->model->hasFailed()); }
@@ -186,8 +189,6 @@ private:
     void showInMarketOrder (std::vector<std::string> shown);
     std::vector<std::string> getCodes() const;
 
-    juce::String awaitedCode;                                                    // marked in the next result, in place of its first row
-    int awaitedRow = 0;                                                          // the next result is scrolled to
     std::unique_ptr<Market> market;                                              // while the result follows the market's order
     juce::String marketBlock;
 };

@@ -74,9 +74,7 @@ void CRankComponent::setBlock (const juce::String& blockId, const juce::String& 
     next.blockId = findBlockId (blockId).toStdString();
     next.start = 0;
     next.count = rowCount;
-    resetToTop();
-    selectedCode = codeToSelect;
-    selectedRow = rowToSelect;
+    resetToTop (codeToSelect, rowToSelect);
     model->request (next);
     refreshRows (false);
 }

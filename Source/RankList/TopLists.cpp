@@ -45,16 +45,14 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
-    setBlock (juce::String (model->getBlock().blockId), {}, selectedRow);
+    startBlock();
 }
 
 void CTopCountComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     auto next = model->getBlock();
     next.blockId = findBlockId (blockId).toStdString();
-    resetToTop();
-    selectedCode = codeToSelect;
-    selectedRow = rowToSelect;
+    resetToTop (codeToSelect, rowToSelect);
     model->reset();
     model->prepare (next);
     refreshRows (false);

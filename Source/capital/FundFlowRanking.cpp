@@ -115,7 +115,7 @@ void CFundFlowView::showAll (const juce::String& blockId, const juce::String&)
     if (isRankedByPeriod() && ! flows.isAnswered())
         empty (blockId);                                 // the order is not known yet
     else
-        setBlock (blockId);
+        startBlock (blockId);
 }
 
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& list)
@@ -136,7 +136,7 @@ void CFundFlowView::amountsArrived()
         if (! found.empty())
             refreshResultStocks (found);
         else if (model->getNumRows() == 0)
-            setBlock (juce::String (model->getBlock().blockId));
+            startBlock (juce::String (model->getBlock().blockId));
         else
             model->request (model->getBlock());
         showAmounts();                                   // the rows may have brought a scroll bar
@@ -345,6 +345,7 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
         limitDays();
         showPeriod();
     }
+    restoreListStates (state);
     const auto code = readInt (state, "data_mode", 1) == 0 ? state["result_stock"].toString() : juce::String();
     if (code.isEmpty())
         return showBlock (block);
@@ -361,5 +362,6 @@ juce::var CFundFlowListComplex::getPageState() const
     state->setProperty ("start_date", period.start);
     state->setProperty ("end_date", period.end);
     state->setProperty ("search", getSearchedCode().isEmpty() ? juce::String() : searchBar.getText());
+    addListStates (*state);
     return state;
 }

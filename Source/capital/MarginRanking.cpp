@@ -223,6 +223,7 @@ void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
         if (const int field = readInt (state, "stock_sort_id"); field != 0 && both)
             getStocks().setSortField (field);
     }
+    restoreListStates (state);
     selectTab (block);
     showBlock (block);
 }
@@ -234,5 +235,6 @@ juce::var CMarginFinancingComponent::getPageState() const
     state->setProperty ("tab_id", listKeyOfBlockId (getBlock()));
     state->setProperty ("block_sort_id", showsSectors() ? getSectors().getModel().getBlock().sortField : ofStocks);
     state->setProperty ("stock_sort_id", showsSectors() ? ofStocks : 0);
+    addListStates (*state);
     return state;
 }

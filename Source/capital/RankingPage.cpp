@@ -80,6 +80,18 @@ void RankingPage::selectTab (const juce::String& blockId)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
 
+void RankingPage::addListStates (juce::DynamicObject& pageState) const
+{
+    pageState.setProperty ("Sectors", getSectors().getListState());
+    pageState.setProperty ("Stocks", getStocks().getListState());
+}
+
+void RankingPage::restoreListStates (const juce::var& pageState)
+{
+    getSectors().restoreListState (pageState["Sectors"]);
+    getStocks().restoreListState (pageState["Stocks"]);
+}
+
 void RankingPage::showBlock (const juce::String& blockId)
 {
     searched = {};

@@ -35,12 +35,10 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewWithResult::applyLayoutParams (settings);
     isLite = settings["isLite"];
-    if (pageState.isObject())
-        restoreResultState (pageState);
-    else
+    if (! pageState.isObject())
     {
         setSortField (settings.getProperty ("sortTitleId", 0));
-        markInNextResult (codeToMark);
+        awaited = { model->getBlock().blockId, codeToMark };
     }
     if (! static_cast<bool> (settings.getProperty ("showNumber", true)))
         getTable().getView().setColumnVisible (1, false);
@@ -115,7 +113,7 @@ void MyStockComponent::onLoginChanged()
 
 juce::var MyStockComponent::getPageState() const
 {
-    const auto list = getResultState();
+    const auto list = getListState();
     list.getDynamicObject()->setProperty ("Group", shownGroup.text);
     auto* state = new juce::DynamicObject;
     state->setProperty ("List", list);

@@ -227,6 +227,31 @@ TEST_F (Rankings, APageComesBackAsItWasLeft)
     EXPECT_EQ (backwards->getPageState()["start_date"].toString(), juce::String()) << "no such days";
 }
 
+TEST_F (Rankings, ListsComeBackWhereTheyWereLeft)
+{
+    const auto check = [&] (const auto& makeAgain)
+    {
+        const auto left = makeAgain ({});
+        auto& list = stocks (*left);
+        ASSERT_TRUE (waitUntil ([&] { return codeAt (list, 0).isNotEmpty() && numRows (list) > 1000; }));
+        const int column = list.getTable().getView().getColumnKeys().indexOf ("MingCheng") + 1;
+        list.sortByColumn (column, false);
+        list.getTable().getView().scrollToRow (60);
+        ASSERT_TRUE (waitUntil ([&] { return codeAt (list, 62).isNotEmpty(); }));
+        list.getTable().getView().selectRow (62, false);
+        const auto chosen = codeAt (list, 62);
+
+        const auto back = makeAgain (left->getPageState());
+        auto& again = stocks (*back);
+        EXPECT_TRUE (waitUntil ([&] { return again.getSelectedCodes().joinIntoString (",") == chosen; }));
+        EXPECT_EQ (again.getTable().getView().getVisibleRange().getStart(), 60);
+        choose (*back, "SZ_CY");
+        EXPECT_TRUE (waitUntil ([&] { return codeAt (again, 0).startsWith ("SZ30") && again.getTable().getView().getSelectedRow() == 0; })) << "another list begins at its top";
+    };
+    check ([&] (const juce::var& state) { return makePage<CFundFlowListComplex> ("HS_A", 1000, state); });
+    check ([&] (const juce::var& state) { return makePage<CMarginFinancingComponent> ("HS_A", 514, state); });
+}
+
 TEST_F (Rankings, NewsOfTheMarginPoolLeaveTheReaderWhereHeIs)
 {
     const auto page = makePage<CMarginFinancingComponent> ("HS_A", 514);

@@ -475,14 +475,14 @@ TEST_F (Views, AFirstRowThatNobodyChoseIsNotFollowed)
     const auto makeResult = [&] (const juce::var& state)
     {
         auto result = makePanel<CQuotationViewComponent> (R"({"sortTitleId":199})");
-        result->restoreResultState (state);
+        result->restoreListState (state);
         result->setResultStocks (block.members);
         EXPECT_TRUE (waitUntil ([&] { return ! result->getSelectedCodes().isEmpty(); }));
         return result;
     };
     auto left = makeResult ({});
     left->getTable().getView().scrollToRow (40);
-    const auto state = left->getResultState();
+    const auto state = left->getListState();
     expectPlace (*left, *makeResult (state), state);
 }
 

@@ -108,7 +108,7 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     sidebar.onItemSelected = choose;
     showChoice();
     for (int i = 0; auto* list : lists)
-        list->getView().restoreResultState (readElements (state, "Lists")[i++]);
+        list->getView().restoreListState (readElements (state, "Lists")[i++]);
     request();
 }
 
@@ -130,7 +130,7 @@ juce::var CFundsRevealed::getPageState() const
         sets.add (set);
     }
     state->setProperty ("conditions", sets);
-    state->setProperty ("Lists", juce::Array<juce::var> { lists[upper]->getView().getResultState(), lists[lower]->getView().getResultState() });
+    state->setProperty ("Lists", juce::Array<juce::var> { lists[upper]->getView().getListState(), lists[lower]->getView().getListState() });
     state->setProperty ("FundsTop", lists[lower]->getHead().isFundsTopOn());
     state->setProperty ("curFundsType", choice.kind);
     return result;

@@ -120,7 +120,7 @@ juce::var CFormulaSelectStock::getPageState() const
     state->setProperty ("isIncludeSt", committed.includeST);
     state->setProperty ("isFundsTop", true);
     state->setProperty ("range", committed.ranges);
-    state->setProperty ("List", list->getView().getResultState());
+    state->setProperty ("List", list->getView().getListState());
     return state;
 }
 
@@ -168,7 +168,7 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
     SelectStockChoices choices { .ranges = readTexts (kept["range"]), .includeST = readBool (kept, "isIncludeSt") };
     if (choices.ranges.isEmpty())
         choices.ranges.add (allShares);
-    list->getView().restoreResultState (kept["List"]);
+    list->getView().restoreListState (kept["List"]);
     kept = juce::var();
     conditions.setChoices (choices, true);
 

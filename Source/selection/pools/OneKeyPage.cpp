@@ -113,7 +113,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
     // As it was left, whatever the combination is now
     conditions.setChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]), .includeST = readBool (state, "hasST") }, true);
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
-    list->getView().restoreResultState (state["List"]);
+    list->getView().restoreListState (state["List"]);
     awaitedEntry = entry;
     groupsChanged();
     request();
@@ -131,7 +131,7 @@ juce::var CYIJianSanDiao::getPageState() const
     state->setProperty ("formula", writeNames (committed.signals));
     state->setProperty ("hasST", committed.includeST);
     state->setProperty ("isSaveBtnVisible", conditions.isSaveButtonVisible());
-    state->setProperty ("List", list->getView().getResultState());
+    state->setProperty ("List", list->getView().getListState());
     return state;
 }
 

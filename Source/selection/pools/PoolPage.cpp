@@ -190,7 +190,7 @@ void PoolPage::restoreState()
     const auto state = callback ? callback() : juce::var();
     if (! state.isObject() || readText (state, "name") != holdings)
         return;
-    list->getView().restoreResultState (state["List"]);
+    list->getView().restoreListState (state["List"]);
     if (conditions == nullptr)
         return;
     SelectStockChoices choices;
@@ -205,7 +205,7 @@ void PoolPage::restoreState()
 juce::var PoolPage::getPageState() const
 {
     auto* state = new juce::DynamicObject;
-    state->setProperty ("List", list->getView().getResultState());
+    state->setProperty ("List", list->getView().getListState());
     if (conditions != nullptr)
     {
         state->setProperty ("formula", conditions->getCommittedCondition());
