@@ -466,7 +466,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
         return code.isNotEmpty();
     }
     if (plain && key.isKeyCode (Key::F10Key))
-        return openProfileOfSelected() || getSelectedCodes()[0].isNotEmpty();        // an index has none, and no other list is meant
+        return openProfileOfSelected();
     if (plain && changesMyStock && key.isKeyCode (Key::insertKey))
     {
         addToMyStock (GroupName (getMyStockGroupName()));

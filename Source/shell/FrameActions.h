@@ -41,7 +41,7 @@ private:
     void openRanking (const juce::String& page, size_t board);
     void openWatchedStocks (const stMenuItem& entry, const juce::StringArray& names);
     void switchMinuteAndKLine();
-    void showCompanyData();
+    void showCompanyData (BaseComponent& panel);         // of the security that it shows
     void showRiseFallHistory();
     void showSkinMenu();
     void toggleMaximised();

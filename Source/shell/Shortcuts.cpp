@@ -87,10 +87,14 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
     const bool typed = ! modifiers.isCtrlDown() && ! modifiers.isAltDown();      // capitals, too
     if (typed && owner.searchTakesKey (key))
         return true;
+    const int code = key.getKeyCode();
+    const auto* part = BaseContent::getKeyboardContainer();
+    auto* used = part != nullptr ? part->getPanel() : nullptr;
+    if (code == juce::KeyPress::F10Key && used != nullptr && used->getStockCode().isNotEmpty())
+        return showCompanyData (*used), true;            // any other panel would show another company
     if (pages.getContent().dispatchToActive (key))
         return true;
 
-    const int code = key.getKeyCode();
     if (code == juce::KeyPress::escapeKey)
         return pages.goBack();
     if (modifiers.isCtrlDown() && (code == 'F' || code == 'f'))
@@ -111,8 +115,8 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
         switchMinuteAndKLine();
     else if (code == juce::KeyPress::F6Key)
         openMyStockPage ({ .sender = "MAINCOMPONENT", .params = { .sourceLinkage = getMyStockGroupName(), .typeLinkage = 1 } });
-    else if (code == juce::KeyPress::F10Key)
-        showCompanyData();
+    else if (auto* panel = pages.getMainPanel(); code == juce::KeyPress::F10Key && panel != nullptr)
+        showCompanyData (*panel);
     return true;
 }
 
@@ -124,13 +128,9 @@ void FrameActions::switchMinuteAndKLine()
         openStockMinute ({ .sender = "MAINCOMPONENT", .params = pages.getShownParams() });
 }
 
-void FrameActions::showCompanyData()
+void FrameActions::showCompanyData (BaseComponent& panel)
 {
-    auto* panel = pages.getMainPanel();
-    if (panel == nullptr)
-        return;
-
-    const auto params = panel->getComponentParams();
+    const auto params = panel.getComponentParams();
     v1::ObjInfo security;
     v1::QZdata_GetGoodsinfo (security, params.code.toStdString(), 0);
     if (params.code.isEmpty() || security.isIndex())
