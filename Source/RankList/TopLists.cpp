@@ -45,7 +45,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
-    startBlock();
+    setBlock (juce::String (model->getBlock().blockId), {}, selectedRow);
 }
 
 void CTopCountComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
