@@ -56,12 +56,12 @@ void CLiteQuotationComponent::load()
     if (recent)
     {
         for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
-            codes.push_back (security.code);
+            if (! model->getSecurity (security.code).shortCode.empty())          // else nobody knows it any more, or yet
+                codes.push_back (security.code);
     }
     else if (getWatchLists().getGroupStocks)
         for (const auto& code : getWatchLists().getGroupStocks (group))
             codes.push_back (code.toStdString());
-    std::erase_if (codes, [this] (const auto& code) { return model->getSecurity (code).shortCode.empty(); });       // nobody knows it any more, or yet
 
     model->prepare ({ .sortField = 0 });
     model->setStockList (codes);
@@ -264,7 +264,7 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
 
     const auto& security = model->getSecurity (code.toStdString());
     const auto nameFont = makeYaHeiFont (18.0f), codeFont = makeYaHeiFont (17.0f);
-    const auto name = juce::String (security.name), shortCode = juce::String (security.shortCode);
+    const auto name = juce::String (security.name), shortCode = code.substring (2);          // of an unknown one, too
     const auto widthOf = [] (const juce::Font& font, const juce::String& text) { return static_cast<int> (std::ceil (font.getStringWidthFloat (text))) + 5; };
 
     auto area = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);

@@ -106,7 +106,8 @@ void QuotationCells::fillBasicCell (CCellBase& cell, const std::string& code, co
     }
 
     const auto fullCode = juce::String (code);
-    cell.text = columnKey == "DaiMa" ? fullCode.substring (2) : juce::String (data.getSecurity (code).name);
+    const auto& name = data.getSecurity (code).name;
+    cell.text = columnKey == "DaiMa" || name.empty() ? fullCode.substring (2) : juce::String (name);          // what nobody knows has a code only
     const auto& isMyStock = getWatchLists().isMyStock;
     cell.textColour = marksMyStocks && isMyStock && isMyStock (fullCode) ? colours.myStock : colours.code;
     if (codeColourHook)

@@ -40,13 +40,6 @@ TEST_F (NarrowList, FollowsItsGroupAndTellsTheRowThatIsChosen)
     EXPECT_TRUE (list.keyPressed (juce::KeyPress (juce::KeyPress::upKey)));
     EXPECT_EQ (list.getStockCode(), "SZ000001");
 
-    // What the exchange no longer knows has no row.
-    groups["A"].insert (2, "SH699999");
-    getWatchLists().changed.call (WatchListChange::changed, GroupName ("A"), GroupName ("A"));
-    EXPECT_TRUE (list.keyPressed (juce::KeyPress (juce::KeyPress::upKey)));
-    EXPECT_EQ (list.getStockCode(), "SH600000");
-    EXPECT_TRUE (list.keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
-
     // Renamed, it stays; other groups are none of its business.
     groups["B"] = std::exchange (groups["A"], {});
     getWatchLists().changed.call (WatchListChange::changed, GroupName ("B"), GroupName ("A"));

@@ -3,6 +3,7 @@
 
 #include "RankList/Blocks.h"
 #include "RankList/HistoryLists.h"
+#include "RankList/LiteList.h"
 #include "RankList/Rankings.h"
 #include "RankList/RecentBrowse.h"
 #include "RankList/ResultList.h"
@@ -372,6 +373,9 @@ TEST_F (Views, EveryRecentListHearsOfChanges)
     look ("SH999999");                                   // not known yet: kept, but not shown
     EXPECT_EQ (first->getTable().getRowCount(), 2);
     EXPECT_EQ (recent.getRecentBrowse().size(), 3u);
+    CLiteQuotationComponent narrow (PanelContext { .componentName = "Lite", .params = { .typeLinkage = 2 } });
+    EXPECT_TRUE (narrow.keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
+    EXPECT_EQ (narrow.getStockCode(), "SZ000001") << "nor is it in the narrow list";
 
     std::vector<v1::ObjInfo> stored;
     v1::QZdata_getRecentBrowse (stored, 100);
