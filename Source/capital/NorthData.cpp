@@ -69,12 +69,6 @@ NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<
 
 void NorthAmountData::ask() { question.ask ([shanghai = channel.shanghai] (JsonCallback callback) { bxzj::getText (shanghai, forMarket (std::move (callback))); }); }
 
-void NorthAmountData::reload()
-{
-    if (question.isWaiting())
-        question.askAgain();
-}
-
 //======================================================================================================================
 NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer)

@@ -21,7 +21,7 @@ class NorthAmountData
 {
 public:
     NorthAmountData (const NorthChannel& channel, std::function<void (const NorthAmounts&)> onAmounts);
-    void reload();                                       // unless it has been answered
+    void reload() { question.askAgain(); }
 
 private:
     void ask();

@@ -179,7 +179,7 @@ void NorthCapital::visibilityChanged() { follow(); }
 void NorthCapital::reloadData()
 {
     follow();
-    if (amounts != nullptr)
+    if (amounts != nullptr && ! quote.isTimeToClear())   // before the first trade there are none
         amounts->reload();
 }
 
