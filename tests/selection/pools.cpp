@@ -168,6 +168,18 @@ TEST_F (Pools, TagsSayWhyAShareWasChosen)
     EXPECT_EQ (tagsOf ("SH600519"), "");
 }
 
+TEST_F (Pools, PapersOfOneDayStandWithTheNewestFirst)
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("next.json");
+    file.replaceWithText (R"({"code":200,"data":{"list":[{"market_code":"SH600000","research_create_timestamp":1715302800000},
+                              {"market_code":"SH600519","research_create_timestamp":1715320800000},{"market_code":"SZ000001","research_create_timestamp":1715310000000}]}})");
+    control ("next qzxg::QZdata_getCeLueXuanGu json=" + file.getFullPathName().toStdString());
+    auto page = makePage (Pool::research);
+    auto& view = viewOf (*page);
+    ASSERT_TRUE (waitUntil ([&] { return countRows (*page) == 3 && codeAt (view, 2).isNotEmpty(); }));
+    EXPECT_EQ (codeAt (view, 0) + " " + codeAt (view, 1) + " " + codeAt (view, 2), "SH600519 SZ000001 SH600000");
+}
+
 TEST_F (Pools, OnlyTheLatestChoiceCounts)
 {
     auto page = makePage (Pool::marginTrading);
