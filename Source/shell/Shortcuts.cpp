@@ -89,9 +89,15 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
         return true;
     const int code = key.getKeyCode();
     const auto* part = BaseContent::getKeyboardContainer();
-    auto* used = part != nullptr ? part->getPanel() : nullptr;
-    if (code == juce::KeyPress::F10Key && used != nullptr && used->getStockCode().isNotEmpty())
-        return showCompanyData (*used), true;            // any other panel would show another company
+    if (auto* used = part != nullptr ? part->getPanel() : nullptr; used != nullptr)
+    {
+        // Another panel would show another company, and change the watch list by what nobody chose.
+        const bool showsSecurity = used->getStockCode().isNotEmpty();
+        if (code == juce::KeyPress::F10Key && showsSecurity)
+            return showCompanyData (*used), true;
+        if ((code == juce::KeyPress::insertKey || code == juce::KeyPress::deleteKey) && ! showsSecurity)
+            return true;
+    }
     if (pages.getContent().dispatchToActive (key))
         return true;
 

@@ -154,16 +154,17 @@ TEST_F (Actions, F10KnowsNothingOfAnIndex)
     EXPECT_TRUE (mainContent.commands.empty());
 }
 
-TEST_F (Actions, F10IsMeantForThePartInUse)
+TEST_F (Actions, KeysForASecurityAreMeantForThePartInUse)
 {
     fileInTestFolder ("Page/pair.json").replaceWithText (R"({"FIRSTCOMPONENT":{"CONTENTNAME":"Probe_list","Archive":{"mainModule":true}},
                                                             "SECONDCOMPONENT":{"CONTENTNAME":"Probe_chart"}})");
     host.openPage ({ .file = "pair.json" });
     auto *list = findProbe (host, "Probe_list"), *chart = findProbe (host, "Probe_chart");
     ASSERT_TRUE (list != nullptr && chart != nullptr);
-    list->takesKeys = true;                              // and would open the company of its own row
-    chart->params.code = "SH000001";
+    list->takesKeys = true;                              // and would act on its own row
     chart->findParentBaseContent()->takeKeyboard();
+    EXPECT_TRUE (actions.keyPressed (juce::KeyPress (juce::KeyPress::deleteKey)));
+    chart->params.code = "SH000001";
     EXPECT_TRUE (actions.keyPressed (juce::KeyPress (juce::KeyPress::F10Key)));
     EXPECT_TRUE (list->keys.empty());
 }
