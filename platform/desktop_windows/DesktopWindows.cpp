@@ -158,11 +158,7 @@ struct DesktopWindows::Watch
         else if (event.type == PropertyNotify)
             propertyChanged (window, event.xproperty.atom);
         else if (event.type == FocusIn)
-        {
             keys.arrived (window);
-            if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer))
-                owners.uncover (getWindow (*peer));
-        }
     }
 
     void windowOpened (Window window)
@@ -183,7 +179,10 @@ struct DesktopWindows::Watch
         else if (is ("_NET_CLIENT_LIST_STACKING"))
             owners.update();
         else if (is ("_NET_WM_STATE"))
+        {
             places.stateChanged (window);
+            owners.update();
+        }
         else if (is ("WM_STATE"))
             juce::MessageManager::callAsync ([window]
             {

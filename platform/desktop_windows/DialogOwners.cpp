@@ -1,5 +1,7 @@
 #include "platform/desktop_windows/DialogOwners.h"
 
+#include <algorithm>
+
 #include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
@@ -70,6 +72,7 @@ void DialogOwners::update()
 {
     if (isMainWindowMinimised())
         return;                                          // the others go with it
+    uncover();
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
     {
         auto* peer = juce::ComponentPeer::getPeer (i);
@@ -78,8 +81,8 @@ void DialogOwners::update()
             continue;
         const auto window = getWindow (*peer), owner = getOwner (window);
         auto* ownerPeer = findPeer (owner);
-        if (ownerPeer != nullptr && ownerPeer->getComponent().isVisible() && (isDialog (*ownerPeer) || ! isMinimised (owner)))
-            continue;
+        if (ownerPeer != nullptr && ownerPeer->getComponent().isVisible() && (isDialog (*ownerPeer) || ! isMinimised (owner) || ! isMinimised (window)))
+            continue;                                    // or the window manager is still about to take it along
         if (const auto other = findOwner (*peer); other != 0)
         {
             moveAbove (window, other);
@@ -90,17 +93,17 @@ void DialogOwners::update()
     }
 }
 
-// Not by what it waits for.
-void DialogOwners::uncover (Window other) const
+void DialogOwners::uncover() const
 {
     const auto* peer = uncovered != nullptr && uncovered->isVisible() ? uncovered->getPeer() : nullptr;
-    const auto window = peer != nullptr ? getWindow (*peer) : 0;
-    if (peer == nullptr || belongsTo (other, window) || belongsTo (window, other))
-        return;
-    if (uncovered->isCurrentlyBlockedByAnotherModalComponent())
-        if (const auto* dialog = juce::Component::getCurrentlyModalComponent()->getPeer(); dialog == nullptr || ! belongsTo (getWindow (*dialog), window))
-            return;
-    moveAbove (window, other);
+    if (peer == nullptr || uncovered->isCurrentlyBlockedByAnotherModalComponent())
+        return;                                          // what it waits for may lie over it
+    const auto window = getWindow (*peer);
+    const auto order = getWindowOrder();
+    const auto place = std::find (order.begin(), order.end(), window);           // none: it is only about to open
+    const auto above = std::find_if (order.begin(), place, [window] (Window other) { return findPeer (other) != nullptr && ! isMinimised (other) && ! belongsTo (other, window); });
+    if (place != order.end() && above != place)
+        moveAbove (window, *above);
 }
 
 }

@@ -14,15 +14,15 @@ public:
     void willShowAgain (juce::ComponentPeer& peer);
     void update();                                       // after windows have changed their order, gone or come back
     void windowUsed (Window window) { used = window; }   // with mouse or keyboard
-    void uncover (Window other) const;                   // which has got the keyboard
 
     static bool isMainWindowMinimised();
     static bool isMinimisedWithOwner (Window window);
 
-    juce::Component::SafePointer<juce::Component> uncovered;                     // always: what is used beside it becomes its owner
+    juce::Component::SafePointer<juce::Component> uncovered;                     // always: what comes to lie over it becomes its owner
 
 private:
     Window findOwner (juce::ComponentPeer& dialog) const;
+    void uncover() const;
 
     Window used = 0;
 };
