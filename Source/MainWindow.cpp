@@ -29,6 +29,7 @@ void giveFormulasToSearch()
 
 TaskbarComponent::TaskbarComponent (Listener& menuListener) : listener (menuListener)
 {
+    setSize (22, 22);                                    // some trays hide a smaller one
     if (const auto images = findPictures (productPicture); ! images.empty())
         setIconImage (images.front(), images.front());
     setIconTooltip (ProductWindowTitle);

@@ -293,13 +293,14 @@ struct DesktopWindows::Watch
     // them in order, and some window managers would put them below all others, together with the main window.
     Replaced<juce::X11Symbols::XRestackWindows> stackWindows { table.xRestackWindows, [] (::Display*, Window*, int) {} };
 
-    // Before each place the toolkit tells limits that hold the window at its present size, and then replaces them. A window manager
-    // that reads between the two takes the window for one that can't be maximised, and without a place of its own. And it forgets the
-    // smallest size of the tray icon, without which some trays hide it.
+    // The toolkit tells limits and place in turn, each without the other.
     Replaced<juce::X11Symbols::XSetWMNormalHints> setHints { table.xSetWMNormalHints, [] (::Display* display, Window window, XSizeHints* hints)
     {
-        if (hints->flags != (PMinSize | PMaxSize) && (hints->flags == PMinSize || ! isTrayIcon (window)))
-            XSetWMNormalHints (display, window, hints);
+        auto* peer = findPeer (window);
+        if (peer == nullptr || (hints->flags & USPosition) == 0)
+            return;
+        addLimits (*peer, *hints);
+        XSetWMNormalHints (display, window, hints);
     } };
 
     // The toolkit ends a dialog that it finds minimised, and a dialog is minimised with its owner.

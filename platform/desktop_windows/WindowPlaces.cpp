@@ -51,6 +51,39 @@ const juce::Point<int>* WindowPlaces::findWanted (Window window) const
     return place != places.end() && place->second.isOpening && ! place->second.isMaximised ? &place->second.position : nullptr;
 }
 
+// Where the smallest size leaves no room on a screen, some window managers would refuse to maximise the window there.
+static bool leavesRoom (const juce::ComponentBoundsConstrainer& limits)
+{
+    constexpr double room = 0.9;                         // without the panels of the desktop
+    const auto& displays = juce::Desktop::getInstance().getDisplays().displays;
+    return std::all_of (displays.begin(), displays.end(), [&] (const auto& display)
+    {
+        return limits.getMinimumWidth() < room * display.totalArea.getWidth() && limits.getMinimumHeight() < room * display.totalArea.getHeight();
+    });
+}
+
+// The toolkit takes each window whose title bar it paints for one of fixed size.
+void addLimits (juce::ComponentPeer& peer, XSizeHints& place)
+{
+    const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
+    if (window != nullptr && window->isResizable())
+    {
+        const auto* limits = peer.getConstrainer();
+        if (limits == nullptr || ! leavesRoom (*limits))
+            return;
+        const auto scale = peer.getComponent().getDesktopScaleFactor() * peer.getPlatformScaleFactor();
+        place.flags |= PMinSize;
+        place.min_width = static_cast<int> (limits->getMinimumWidth() * scale);
+        place.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
+    }
+    else if ((peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) == 0)
+    {
+        place.flags |= PMinSize | PMaxSize;
+        place.min_width = place.max_width = place.width;
+        place.min_height = place.max_height = place.height;
+    }
+}
+
 // A window can be maximised by the desktop's own means, too, and that can end. The toolkit doesn't look.
 void WindowPlaces::stateChanged (Window window)
 {

@@ -35,6 +35,7 @@ private:
     bool isFollowing = false;
 };
 
+void addLimits (juce::ComponentPeer& peer, XSizeHints& place);                    // between which its user may resize it
 void returnToScreens();                                  // after one has changed
 
 }

@@ -94,6 +94,15 @@ class Windows(ProgramCase):
             self.desktop.click(left + 740, top + 15, times=2)
             self.expect_equal(lambda: self.desktop.place_of(main)[2:], size, "by a double click")
 
+    def test_the_desktop_knows_how_small_the_main_window_may_be(self):
+        main = self.desktop.find(f"^{re.escape(MAIN)}$")[-1]
+        self.desktop.maximise(main, False)
+        for wanted, size in (((1400, 800), (1400, 800)), ((800, 600), (1280, 768))):
+            self.desktop.xdotool("windowsize", main, *wanted)
+            self.expect_equal(lambda: self.desktop.place_of(main)[2:], size)
+        self.desktop.maximise(main)
+        self.expect_equal(lambda: self.desktop.place_of(main)[2:], (WIDTH, HEIGHT))
+
     def test_a_menu_goes_with_the_minimising(self):
         self.desktop.click(300, HEIGHT - 150, button=3)
         self.expect_window(MENU)
