@@ -39,12 +39,13 @@ bool isTrayIcon (Window window)
 
 Window findFrame (Window window)
 {
-    Window root = 0, parent = window, *children = nullptr;
+    Window root = 0, parent = 0, *children = nullptr;
     unsigned count = 0;
-    for (Window next = window; next != root && XQueryTree (getDisplay(), parent = next, &root, &next, &children, &count) != 0;)
-        if (children != nullptr)
-            XFree (std::exchange (children, nullptr));
-    return parent;
+    if (XQueryTree (getDisplay(), window, &root, &parent, &children, &count) == 0)
+        return window;
+    if (children != nullptr)
+        XFree (children);
+    return parent == root ? window : findFrame (parent);
 }
 
 // The window manager leaves call-outs and menus where they are, above all that it knows: the question that one of them asks would open
@@ -87,16 +88,25 @@ struct DesktopWindows::Watch
             activate (window);                           // some window managers have kept it open, where to open it does nothing
         else if (getMapState (window) == IsUnmapped)
         {
+            introduce (*peer);
             owners.willOpen (*peer);
             places.willOpen (window);
-            if (icon.isValid())
-                peer->setIcon (icon);
             if (front != nullptr)
                 front = &peer->getComponent();
         }
         else if (front == nullptr)                       // else all come back as they were
             owners.willShowAgain (*peer);
         return true;
+    }
+
+    // To the panels of the desktop. The toolkit gives the title for the class, which they would show as a string of odd Latin letters.
+    void introduce (juce::ComponentPeer& peer) const
+    {
+        char name[] = "Tarnwick";
+        XClassHint hint { name, name };
+        XSetClassHint (getDisplay(), getWindow (peer), &hint);
+        if (icon.isValid())
+            peer.setIcon (icon);
     }
 
     // Some window managers leave its keyboard to any other window.
@@ -262,6 +272,7 @@ struct DesktopWindows::Watch
             XMoveResizeWindow (display, window, x, y, width, height);
     } };
 
+    // While a window opens, it stands in the screen's corner for a moment. The toolkit would take that for a move, and write it back.
     Replaced<juce::X11Symbols::XTranslateCoordinates> findPlace { table.xTranslateCoordinates, [] (::Display* display, Window from, Window to, int x, int y, int* newX, int* newY, Window* child) -> Bool
     {
         const auto result = XTranslateCoordinates (display, from, to, x, y, newX, newY, child);
@@ -276,12 +287,6 @@ struct DesktopWindows::Watch
     Replaced<juce::X11Symbols::XSetInputFocus> giveFocus { table.xSetInputFocus, [] (::Display*, Window window, int revert, Time time)
     {
         instance->keys.give (window, revert, time);
-    } };
-
-    Replaced<juce::X11Symbols::XGetInputFocus> findFocus { table.xGetInputFocus, [] (::Display* display, Window* window, int* revert)
-    {
-        XGetInputFocus (display, window, revert);
-        WindowKeys::foundIn (*window);
     } };
 
     Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent, [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event) -> Status
@@ -312,14 +317,6 @@ struct DesktopWindows::Watch
             if (auto* peer = findPeer (window); peer != nullptr && peer->getComponent().isCurrentlyModal (false))
                 *reinterpret_cast<long*> (*data) = NormalState;
         return result;
-    } };
-
-    // The toolkit gives the title, which panels would show as a string of odd Latin letters.
-    Replaced<juce::X11Symbols::XSetClassHint> setClass { table.xSetClassHint, [] (::Display* display, Window window, XClassHint*)
-    {
-        char name[] = "Tarnwick";
-        XClassHint hint { name, name };
-        XSetClassHint (display, window, &hint);
     } };
 
     // Some panels read no other title.

@@ -45,7 +45,7 @@ void ask (Window window, const char* message, std::initializer_list<unsigned lon
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
 }
 
-// Asked for, which counts from the moment that the window is to open, and written down before.
+// The window manager reads it at some moment while the window opens, and wants to be asked from then on: so both, until it is open.
 void changeState (Window window, bool add, const char* state, const char* otherState = nullptr)
 {
     constexpr unsigned long fromProgram = 1;
