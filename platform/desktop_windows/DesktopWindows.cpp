@@ -1,6 +1,7 @@
 #include "platform/desktop_windows/DesktopWindows.h"
 
 #include "platform/desktop_windows/DialogOwners.h"
+#include "platform/desktop_windows/MinimisedWindows.h"
 #include "platform/desktop_windows/WindowKeys.h"
 #include "platform/desktop_windows/WindowManager.h"
 #include "platform/desktop_windows/WindowPlaces.h"
@@ -91,10 +92,9 @@ struct DesktopWindows::Watch
             introduce (*peer);
             owners.willOpen (*peer);
             places.willOpen (window);
-            if (front != nullptr)
-                front = &peer->getComponent();
+            minimised.windowOpened (peer->getComponent());
         }
-        else if (front == nullptr)                       // else all come back as they were
+        else if (! minimised.areComingBack())            // else all are as they were
             owners.willShowAgain (*peer);
         return true;
     }
@@ -157,7 +157,7 @@ struct DesktopWindows::Watch
         shown = 0;                                       // what the toolkit wants of it, it asks for at once
         if (event.type == ButtonPress || event.type == keyPress)
         {
-            front = nullptr;
+            minimised.windowUsed();
             if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer))
                 owners.windowUsed (getWindow (*peer));
         }
@@ -191,14 +191,13 @@ struct DesktopWindows::Watch
         else if (is ("_NET_WM_STATE"))
         {
             places.stateChanged (window);
-            owners.update();
+            if (minimised.stateChanged (window))
+                juce::MessageManager::callAsync ([window]
+                {
+                    if (auto* peer = findPeer (window))
+                        instance->minimisedOrBack (*peer);
+                });
         }
-        else if (is ("WM_STATE"))
-            juce::MessageManager::callAsync ([window]
-            {
-                if (auto* peer = findPeer (window))
-                    instance->minimisedOrBack (*peer);
-            });
     }
 
     void minimisedOrBack (juce::ComponentPeer& peer)
@@ -210,35 +209,19 @@ struct DesktopWindows::Watch
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();    // the window manager leaves them on the empty screen
         owners.update();
-        if (! DialogOwners::isMainWindowMinimised())
-        {
-            if (front != nullptr && front->isVisible())
-                front->toFront (true);                   // the windows come back one by one
-        }
-        else if (front == nullptr)
-        {
-            front = findForemost();
-        }
-        WindowKeys::pass (peer);
-    }
-
-    // Of those that are minimised with the main window.
-    static juce::Component* findForemost()
-    {
-        for (const auto window : getWindowOrder())
-            if (auto* peer = findPeer (window); peer != nullptr && (getOwner (window) != 0 || ! peer->getComponent().isAlwaysOnTop()))
-                return &peer->getComponent();
-        return nullptr;
+        minimised.bringBackFront();
+        if (window != nullptr && window->getPeer() == &peer)
+            WindowKeys::pass (peer);
     }
 
     static inline Watch* instance = nullptr;
 
     DialogOwners owners;
+    MinimisedWindows minimised;
     WindowPlaces places;
     WindowKeys keys;
     juce::Image icon;
-    juce::Component::SafePointer<juce::Component> front; // when the main window was minimised, or since; until the next click or key
-    Window shown = 0;
+    Window shown = 0;                                    // by the toolkit, just now
 
     //==================================================================================================================
     juce::X11Symbols& table = getTable();
@@ -263,6 +246,7 @@ struct DesktopWindows::Watch
     Replaced<juce::X11Symbols::XDestroyWindow> destroyWindow { table.xDestroyWindow, [] (::Display*, Window window)
     {
         instance->places.closed (window);
+        instance->minimised.closed (window);
         close (window, XDestroyWindow);
     } };
 
@@ -308,14 +292,15 @@ struct DesktopWindows::Watch
         XSetWMNormalHints (display, window, hints);
     } };
 
-    // The toolkit ends a dialog that it finds minimised, and a dialog is minimised with its owner.
+    // Some window managers give a minimised window's state to those of another virtual desktop, too. And the toolkit ends a dialog that it
+    // finds minimised, which it is with its owner.
     Replaced<juce::X11Symbols::XGetWindowProperty> readProperty { table.xGetWindowProperty, [] (::Display* display, Window window, Atom property, long offset, long length, Bool remove,
                                                                                                 Atom wanted, Atom* type, int* format, unsigned long* count, unsigned long* left, unsigned char** data) -> int
     {
         const auto result = XGetWindowProperty (display, window, property, offset, length, remove, wanted, type, format, count, left, data);
         if (result == Success && *count > 0 && property == XInternAtom (display, "WM_STATE", False))
-            if (auto* peer = findPeer (window); peer != nullptr && peer->getComponent().isCurrentlyModal (false))
-                *reinterpret_cast<long*> (*data) = NormalState;
+            if (auto* peer = findPeer (window))
+                *reinterpret_cast<long*> (*data) = instance->minimised.contains (window) && ! peer->getComponent().isCurrentlyModal (false) ? IconicState : NormalState;
         return result;
     } };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/desktop_windows/MinimisedWindows.h"
 #include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
@@ -13,12 +14,6 @@ static bool isWaiting (juce::ComponentPeer& peer) { return peer.getComponent().i
 static bool isDialog (juce::ComponentPeer& peer)
 {
     return isWaiting (peer) || (peer.getStyleFlags() & (juce::ComponentPeer::windowHasMinimiseButton | juce::ComponentPeer::windowHasMaximiseButton)) == 0;
-}
-
-bool DialogOwners::isMainWindowMinimised()
-{
-    const auto* main = juce::TopLevelWindow::getTopLevelWindow (0);              // the first that was made
-    return main != nullptr && main->isVisible() && ! main->isShowing();
 }
 
 bool DialogOwners::isMinimisedWithOwner (Window window)
@@ -70,7 +65,7 @@ static void moveAbove (Window dialog, Window owner)
 // An owner can be minimised alone, close first, or come back after its dialog has opened.
 void DialogOwners::update()
 {
-    if (isMainWindowMinimised())
+    if (MinimisedWindows::includeMainWindow())
         return;                                          // the others go with it
     uncover();
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)

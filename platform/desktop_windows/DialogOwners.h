@@ -15,7 +15,6 @@ public:
     void update();                                       // after windows have changed their order, gone or come back
     void windowUsed (Window window) { used = window; }   // with mouse or keyboard
 
-    static bool isMainWindowMinimised();
     static bool isMinimisedWithOwner (Window window);
 
     juce::Component::SafePointer<juce::Component> uncovered;                     // always: what comes to lie over it becomes its owner

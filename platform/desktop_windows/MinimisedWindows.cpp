@@ -1,0 +1,47 @@
+#include "platform/desktop_windows/MinimisedWindows.h"
+
+#include "platform/desktop_windows/WindowManager.h"
+
+namespace platform
+{
+
+// Of those that are minimised with the main window.
+static juce::Component* findForemost()
+{
+    for (const auto window : getWindowOrder())
+        if (auto* peer = findPeer (window); peer != nullptr && (getOwner (window) != 0 || ! peer->getComponent().isAlwaysOnTop()))
+            return &peer->getComponent();
+    return nullptr;
+}
+
+bool MinimisedWindows::stateChanged (Window window)
+{
+    return isMinimised (window) ? windows.insert (window).second : windows.erase (window) > 0;
+}
+
+bool MinimisedWindows::includeMainWindow()
+{
+    const auto* main = juce::TopLevelWindow::getTopLevelWindow (0);              // the first that was made
+    return main != nullptr && main->isVisible() && ! main->isShowing();
+}
+
+void MinimisedWindows::windowOpened (juce::Component& window)
+{
+    if (front != nullptr)
+        front = &window;
+}
+
+void MinimisedWindows::bringBackFront()
+{
+    if (includeMainWindow())
+    {
+        if (front == nullptr)
+            front = findForemost();
+    }
+    else if (front != nullptr && front->isVisible())
+    {
+        front->toFront (true);
+    }
+}
+
+}

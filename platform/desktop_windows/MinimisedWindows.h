@@ -1,0 +1,29 @@
+// Which windows are minimised, and which of them is in front, with the keyboard, once they come back with the main window.
+#pragma once
+
+#include <set>
+
+#include "platform/desktop_windows/ToolkitWindows.h"
+
+namespace platform
+{
+
+class MinimisedWindows
+{
+public:
+    bool stateChanged (Window window);                   // whether this one has been minimised or come back
+    void closed (Window window) { windows.erase (window); }
+    bool contains (Window window) const { return windows.contains (window); }
+    static bool includeMainWindow();                     // and with it all that belong to it
+
+    void windowOpened (juce::Component& window);         // beside the minimised ones it will be in front
+    void windowUsed() { front = nullptr; }               // with mouse or keyboard: they are all back
+    bool areComingBack() const { return front != nullptr; }
+    void bringBackFront();                               // they come one by one: after each
+
+private:
+    std::set<Window> windows;                            // as the window manager told it last
+    juce::Component::SafePointer<juce::Component> front;
+};
+
+}
