@@ -10,7 +10,6 @@
 #include <unistd.h>
 
 #include "runtime/Files.h"
-#include "runtime/Folder.h"
 #include "runtime/Log.h"
 
 namespace runtime
@@ -23,23 +22,22 @@ static uint64_t fileNumberOf (const std::string& path)
 
 ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
 {
-    const auto file = absolute (controlSocketFile);
     makeFolder ("market");
-    const SocketAddress address (file);
+    const SocketAddress address (controlSocketFile);
     sockaddr_un name {};
     name.sun_family = AF_UNIX;
     std::strncpy (name.sun_path, address.path.c_str(), sizeof (name.sun_path) - 1);
 
     listener = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    unlink (file.c_str());                               // the newest program in a folder has the door
+    unlink (controlSocketFile);                          // the newest program in a folder has the door
     // Nobody can connect before listen(), and by then only the owner may.
     if (listener < 0 || bind (listener, reinterpret_cast<const sockaddr*> (&name), sizeof (name)) != 0
-        || chmod (file.c_str(), 0600) != 0 || listen (listener, 4) != 0)
+        || chmod (controlSocketFile, 0600) != 0 || listen (listener, 4) != 0)
     {
         log (std::string ("dvexctl can't reach this program: ") + std::strerror (errno));
         return;
     }
-    fileNumber = fileNumberOf (file);
+    fileNumber = fileNumberOf (controlSocketFile);
     wakeUp = eventfd (0, EFD_CLOEXEC);
     thread = std::thread ([this] { run(); });
 }
@@ -51,8 +49,8 @@ ControlSocket::~ControlSocket()
         eventfd_write (wakeUp, 1);
         thread.join();
         close (wakeUp);
-        if (const auto file = absolute (controlSocketFile); fileNumberOf (file) == fileNumber)
-            unlink (file.c_str());
+        if (fileNumberOf (controlSocketFile) == fileNumber)
+            unlink (controlSocketFile);
     }
     if (listener >= 0)
         close (listener);

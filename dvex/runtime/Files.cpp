@@ -7,7 +7,6 @@
 #include <sys/stat.h>
 
 #include "platform/files/SafeFile.h"
-#include "runtime/Folder.h"
 #include "runtime/Json.h"
 #include "runtime/Log.h"
 
@@ -17,19 +16,18 @@ namespace fs = std::filesystem;
 
 bool makeFolder (const std::string& path, int mode)
 {
-    const auto folder = absolute (path);
     std::error_code error;
-    if (fs::is_directory (folder, error))
+    if (fs::is_directory (path, error))
         return true;
-    if (fs::create_directories (folder, error))
-        chmod (folder.c_str(), static_cast<mode_t> (mode));
-    return fs::is_directory (folder, error);
+    if (fs::create_directories (path, error))
+        chmod (path.c_str(), static_cast<mode_t> (mode));
+    return fs::is_directory (path, error);
 }
 
 std::optional<std::string> readFile (const std::string& path, size_t limit)
 {
     std::string content;
-    const auto reading = safe_file::read (absolute (path), content, limit);
+    const auto reading = safe_file::read (path, content, limit);
     if (reading == safe_file::Reading::failed)
         log (path + " can't be read: " + std::strerror (errno));
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
@@ -38,7 +36,7 @@ std::optional<std::string> readFile (const std::string& path, size_t limit)
 std::optional<std::string> readOwnFile (const std::string& path)
 {
     std::string content;
-    const auto reading = safe_file::read (absolute (path), content);
+    const auto reading = safe_file::read (path, content);
     if (reading == safe_file::Reading::failed)
         setAside (path);
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
@@ -58,7 +56,7 @@ rapidjson::Document readOwnJson (const std::string& path, const std::string& exa
 
 bool writeFile (const std::string& path, const std::string& content, int mode)
 {
-    if (safe_file::replace (absolute (path), content, mode))
+    if (safe_file::replace (path, content, mode))
         return true;
     log (path + " was not saved: " + std::strerror (errno));
     return false;
@@ -66,11 +64,10 @@ bool writeFile (const std::string& path, const std::string& content, int mode)
 
 bool appendLine (const std::string& path, const std::string& line, size_t limit)
 {
-    const auto file = absolute (path);
     std::error_code error;
-    if (const auto size = fs::file_size (file, error); ! error && size > limit)
-        fs::rename (file, file + ".old", error);
-    std::ofstream out (file, std::ios::app | std::ios::binary);
+    if (const auto size = fs::file_size (path, error); ! error && size > limit)
+        fs::rename (path, path + ".old", error);
+    std::ofstream out (path, std::ios::app | std::ios::binary);
     out << line << '\n';
     out.flush();
     if (! out)
@@ -80,6 +77,6 @@ bool appendLine (const std::string& path, const std::string& line, size_t limit)
 
 void setAside (const std::string& path)
 {
-    log (path + " can't be read" + (safe_file::setAside (absolute (path)) ? "; it is kept as .bad" : " nor set aside: nothing is written there"));
+    log (path + " can't be read" + (safe_file::setAside (path) ? "; it is kept as .bad" : " nor set aside: nothing is written there"));
 }
 }

@@ -7,7 +7,6 @@
 
 #include "market/Exchange.h"
 #include "runtime/Files.h"
-#include "runtime/Folder.h"
 
 namespace runtime
 {
@@ -17,7 +16,7 @@ void log (const std::string& line)
     static bool complained = false;
     constexpr long sizeLimit = 2'000'000;
 
-    const auto file = absolute ("market/log.txt");
+    const std::string file = "market/log.txt";
     std::lock_guard lock (mutex);
     makeFolder ("market");
     auto* out = std::fopen (file.c_str(), "ae");

@@ -6,7 +6,6 @@
 #include <dvex/lifecycle.h>
 
 #include "runtime/Files.h"
-#include "runtime/Folder.h"
 #include "runtime/Log.h"
 #include "services/Command.h"
 
@@ -33,12 +32,10 @@ std::shared_ptr<Library> Library::running()
 void Library::start (const std::string& text)
 {
     finish();
-    stayInFolder();
     auto settings = readSettings (text.empty() ? readFile ("dvex.ini").value_or ("") : text);
     for (const auto& line : settings.unreadable)
         log (line);
     settings.market.log = [] (const std::string& line) { log (line); };
-    settings.market.folder = absolute (settings.market.folder);
 
     const auto library = std::make_shared<Library> (settings);
     {

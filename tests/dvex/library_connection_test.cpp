@@ -214,18 +214,6 @@ TEST (LibrarySettings, UnreadableLinesAreNamedAndSkipped)
     folder.setAsCurrentWorkingDirectory();
 }
 
-TEST (LibrarySettings, FilesStayWhereTheLibraryHasStarted)
-{
-    const auto home = juce::File::getCurrentWorkingDirectory(), elsewhere = home.getChildFile ("elsewhere");
-    elsewhere.createDirectory();
-    dvx_init ("[ctl]\non=1\n");
-    elsewhere.setAsCurrentWorkingDirectory();
-    dvx_fini();                                          // logs, saves, and closes the door of dvexctl
-    home.setAsCurrentWorkingDirectory();
-    EXPECT_EQ (elsewhere.getNumberOfChildFiles (juce::File::findFilesAndDirectories), 0);
-    EXPECT_FALSE (home.getChildFile ("market/control").exists());
-}
-
 TEST (LibrarySettings, AFullDiskIsReportedAndEndsNothing)
 {
     std::filesystem::create_directories ("market");
