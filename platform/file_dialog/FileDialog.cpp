@@ -12,14 +12,17 @@ bool isInstalled (const char* program)
     return std::ranges::any_of (folders, [&] (const juce::String& folder) { return folder.startsWithChar ('/') && juce::File (folder).getChildFile (program).existsAsFile(); });
 }
 
-// The file that is proposed in its folder, or a folder with a slash at the end.
-juce::String getStart (const juce::File& start)
+// A folder with a slash at the end, and in it the file that is proposed.
+juce::String getStart (const FileQuestion& question)
 {
-    if (start.isDirectory())
-        return start.getFullPathName() + "/";
-    const auto folder = start.getParentDirectory();
-    return (folder.isDirectory() ? folder : juce::File::getSpecialLocation (juce::File::userHomeDirectory)).getFullPathName() + "/" + start.getFileName();
+    const bool isFolder = question.start.isDirectory();
+    auto folder = isFolder ? question.start : question.start.getParentDirectory();
+    if (! folder.isDirectory())
+        folder = juce::File::getSpecialLocation (juce::File::userHomeDirectory);
+    return folder.getFullPathName() + "/" + (isFolder || ! question.toSave ? juce::String() : question.start.getFileName());
 }
+
+juce::String describe (const FileKind& kind) { return kind.name + " (" + kind.patterns.replaceCharacter (';', ' ') + ")"; }
 
 // Empty: the desktop has no such dialog.
 juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion& question)
@@ -29,19 +32,19 @@ juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion
     {
         const juce::String window (reinterpret_cast<juce::pointer_sized_int> (opener.getWindowHandle()));
         juce::StringArray kinds;
-        for (const auto& [name, patterns] : question.kinds)
-            kinds.add (name + " (" + patterns.replaceCharacter (';', ' ') + ")");
-        return { "kdialog", "--title", question.title, "--attach", window, question.toSave ? "--getsavefilename" : "--getopenfilename", getStart (question.start),
+        for (const auto& kind : question.kinds)
+            kinds.add (describe (kind));
+        return { "kdialog", "--title", question.title, "--attach", window, question.toSave ? "--getsavefilename" : "--getopenfilename", getStart (question),
                  kinds.joinIntoString ("\n") };
     }
     if (! hasZenity)
         return {};
 
-    juce::StringArray command { "zenity", "--file-selection", "--title=" + question.title, "--filename=" + getStart (question.start) };
+    juce::StringArray command { "zenity", "--file-selection", "--title=" + question.title, "--filename=" + getStart (question) };
     if (question.toSave)
         command.addArray ({ "--save", "--confirm-overwrite" });
-    for (const auto& [name, patterns] : question.kinds)
-        command.add ("--file-filter=" + name + " | " + patterns.replaceCharacter (';', ' '));
+    for (const auto& kind : question.kinds)
+        command.add ("--file-filter=" + describe (kind) + " | " + kind.patterns.replaceCharacter (';', ' '));
     return command;
 }
 }
@@ -50,10 +53,10 @@ FileDialog::FileDialog (const juce::Component& itsOpener, const FileQuestion& qu
     : opener (itsOpener), onChosen (std::move (whenChosen))
 {
     const auto command = makeCommand (opener, question);
-    if (command.isEmpty())
-        openToolkitDialog (question);
-    else if (dialog.start (command, juce::ChildProcess::wantStdOut))
+    if (! command.isEmpty() && dialog.start (command, juce::ChildProcess::wantStdOut))
         startTimer (100);
+    else
+        openToolkitDialog (question);
 }
 
 void FileDialog::openToolkitDialog (const FileQuestion& question)
@@ -62,12 +65,18 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
     for (const auto& kind : question.kinds)
         patterns.add (kind.patterns);
     using Browser = juce::FileBrowserComponent;
-    toolkitDialog = std::make_unique<juce::FileChooser> (question.title, question.start, patterns.joinIntoString (";"), false);
+    toolkitDialog = std::make_unique<juce::FileChooser> (question.title, juce::File (getStart (question)), patterns.joinIntoString (";"), false);
     toolkitDialog->launchAsync (Browser::canSelectFiles | (question.toSave ? Browser::saveMode | Browser::warnAboutOverwriting : Browser::openMode), [this] (const juce::FileChooser& chooser)
     {
         if (const auto file = chooser.getResult(); file != juce::File())
             std::exchange (onChosen, {}) (file);
     });
+
+    auto* const window = juce::Component::getCurrentlyModalComponent();
+    window->setWantsKeyboardFocus (false);               // what is typed is the name
+    for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (window))
+        if (dynamic_cast<juce::TextEditor*> (part) != nullptr)
+            part->setExplicitFocusOrder (1);
 }
 
 FileDialog::~FileDialog()
