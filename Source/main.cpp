@@ -1,7 +1,11 @@
 // Entry of the program.
+#include <clocale>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+
+#include <langinfo.h>
 
 #include <dvex/records.h>
 
@@ -22,6 +26,12 @@ int main (int argc, char* argv[])
         unsetenv ("LC_ALL");                             // it would go before the next one
     }
     setenv ("LC_NUMERIC", "C", 1);
+
+    // What this program tells others, and hears from them, is UTF-8: without it no file dialog would take a Chinese title.
+    std::setlocale (LC_CTYPE, "");
+    if (std::strcmp (nl_langinfo (CODESET), "UTF-8") != 0)
+        setenv ("LC_CTYPE", "C.UTF-8", 1);
+    std::setlocale (LC_CTYPE, "C");
 
     std::signal (SIGPIPE, SIG_IGN);                      // a server that hangs up is no reason to end
 
