@@ -8,6 +8,20 @@
 namespace platform
 {
 
+// Of another program, which shows it for this one: the desktop's file dialog.
+static bool isHelperInSight (Window window)
+{
+    return findPeer (window) == nullptr && std::ranges::count (getWindowOrder(), window) != 0 && ! isMinimised (window);
+}
+
+static Window findForemost (Window owner)
+{
+    for (const auto window : getWindowOrder())
+        if (getOwner (window) == owner && isHelperInSight (window))
+            return window;
+    return owner;
+}
+
 static bool isWaiting (juce::ComponentPeer& peer) { return peer.getComponent().isCurrentlyModal (false); }
 
 // What waits for an answer, and what can't be minimised. Not what can fill the screen, where its owner would stay out of reach.
@@ -37,7 +51,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog) const
             continue;
         if (isWaiting (dialog) || ! isDialog (*peer) || ((isWaiting (*peer) || &peer->getComponent() == uncovered) && getWindow (*peer) == used))
             if (! belongsTo (getWindow (*peer), getWindow (dialog)))
-                return getWindow (*peer);
+                return findForemost (getWindow (*peer));
     }
     return 0;
 }
@@ -72,7 +86,7 @@ void DialogOwners::update()
     {
         auto* peer = juce::ComponentPeer::getPeer (i);
         const auto* dialog = dynamic_cast<juce::TopLevelWindow*> (&peer->getComponent());
-        if (dialog == nullptr || ! dialog->isVisible() || ! isManaged (*peer) || ! isDialog (*peer))
+        if (dialog == nullptr || ! dialog->isVisible() || ! isManaged (*peer) || ! isDialog (*peer) || isHelperInSight (getOwner (getWindow (*peer))))
             continue;
         const auto window = getWindow (*peer), owner = getOwner (window);
         auto* ownerPeer = findPeer (owner);

@@ -1,56 +1,32 @@
 #include "platform/desktop_windows/HelperWindow.h"
 
+#include <algorithm>
 #include <unistd.h>
 
-#include <X11/Xatom.h>
-#include <X11/Xlib.h>
-#include <X11/Xutil.h>
+#include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
 {
-namespace
-{
-std::vector<long> readNumbers (::Display* display, Window window, const char* property, Atom type)
-{
-    Atom actualType = 0;
-    int format = 0;
-    unsigned long count = 0, left = 0;
-    unsigned char* data = nullptr;
-    std::vector<long> numbers;
-    if (XGetWindowProperty (display, window, XInternAtom (display, property, False), 0, 1000, False, type, &actualType, &format, &count, &left, &data) == Success && format == 32)
-        numbers.assign (reinterpret_cast<const long*> (data), reinterpret_cast<const long*> (data) + count);
-    if (data != nullptr)
-        XFree (data);
-    return numbers;
-}
 
-bool isOfHelper (::Display* display, Window window)
+static bool isOfHelper (Window window)
 {
-    const auto processes = readNumbers (display, window, "_NET_WM_PID", XA_CARDINAL);
-    if (processes.empty())
+    const juce::XWindowSystemUtilities::GetXProperty process (getDisplay(), window, XInternAtom (getDisplay(), "_NET_WM_PID", False), 0, 1, false, XA_CARDINAL);
+    if (process.numItems == 0)
         return false;
-    const auto status = juce::File ("/proc/" + juce::String (processes[0]) + "/stat").loadFileAsString();        // number (name) state parent
+    const auto status = juce::File ("/proc/" + juce::String (*reinterpret_cast<const long*> (process.data)) + "/stat").loadFileAsString();        // number (name) state parent
     return status.fromLastOccurrenceOf (") ", false, false).substring (2).getIntValue() == getpid();
-}
 }
 
 bool putHelperAbove (const juce::Component& owner)
 {
-    static ::Display* const display = XOpenDisplay (nullptr);
     const auto* peer = owner.getPeer();
-    if (display == nullptr || peer == nullptr)
+    const auto windows = getWindowOrder();
+    const auto helper = std::ranges::find_if (windows, [] (Window window) { return findPeer (window) == nullptr && getOwner (window) == 0 && isOfHelper (window); });
+    if (peer == nullptr || helper == windows.end())
         return false;
-    for (const auto number : readNumbers (display, DefaultRootWindow (display), "_NET_CLIENT_LIST", XA_WINDOW))
-    {
-        const auto window = static_cast<Window> (number);
-        Window former = 0;
-        if (XGetTransientForHint (display, window, &former) != 0 || ! isOfHelper (display, window))
-            continue;
-        XSetTransientForHint (display, window, reinterpret_cast<Window> (peer->getNativeHandle()));
-        XFlush (display);
-        return true;
-    }
-    return false;
+    setOwner (*helper, getWindow (*peer));
+    XFlush (getDisplay());
+    return true;
 }
 
 }

@@ -1,14 +1,23 @@
 """A user's watch lists from his side: naming a group in its tab, adding without a connection, and a program that is killed."""
 import json
+import os
 import signal
+import subprocess
 import time
-import unittest
+import unittest.mock
 
+from desktop import Desktop
 from program_case import ProgramCase
 
 USER_ID, ADD = "10016", "添加股票"
 NEW_GROUP, ADD_STOCK = (266, 103), (800, 103)            # on 自选股 at 1280 pixels, with the sample user's groups
 PLUS = "FFFFFF"
+FILE_DIALOG = """#!/bin/sh
+# In place of the desktop's file dialog, which opens in no locale that lacks Chinese.
+[ "$LC_CTYPE" = C.UTF-8 ] || exit 1
+until xprop -name files -f _NET_WM_PID 32c -set _NET_WM_PID $$; do sleep 0.1; done &
+exec xev -name files -geometry 700x500+300+200 > /dev/null
+"""
 
 
 class WatchLists(ProgramCase):
@@ -72,6 +81,32 @@ class WatchLists(ProgramCase):
         time.sleep(0.3)
         self.program.send_signal(signal.SIGCONT)
         self.expect(lambda: any("SZ300750" in codes for codes in self.groups().values()), "the typed one in the watch list")
+
+    def test_a_notice_stays_above_an_open_file_dialog(self):
+        program = self.desktop.folder / "zenity"
+        program.write_text(FILE_DIALOG)
+        program.chmod(0o755)
+        changes = {"PATH": f"{program.parent}:{os.environ['PATH']}", "KDE_FULL_SESSION": "", "LC_ALL": "C"}
+        with unittest.mock.patch.object(self.desktop, "environment", lambda: {**Desktop.environment(self.desktop), **changes}):
+            self.open_program()
+        self.desktop.type("demo16")
+        self.desktop.key("Tab")
+        self.enter()
+        self.expect(lambda: self.desktop.colour(*NEW_GROUP) == PLUS, "the tab for a new group")
+        self.desktop.click(*ADD_STOCK)
+        self.expect_keys(ADD)
+        self.desktop.click_in(ADD, 332, 66)              # 导入, 上传
+        time.sleep(0.3)
+        self.desktop.click_in(ADD, 199, 325)
+        files = self.expect_window("files")
+        owner = ["xprop", "-name", "files", "WM_TRANSIENT_FOR"]
+        self.expect(lambda: b"window id" in subprocess.run(owner, env=self.desktop.environment(), capture_output=True).stdout, "it belongs to no window")
+        self.desktop.ctl("elsewhere", "login")
+        x, y, *_ = self.expect_keys("提醒")
+        title = self.desktop.colour(x + 200, y + 10)
+        self.desktop.click(files[0] + 20, files[1] + 480)
+        time.sleep(1)
+        self.assertEqual(self.desktop.colour(x + 200, y + 10), title, "the notice is covered")
 
 
 if __name__ == "__main__":
