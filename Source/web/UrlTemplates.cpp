@@ -36,7 +36,7 @@ static juce::String withStyle (const juce::String& url)
 
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
-    auto url = address.replace ("#localfile#", "file://" + platform::fileInRunFolder ("Page/html").getFullPathName())
+    auto url = address.replace ("#localfile#", juce::URL (platform::fileInRunFolder ("Page/html")).toString (false))
                       .replace ("#addr#", WebPageBaseUrl.toString()).replace ("#reportAddr#", WebPageBaseUrlHttp.toString()).replace ("#newsAddr#", NewsApiBaseUrl.toString())
                       .replace ("#F10#", F10PageUrl.toString()).replace ("#Live#", LivePageBaseUrl.toString())
                       .replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));

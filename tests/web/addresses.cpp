@@ -53,6 +53,16 @@ TEST (Addresses, APageIsTrustedForItsRealAddress)
     EXPECT_EQ (host::toOutside ("tarnwick://web.tarnwick.test/a?b"), "https://web.tarnwick.test/a?b");
 }
 
+TEST (Addresses, OwnPagesAreFoundInAFolderOfAnyName)
+{
+    const auto here = juce::File::getCurrentWorkingDirectory(), folder = fileInTestFolder ("我的 50%25 #1"), pages = folder.getChildFile ("Page/html");
+    pages.getChildFile ("own.html").create();
+    folder.setAsCurrentWorkingDirectory();
+    const auto address = expandUrl ("#localfile#/own.html?a=b");
+    here.setAsCurrentWorkingDirectory();
+    EXPECT_TRUE (host::TrustedPlaces ("", pages.getFullPathName().toStdString()).isLocalPage (address.toStdString())) << address;
+}
+
 TEST (KeptTexts, SurviveWhateverTheyHoldAndWhoeverWritesBesides)
 {
     const auto file = fileInTestFolder ("kept.bin").getFullPathName().toStdString();
