@@ -110,7 +110,11 @@ void DialogOwners::uncover() const
     const auto window = getWindow (*peer);
     const auto order = getWindowOrder();
     const auto place = std::find (order.begin(), order.end(), window);           // none: it is only about to open
-    const auto above = std::find_if (order.begin(), place, [window] (Window other) { return findPeer (other) != nullptr && ! isMinimised (other) && ! belongsTo (other, window); });
+    const auto above = std::find_if (order.begin(), place, [window] (Window other)
+    {
+        const bool isOurs = findPeer (other) != nullptr || findPeer (getOwner (other)) != nullptr;       // or the desktop's file dialog
+        return isOurs && ! isMinimised (other) && ! belongsTo (other, window);
+    });
     if (place != order.end() && above != place)
         moveAbove (window, *above);
 }
