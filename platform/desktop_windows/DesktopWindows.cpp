@@ -273,6 +273,12 @@ struct DesktopWindows::Watch
         instance->keys.give (window, revert, time);
     } };
 
+    Replaced<juce::X11Symbols::XGetInputFocus> findFocus { table.xGetInputFocus, [] (::Display* display, Window* window, int* revert)
+    {
+        XGetInputFocus (display, window, revert);
+        WindowKeys::foundIn (*window);
+    } };
+
     Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent, [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event) -> Status
     {
         return instance->mayAsk (*event) ? XSendEvent (display, window, propagate, mask, event) : 1;

@@ -26,11 +26,15 @@ void WindowKeys::give (Window window, int revert, Time time)
     else if (peer == nullptr || isManaged (*peer))
         time = latest;
     XSetInputFocus (getDisplay(), keys != 0 ? keys : window, revert, time);
+}
 
-    // A window remembers who had its keyboard when it hears that it has lost it, which is too late when the next one has named a new owner
-    // at once.
+// A window remembers who had its keyboard when it hears that it has lost it, which is too late when the next one has named a new owner
+// at once.
+void WindowKeys::foundIn (Window window)
+{
+    const auto* peer = findPeer (window);
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    if (auto* former = focused != nullptr ? focused->getPeer() : nullptr; former != nullptr && peer != nullptr && former != peer && peer->isFocused())
+    if (auto* former = focused != nullptr ? focused->getPeer() : nullptr; former != nullptr && peer != nullptr && former != peer)
         former->handleFocusLoss();
 }
 

@@ -12,6 +12,7 @@ class WindowKeys
 public:
     void give (Window window, int revert, Time time);
     void arrived (Window window);                        // as the window manager tells
+    static void foundIn (Window window);                 // as the toolkit sees, perhaps before that
     static void pass (juce::ComponentPeer& peer);        // on to its component, when the toolkit has overlooked them
     bool isPressedAlready (const XEvent& event);         // a key that has done its work
 
