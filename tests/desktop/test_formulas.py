@@ -32,7 +32,7 @@ class Formulas(ProgramCase):
         self.desktop.click_in(MANAGER, *FIRST_CATEGORY)
         self.desktop.click_in(MANAGER, *NEW)
         self.expect_keys(GROUP)
-        self.desktop.type("我的")
+        self.desktop.type("mine")
         self.desktop.key("Return")
         self.expect_keys("提示")
         self.desktop.key("Return")                       # 添加
