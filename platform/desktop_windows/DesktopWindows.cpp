@@ -11,19 +11,6 @@ namespace platform
 
 namespace
 {
-// An entry of the toolkit's table of X functions, with another one in its place.
-template <typename Function>
-class Replaced
-{
-public:
-    Replaced (Function& tableEntry, Function replacement) : entry (tableEntry), original (std::exchange (entry, replacement)) {}
-    ~Replaced() { entry = original; }
-
-private:
-    Function& entry;
-    const Function original;
-};
-
 juce::X11Symbols& getTable()
 {
     juce::Desktop::getInstance();                        // loads it

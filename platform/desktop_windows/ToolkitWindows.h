@@ -19,3 +19,19 @@ inline constexpr int keyPress = KeyPress, keyRelease = KeyRelease;
 #include <juce_gui_basics/native/x11/juce_linux_X11_Symbols.h>
 #include <juce_gui_basics/native/x11/juce_linux_XWindowSystem.h>
 #undef None
+
+namespace platform
+{
+
+// An entry of the toolkit's table of X functions, with another one in its place.
+template <typename Function>
+struct Replaced
+{
+    Replaced (Function& tableEntry, Function replacement) : entry (tableEntry), original (std::exchange (entry, replacement)) {}
+    ~Replaced() { entry = original; }
+
+    Function& entry;
+    const Function original;
+};
+
+}

@@ -109,24 +109,20 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     Bridge()
     {
         instance = this;
-        juce::Desktop::getInstance().addFocusChangeListener (this);      // first: the desktop loads the table below
-        auto& symbols = *juce::X11Symbols::getInstance();
-        toolkitNextEvent = symbols.xNextEvent;
-        symbols.xNextEvent = [] (::Display* connection, XEvent* event) { return instance->nextEvent (connection, event); };
+        juce::Desktop::getInstance().addFocusChangeListener (this);
         startTimer (queueCheckInterval);
     }
 
     ~Bridge() override
     {
         juce::Desktop::getInstance().removeFocusChangeListener (this);
-        juce::X11Symbols::getInstance()->xNextEvent = toolkitNextEvent;
         instance = nullptr;                              // context and method end with the connection: closing them here would
                                                          // wait for the input method, which may have ended as well
     }
 
     int nextEvent (::Display* connection, XEvent* event)
     {
-        const int result = toolkitNextEvent (connection, event);
+        const int result = toolkitNextEvent.original (connection, event);
 
         if (event->type == DestroyNotify && event->xdestroywindow.window == asked)
             asked = noWindow;                            // the next one may get the same number
@@ -350,7 +346,6 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     static constexpr int queueCheckInterval = 30, pauseAfterSilence = 60'000;
     static inline Bridge* instance = nullptr;
 
-    juce::X11Symbols::XNextEvent toolkitNextEvent;
     ::Display* const display = getDisplay();
     const Window mailbox = XCreateSimpleWindow (display, DefaultRootWindow (display), 0, 0, 1, 1, 0, 0, 0);
     AnswerLimit limit { mailbox };
@@ -359,6 +354,11 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     Window window = noWindow, asked = noWindow;          // asked: whether it is there
     juce::Point<int> caret;
     juce::uint32 lastLook = 0, lastKey = 0;
+
+    Replaced<juce::X11Symbols::XNextEvent> toolkitNextEvent { juce::X11Symbols::getInstance()->xNextEvent, [] (::Display* connection, XEvent* event)
+    {
+        return instance->nextEvent (connection, event);
+    } };
 };
 
 InputMethod::InputMethod() : bridge (std::make_unique<Bridge>()) {}
