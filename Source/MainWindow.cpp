@@ -6,6 +6,7 @@
 #include "constants/Product.h"
 #include "formula/FormulaStore.h"
 #include "formula/editor/FormulaWidgets.h"
+#include "platform/desktop_windows/Screens.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Pictures.h"
 
@@ -61,6 +62,7 @@ void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
 
 MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce::Colour (0xff282d39), allButtons, true)
 {
+    platform::setMainWindow (*this);
     setOpaque (true);
     setTitleBarHeight (0);
     setUsingNativeTitleBar (false);

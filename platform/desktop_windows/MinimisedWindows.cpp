@@ -1,5 +1,6 @@
 #include "platform/desktop_windows/MinimisedWindows.h"
 
+#include "platform/desktop_windows/Screens.h"
 #include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
@@ -21,7 +22,7 @@ bool MinimisedWindows::stateChanged (Window window)
 
 bool MinimisedWindows::includeMainWindow()
 {
-    const auto* main = juce::TopLevelWindow::getTopLevelWindow (0);              // the first that was made
+    const auto* main = getMainWindow();
     return main != nullptr && main->isVisible() && ! main->isShowing();
 }
 

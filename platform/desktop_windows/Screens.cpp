@@ -13,10 +13,15 @@ void findScreens()
         screen.verticalFrequencyHz = 60;                 // the toolkit would paint 100 times a second, more than most can show
 }
 
+static juce::Component::SafePointer<juce::Component> mainWindow;
+
+void setMainWindow (juce::Component& window) { mainWindow = &window; }
+juce::Component* getMainWindow() { return mainWindow != nullptr ? mainWindow.getComponent() : juce::TopLevelWindow::getTopLevelWindow (0); }
+
 const juce::Displays::Display* getMainScreen()
 {
     const auto& displays = juce::Desktop::getInstance().getDisplays();
-    const auto* main = juce::TopLevelWindow::getTopLevelWindow (0);              // the first that was made
+    const auto* main = getMainWindow();
     return main != nullptr ? displays.getDisplayForRect (main->getBounds()) : displays.getPrimaryDisplay();
 }
 

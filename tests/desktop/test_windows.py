@@ -16,6 +16,10 @@ class Windows(ProgramCase):
     def setUpClass(cls):
         super().setUpClass()
         cls.open_program()
+        cls.desktop.key("shift+Tab", "shift+Tab", "shift+Tab", "Return")
+        cls.expect_keys("微信登录")                      # one that is older than the main window
+        cls.desktop.key("Escape")
+        cls.expect_keys(LOGIN)
         cls.enter_as_visitor()
 
     def tearDown(self):
