@@ -19,11 +19,7 @@ juce::X11Symbols& getTable()
 
 // The desktop's tray shows it. Where there is none, it would be a tiny window of its own, which gets the keyboard of the next one that
 // closes.
-bool isTrayIcon (Window window)
-{
-    const auto property = XInternAtom (getDisplay(), "_KDE_NET_WM_SYSTEM_TRAY_WINDOW_FOR", False);
-    return juce::XWindowSystemUtilities::GetXProperty (getDisplay(), window, property, 0, 1, false, XA_WINDOW).numItems != 0;
-}
+bool isTrayIcon (Window window) { return ! getNumbers (window, "_KDE_NET_WM_SYSTEM_TRAY_WINDOW_FOR", XA_WINDOW).empty(); }
 
 Window findFrame (Window window)
 {
@@ -55,7 +51,8 @@ struct DesktopWindows::Watch
     {
         instance = this;
         XInternAtom (getDisplay(), "_NET_WM_STATE_FULLSCREEN", False);           // without it the toolkit wouldn't say when a window leaves it
-        XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), SubstructureNotifyMask | StructureNotifyMask | PropertyChangeMask);        // the first is the toolkit's
+        constexpr long chosenByToolkit = SubstructureNotifyMask;
+        XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), chosenByToolkit | StructureNotifyMask | PropertyChangeMask);
     }
 
     ~Watch() { instance = nullptr; }
@@ -237,14 +234,16 @@ struct DesktopWindows::Watch
         close (window, XDestroyWindow);
     } };
 
-    Replaced<juce::X11Symbols::XMoveResizeWindow> moveWindow { table.xMoveResizeWindow, [] (::Display* display, Window window, int x, int y, unsigned width, unsigned height)
+    Replaced<juce::X11Symbols::XMoveResizeWindow> moveWindow { table.xMoveResizeWindow,
+        [] (::Display* display, Window window, int x, int y, unsigned width, unsigned height)
     {
         if (instance->places.willMove (window, { x, y, static_cast<int> (width), static_cast<int> (height) }))
             XMoveResizeWindow (display, window, x, y, width, height);
     } };
 
     // While a window opens, it stands in the screen's corner for a moment. The toolkit would take that for a move, and write it back.
-    Replaced<juce::X11Symbols::XTranslateCoordinates> findPlace { table.xTranslateCoordinates, [] (::Display* display, Window from, Window to, int x, int y, int* newX, int* newY, Window* child) -> Bool
+    Replaced<juce::X11Symbols::XTranslateCoordinates> findPlace { table.xTranslateCoordinates,
+        [] (::Display* display, Window from, Window to, int x, int y, int* newX, int* newY, Window* child)
     {
         const auto result = XTranslateCoordinates (display, from, to, x, y, newX, newY, child);
         if (const auto* wanted = to == DefaultRootWindow (display) ? instance->places.findWanted (from) : nullptr)
@@ -266,7 +265,7 @@ struct DesktopWindows::Watch
         WindowKeys::foundIn (*window);
     } };
 
-    Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent, [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event) -> Status
+    Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent, [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event)
     {
         return instance->mayAsk (*event) ? XSendEvent (display, window, propagate, mask, event) : 1;
     } };
@@ -287,13 +286,17 @@ struct DesktopWindows::Watch
 
     // Some window managers give a minimised window's state to those of another virtual desktop, too. And the toolkit ends a dialog that it
     // finds minimised, which it is with its owner.
-    Replaced<juce::X11Symbols::XGetWindowProperty> readProperty { table.xGetWindowProperty, [] (::Display* display, Window window, Atom property, long offset, long length, Bool remove,
-                                                                                                Atom wanted, Atom* type, int* format, unsigned long* count, unsigned long* left, unsigned char** data) -> int
+    Replaced<juce::X11Symbols::XGetWindowProperty> readProperty { table.xGetWindowProperty,
+        [] (::Display* display, Window window, Atom property, long offset, long length, Bool remove, Atom wanted,
+            Atom* type, int* format, unsigned long* count, unsigned long* left, unsigned char** data)
     {
         const auto result = XGetWindowProperty (display, window, property, offset, length, remove, wanted, type, format, count, left, data);
         if (result == Success && *count > 0 && property == XInternAtom (display, "WM_STATE", False))
             if (auto* peer = findPeer (window))
-                *reinterpret_cast<long*> (*data) = instance->minimised.contains (window) && ! peer->getComponent().isCurrentlyModal (false) ? IconicState : NormalState;
+            {
+                const bool isMinimised = instance->minimised.contains (window) && ! peer->getComponent().isCurrentlyModal (false);
+                *reinterpret_cast<long*> (*data) = isMinimised ? IconicState : NormalState;
+            }
         return result;
     } };
 
@@ -301,7 +304,8 @@ struct DesktopWindows::Watch
     Replaced<juce::X11Symbols::XSetWMName> setTitle { table.xSetWMName, [] (::Display* display, Window window, XTextProperty* title)
     {
         XSetWMName (display, window, title);
-        XChangeProperty (display, window, XInternAtom (display, "_NET_WM_NAME", False), title->encoding, 8, PropModeReplace, title->value, static_cast<int> (title->nitems));
+        XChangeProperty (display, window, XInternAtom (display, "_NET_WM_NAME", False), title->encoding, 8, PropModeReplace,
+                         title->value, static_cast<int> (title->nitems));
     } };
 };
 

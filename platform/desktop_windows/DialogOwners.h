@@ -17,7 +17,7 @@ public:
 
     static bool isMinimisedWithOwner (Window window);
 
-    juce::Component::SafePointer<juce::Component> uncovered;                     // always: what comes to lie over it becomes its owner
+    juce::Component::SafePointer<juce::Component> uncovered;                     // what comes to lie over it becomes its owner
 
 private:
     Window findOwner (juce::ComponentPeer& dialog) const;

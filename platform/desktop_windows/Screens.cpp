@@ -35,12 +35,10 @@ juce::Rectangle<int> getWorkArea()
     const auto* screen = getMainScreen();
     if (screen == nullptr)
         return {};
-    const juce::XWindowSystemUtilities::GetXProperty property (getDisplay(), DefaultRootWindow (getDisplay()), XInternAtom (getDisplay(), "_NET_WORKAREA", False), 0, 4, false, XA_CARDINAL);
-    if (! property.success || property.numItems != 4)
+    const auto free = getNumbers (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);               // four for each virtual desktop
+    if (free.size() < 4)
         return screen->totalArea;
-    const auto* values = reinterpret_cast<const long*> (property.data);
-    const juce::Rectangle<long> free (values[0], values[1], values[2], values[3]);
-    const auto part = screen->totalArea.getIntersection (fromPixels (free.toNearestInt()));
+    const auto part = screen->totalArea.getIntersection (fromPixels (juce::Rectangle<unsigned long> (free[0], free[1], free[2], free[3]).toNearestInt()));
     return part.isEmpty() ? screen->totalArea : part;
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/desktop_windows/ToolkitWindows.h"
+#include "platform/desktop_windows/WindowManager.h"
 
 namespace platform
 {
@@ -26,8 +26,8 @@ double readTextDpi()
     for (const auto* name : { "Gdk/UnscaledDPI", "Xft/DPI" })
         if (const int dpi = readSetting (name); dpi > 0)
             return dpi / 1024.0;
-    const char* dpi = XGetDefault (juce::XWindowSystem::getInstance()->getDisplay(), "Xft", "dpi");
-    return dpi != nullptr && juce::String (dpi).getDoubleValue() > 0 ? juce::String (dpi).getDoubleValue() : plainDpi;
+    const double dpi = juce::String (XGetDefault (getDisplay(), "Xft", "dpi")).getDoubleValue();         // 0: it isn't set
+    return dpi > 0 ? dpi : plainDpi;
 }
 }
 
@@ -42,8 +42,11 @@ void followTextSize (int smallestWidth, int smallestHeight)
 
     double scale = std::max (1, readSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi + 0.125;
     for (const auto& screen : desktop.getDisplays().displays)                    // the window may go to each
-        if (const double fitting = std::min (screen.totalArea.getWidth() / double (smallestWidth), screen.totalArea.getHeight() / double (smallestHeight)); fitting >= 1)
+    {
+        const auto size = screen.totalArea.toDouble();
+        if (const double fitting = std::min (size.getWidth() / smallestWidth, size.getHeight() / smallestHeight); fitting >= 1)
             scale = std::min (scale, fitting);
+    }
     desktop.setGlobalScaleFactor (static_cast<float> (std::max (1.0, std::floor (4 * scale) / 4)));          // quarters keep lines even
     findScreens();
 }

@@ -15,17 +15,10 @@ namespace
 {
 Atom getAtom (const char* name) { return XInternAtom (getDisplay(), name, False); }
 
-// Atoms are windows' numbers, too, for the toolkit.
-std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type)
-{
-    const juce::XWindowSystemUtilities::GetXProperty numbers (getDisplay(), window, getAtom (property), 0, 1000, false, type);
-    const auto* first = reinterpret_cast<const unsigned long*> (numbers.data);
-    return { first, first + numbers.numItems };
-}
-
 void setAtoms (Window window, const char* property, const std::vector<Atom>& atoms)
 {
-    XChangeProperty (getDisplay(), window, getAtom (property), XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (atoms.data()), static_cast<int> (atoms.size()));
+    XChangeProperty (getDisplay(), window, getAtom (property), XA_ATOM, 32, PropModeReplace,
+                     reinterpret_cast<const unsigned char*> (atoms.data()), static_cast<int> (atoms.size()));
 }
 
 bool hasAtom (Window window, const char* property, const char* atom)
@@ -61,6 +54,13 @@ void changeState (Window window, bool add, const char* state, const char* otherS
         atoms.push_back (other);
     setAtoms (window, "_NET_WM_STATE", atoms);
 }
+}
+
+std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type)
+{
+    const juce::XWindowSystemUtilities::GetXProperty numbers (getDisplay(), window, getAtom (property), 0, 1000, false, type);
+    const auto* first = reinterpret_cast<const unsigned long*> (numbers.data);
+    return { first, first + numbers.numItems };
 }
 
 ::Display* getDisplay() { return juce::XWindowSystem::getInstance()->getDisplay(); }

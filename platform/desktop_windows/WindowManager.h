@@ -1,7 +1,6 @@
 // What the window manager is told about the program's windows, and what it tells.
 #pragma once
 
-#include <initializer_list>
 #include <vector>
 
 #include "platform/desktop_windows/ToolkitWindows.h"
@@ -13,6 +12,7 @@ namespace platform
 juce::ComponentPeer* findPeer (Window window);           // also of the part of it that takes its keys; none: another program's
 Window getWindow (const juce::ComponentPeer& peer);
 bool isManaged (const juce::ComponentPeer& peer);        // menus, tips and the like are left alone
+std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type);         // windows and atoms are numbers, too
 std::vector<Window> getWindowOrder();                    // of all programs, the foremost one first
 
 // A dialog lies above its owner, is minimised with it, and leaves it the keyboard.

@@ -71,7 +71,7 @@ void addLimits (juce::ComponentPeer& peer, XSizeHints& place)
         const auto* limits = peer.getConstrainer();
         if (limits == nullptr || ! leavesRoom (*limits))
             return;
-        const auto scale = peer.getComponent().getDesktopScaleFactor() * peer.getPlatformScaleFactor();
+        const auto scale = peer.getComponent().getDesktopScaleFactor();
         place.flags |= PMinSize;
         place.min_width = static_cast<int> (limits->getMinimumWidth() * scale);
         place.min_height = static_cast<int> (limits->getMinimumHeight() * scale);

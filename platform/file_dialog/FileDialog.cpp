@@ -9,7 +9,10 @@ namespace
 bool isInstalled (const char* program)
 {
     const auto folders = juce::StringArray::fromTokens (juce::SystemStats::getEnvironmentVariable ("PATH", {}), ":", {});
-    return std::ranges::any_of (folders, [&] (const juce::String& folder) { return folder.startsWithChar ('/') && juce::File (folder).getChildFile (program).existsAsFile(); });
+    return std::ranges::any_of (folders, [&] (const juce::String& folder)
+    {
+        return folder.startsWithChar ('/') && juce::File (folder).getChildFile (program).existsAsFile();
+    });
 }
 
 // A folder with a slash at the end, and in it the file that is proposed.
@@ -66,7 +69,8 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
         patterns.add (kind.patterns);
     using Browser = juce::FileBrowserComponent;
     toolkitDialog = std::make_unique<juce::FileChooser> (question.title, juce::File (getStart (question)), patterns.joinIntoString (";"), false);
-    toolkitDialog->launchAsync (Browser::canSelectFiles | (question.toSave ? Browser::saveMode | Browser::warnAboutOverwriting : Browser::openMode), [this] (const juce::FileChooser& chooser)
+    const int mode = question.toSave ? Browser::saveMode | Browser::warnAboutOverwriting : Browser::openMode;
+    toolkitDialog->launchAsync (mode | Browser::canSelectFiles, [this] (const juce::FileChooser& chooser)
     {
         if (const auto file = chooser.getResult(); file != juce::File())
             std::exchange (onChosen, {}) (file);
