@@ -14,7 +14,7 @@
 namespace
 {
 constexpr juce::uint32 greyText = 0xff999999;
-constexpr int closePicture = 4, logoPicture = 64;
+constexpr int closePicture = 4;
 
 void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
 {
@@ -90,7 +90,7 @@ public:
 
 //======================================================================================================================
 RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
-    : title (prompt.title), content (prompt.content), picture (findPicture (prompt.pictureId)), logo (findPicture (logoPicture)),
+    : title (prompt.title), content (prompt.content), picture (findPicture (prompt.pictureId)), logo (findPicture (productPicture)),
       contentFont (makeYaHeiFont (18.0f)), titleFont (makeYaHeiFont (20.0f)), accept (prompt.buttons.isEmpty() ? "确定"_s : prompt.buttons[prompt.buttons.size() - 1]),
       decline (prompt.buttons.size() == 2 ? prompt.buttons[0] : juce::String())
 {

@@ -3,7 +3,7 @@
 
 #include "widgets/Images.h"
 
-constexpr int productPicture = 64;                       // in the tray and the panels of the desktop
+constexpr int productPicture = 64;                       // also in the tray and the panels of the desktop
 
 inline std::vector<juce::Image> findPictures (int id)    // normal, over, down; or none
 {
