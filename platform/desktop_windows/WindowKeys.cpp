@@ -47,8 +47,8 @@ void WindowKeys::arrived (Window window)
         if (peer == nullptr)
             return;
         // A busy window manager may carry out the click that opened a dialog only when the dialog is there.
-        if (const auto* dialog = juce::Component::getCurrentlyModalComponent(); peer->getComponent().isCurrentlyBlockedByAnotherModalComponent() && peer->isFocused())
-            if (auto* waiting = dialog->getPeer(); waiting != nullptr && isManaged (*waiting))
+        if (peer->getComponent().isCurrentlyBlockedByAnotherModalComponent() && peer->isFocused())
+            if (auto* waiting = juce::Component::getCurrentlyModalComponent()->getPeer(); waiting != nullptr && isManaged (*waiting))
                 return waiting->grabFocus();
         pass (*peer);
     });
@@ -79,7 +79,8 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
     const auto symbol = XLookupKeysym (&key, 0);
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
     const auto* editor = dynamic_cast<const juce::TextEditor*> (focused);
-    const bool isText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr, hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
+    const bool isText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr;
+    const bool hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
     const bool presses = symbol == XK_space ? ! isText : (symbol == XK_Return || symbol == XK_KP_Enter) && (! isText || hasOneLine);
     if (! presses && symbol != XK_Escape)
         return false;
@@ -93,7 +94,7 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
     return false;
 }
 
-// It doesn't see a keyboard that comes back at once, or while the window still counts as minimised.
+// The toolkit doesn't see a keyboard that comes back at once, or while the window still counts as minimised.
 void WindowKeys::pass (juce::ComponentPeer& peer)
 {
     if (juce::Component::getCurrentlyFocusedComponent() == nullptr && peer.isFocused() && ! peer.isMinimised())
