@@ -28,10 +28,11 @@ int main (int argc, char* argv[])
     setenv ("LC_NUMERIC", "C", 1);
 
     // What this program tells others, and hears from them, is UTF-8: without it no file dialog would take a Chinese title.
-    std::setlocale (LC_CTYPE, "");
-    if (std::strcmp (nl_langinfo (CODESET), "UTF-8") != 0)
+    if (std::setlocale (LC_ALL, "") == nullptr)
+        setenv ("LC_ALL", "C.UTF-8", 1);                 // with one that isn't installed, they would take none at all
+    else if (std::strcmp (nl_langinfo (CODESET), "UTF-8") != 0)
         setenv ("LC_CTYPE", "C.UTF-8", 1);
-    std::setlocale (LC_CTYPE, "C");
+    std::setlocale (LC_ALL, "C");
 
     std::signal (SIGPIPE, SIG_IGN);                      // a server that hangs up is no reason to end
 

@@ -14,7 +14,7 @@ NEW_GROUP, ADD_STOCK = (266, 103), (800, 103)            # on 自选股 at 1280 
 PLUS = "FFFFFF"
 FILE_DIALOG = """#!/bin/sh
 # In place of the desktop's file dialog, which opens in no locale that lacks Chinese.
-[ "$LC_CTYPE" = C.UTF-8 ] || exit 1
+[ "$(locale charmap 2>&1)" = UTF-8 ] || exit 1
 until xprop -name files -f _NET_WM_PID 32c -set _NET_WM_PID $$; do sleep 0.1; done &
 exec xev -name files -geometry 700x500+300+200 > /dev/null
 """
@@ -86,7 +86,7 @@ class WatchLists(ProgramCase):
         program = self.desktop.folder / "zenity"
         program.write_text(FILE_DIALOG)
         program.chmod(0o755)
-        changes = {"PATH": f"{program.parent}:{os.environ['PATH']}", "KDE_FULL_SESSION": "", "LC_ALL": "C"}
+        changes = {"PATH": f"{program.parent}:{os.environ['PATH']}", "KDE_FULL_SESSION": "", "LC_ALL": "not_installed"}
         with unittest.mock.patch.object(self.desktop, "environment", lambda: {**Desktop.environment(self.desktop), **changes}):
             self.open_program()
         self.desktop.type("demo16")
