@@ -38,8 +38,14 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
+// It would open out of sight, below what is never covered.
+static bool wouldHide (juce::ComponentPeer& uncovered, juce::ComponentPeer& dialog)
+{
+    return uncovered.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
+}
+
 // The foremost of the others. What doesn't wait outlives others of its kind, and belongs to a waiting or an uncovered one only when it
-// was opened from there.
+// was opened from there, or couldn't be seen otherwise.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog) const
 {
     const auto& desktop = juce::Desktop::getInstance();
@@ -49,7 +55,8 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog) const
         auto* peer = other != nullptr && other->isVisible() ? other->getPeer() : nullptr;
         if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
             continue;
-        if (isWaiting (dialog) || ! isDialog (*peer) || ((isWaiting (*peer) || &peer->getComponent() == uncovered) && getWindow (*peer) == used))
+        const bool isUncovered = &peer->getComponent() == uncovered;
+        if (isWaiting (dialog) || ! isDialog (*peer) || ((isWaiting (*peer) || isUncovered) && getWindow (*peer) == used) || (isUncovered && wouldHide (*peer, dialog)))
             if (! belongsTo (getWindow (*peer), getWindow (dialog)))
                 return findForemost (getWindow (*peer));
     }
@@ -72,7 +79,7 @@ void DialogOwners::willShowAgain (juce::ComponentPeer& peer)
 // Some window managers don't look at the order again when an open window gets another owner.
 static void moveAbove (Window dialog, Window owner)
 {
-    bringForward (dialog);
+    putAbove (dialog, owner);
     setOwner (dialog, owner);
 }
 

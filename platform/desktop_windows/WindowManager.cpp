@@ -136,4 +136,12 @@ void bringForward (Window window)
     XFlush (getDisplay());
 }
 
+void putAbove (Window window, Window other)
+{
+    XWindowChanges place {};
+    place.sibling = other;
+    place.stack_mode = Above;
+    XReconfigureWMWindow (getDisplay(), window, DefaultScreen (getDisplay()), CWSibling | CWStackMode, &place);
+}
+
 }

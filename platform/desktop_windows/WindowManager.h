@@ -26,6 +26,7 @@ bool isMaximised (Window window);
 bool canMaximise();
 void maximise (Window window, bool maximised);
 void activate (Window window);                           // it comes forward with the keyboard, also when it was minimised
-void bringForward (Window window);
+void bringForward (Window window);                       // some window managers give it the keyboard, too
+void putAbove (Window window, Window other);             // which leaves the keyboard where it is
 
 }

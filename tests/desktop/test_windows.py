@@ -127,6 +127,25 @@ class Windows(ProgramCase):
         self.desktop.click_in(LOGIN, 400, 225)
         self.expect_keys(LOGIN)
 
+    def test_what_is_opened_beside_the_login_can_be_seen_and_used(self):
+        self.open(SIGN_IN, LOGIN)
+        self.desktop.click(490, 15)                      # 工具, 意见反馈
+        self.choose(527, 162)
+        self.expect_keys("意见反馈")
+        time.sleep(1)                                    # by then the login lies over it
+        self.assertTrue(self.desktop.takes_keys("意见反馈"))
+        self.close("意见反馈")
+
+        login = self.desktop.window(LOGIN)
+        x, y, width, height = self.open(SERVICE, "服务")
+        self.assertTrue(login[0] < x and login[1] < y and x + width < login[0] + login[2] and y + height < login[1] + login[3], "it fits into the login")
+        time.sleep(1)
+        title = self.desktop.picture(x + 60, y + 4, width - 100, 20)
+        self.close("服务")
+        self.assertTrue(self.desktop.picture(x + 60, y + 4, width - 100, 20) != title, "the login covered it")
+        self.expect_keys(LOGIN)
+        self.close(LOGIN)
+
     def test_a_dialog_outlives_the_minimising(self):
         self.desktop.key("ctrl+f")
         x, y, width, _ = self.expect_keys("公式管理")
