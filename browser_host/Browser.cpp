@@ -108,7 +108,12 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
                       { webkit_permission_request_deny (request); return TRUE; }), nullptr);
     g_signal_connect (view, "button-press-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean { self->send ("qzMouseDown"); return FALSE; }), this);
 
-    g_signal_connect (view, "button-release-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean { self->askForKeys(); return FALSE; }), this);
+    // Only once the page has the click: the question would use up what allows it to fill the screen.
+    g_signal_connect (view, "button-release-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean
+    {
+        g_idle_add ([] (gpointer browser) -> gboolean { static_cast<Browser*> (browser)->askForKeys(); return G_SOURCE_REMOVE; }, self);
+        return FALSE;
+    }), this);
     g_signal_connect (view, "enter-fullscreen", G_CALLBACK (+[] (WebKitWebView*, Browser* self) -> gboolean { self->openStage(); return FALSE; }), this);
 
     plug = gtk_plug_new (0);
