@@ -2,11 +2,11 @@
 
 #include <cmath>
 
+#include "QZ_Common/TradeCalendar.h"
+
 namespace
 {
 constexpr int emptyRowsBelow = 2, leastRoomForThem = 6;
-
-int64_t dayOf (int64_t time) { return (time + 8 * 3600) / 86400; }               // Beijing's
 
 bool isEarlier (const v1::Tick& tick, int64_t time) { return tick.time < time; }
 }
@@ -119,7 +119,7 @@ void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 {
     if (batch.empty())
         return;
-    if (! ticks.empty() && dayOf (ticks.back().time) != dayOf (batch.front().time))
+    if (! ticks.empty() && getBeijingDay (ticks.back().time) != getBeijingDay (batch.front().time))
     {
         ticks.clear();
         window.clear();
