@@ -19,7 +19,7 @@ PinYinTable::PinYinTable()
     juce::StringArray lines;
     lines.addLines (platform::fileInRunFolder ("system/PinYin.txt").loadFileAsString());
     for (const auto& line : lines)
-        if (const auto start = line.getCharPointer(); line.isNotEmpty() && start[1] == ' ')
+        if (const auto start = line.getCharPointer(); line.isNotEmpty() && start[1] == ' ' && start[2] > ' ')
             initials[start[0]] = start[2];
 }
 
@@ -32,7 +32,7 @@ juce::String PinYinTable::getInitials (const juce::String& text) const
     {
         if (isKept (*character))
             result += *character;
-        else if (const auto letter = initials.find (*character); letter != initials.end() && letter->second > ' ')
+        else if (const auto letter = initials.find (*character); letter != initials.end())
             result += letter->second;
     }
     return result;
