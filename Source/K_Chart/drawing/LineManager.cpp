@@ -283,7 +283,7 @@ std::optional<KeyPoint> CLine_Manager::placePoint (juce::Point<float> place, con
 {
     KeyPoint point { .x = place.x, .y = place.y };
     requestChartPoint (point, snap);
-    const bool needsBar = tool.bars == BarRule::everywhere || (tool.bars == BarRule::whileDragged && isDragged);
+    const bool needsBar = tool.bars == BarRule::always || (tool.bars == BarRule::whileDragged && isDragged);
     if (point.time < 0 || (needsBar && point.offset > 0))                        // no bars yet, or right of the newest
         return std::nullopt;
     return point;
@@ -336,7 +336,7 @@ void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 void CLine_Manager::fixDraftPoint (juce::Point<float> place)
 {
     const bool isFitted = draft->tool->rule == PointRule::regression, isNewPress = (int) draft->points.size() <= draft->fixed;
-    if (draft->tool->bars == BarRule::everywhere && ! isFitted && ! placePoint (place, *draft->tool, draft->tool->snapsLast, false))
+    if (draft->tool->bars == BarRule::always && ! isFitted && ! placePoint (place, *draft->tool, draft->tool->snapsLast, false))
         return;                                          // it waits for a bar; what is fitted ends with those that it has
     moveDraft (place, false);
     if ((int) draft->points.size() <= draft->fixed)
@@ -430,7 +430,7 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     if (item == nullptr)
         return;
     const auto& tool = *findTool (selected->id);
-    if (tool.bars != BarRule::nowhere && ! placePoint (place, tool, false, true))
+    if (tool.bars != BarRule::never && ! placePoint (place, tool, false, true))
         return;
     const auto by = place - dragStart;
     auto points = dragPoints;
@@ -440,7 +440,7 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
         if (single && (int) i != draggedPoint)
             continue;
         const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, tool, single && tool.snapsLast, false);
-        if (! point || (tool.bars != BarRule::nowhere && point->x < 0))
+        if (! point || (tool.bars != BarRule::never && point->x < 0))
             return;                                      // it would leave the bars
         points[i] = *point;
     }

@@ -18,10 +18,10 @@ constexpr DrawingTool tools[]
 
     { .entry = { 5, "平行直线", 2, 7 }, .name = "平行线", .clicks = 3, .snapsFirst = true, .colour = yellow, .draw = parallel },
     { .entry = { 6, "价格通道线", 2, 8 }, .clicks = 3, .snapsFirst = true, .colour = yellow, .draw = priceChannel },
-    { .entry = { 52, "线性回归线", 2, 9 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::everywhere, .colour = yellow, .draw = regression },
-    { .entry = { 53, "线性回归带", 2, 6 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::everywhere, .colour = yellow, .draw = regressionBand },
-    { .entry = { 54, "回归通道", 2, 10 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::everywhere, .colour = yellow, .draw = regressionChannel },
-    { .entry = { 55, "标准差通道", 2, 11 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::everywhere, .colour = yellow, .draw = deviationChannel },
+    { .entry = { 52, "线性回归线", 2, 9 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always, .colour = yellow, .draw = regression },
+    { .entry = { 53, "线性回归带", 2, 6 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always, .colour = yellow, .draw = regressionBand },
+    { .entry = { 54, "回归通道", 2, 10 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always, .colour = yellow, .draw = regressionChannel },
+    { .entry = { 55, "标准差通道", 2, 11 }, .rule = PointRule::regression, .snapsLast = false, .bars = BarRule::always, .colour = yellow, .draw = deviationChannel },
     { .entry = { 56, "上升通道", 2, 12 }, .name = "向上通道", .snapsFirst = true, .bars = BarRule::whileDragged, .colour = yellow, .draw = risingChannel },
     { .entry = { 57, "下降通道", 2, 13 }, .name = "向下通道", .snapsFirst = true, .bars = BarRule::whileDragged, .colour = yellow, .draw = fallingChannel },
 
@@ -33,8 +33,8 @@ constexpr DrawingTool tools[]
 
     { .entry = { 9, "圆弧线", 4, 19 }, .draw = arc },
     { .entry = { 10, "圆或椭圆", 4, 20 }, .draw = ellipse },
-    { .entry = { 11, "斐波纳契圆", 4, 21 }, .snapsLast = false, .bars = BarRule::everywhere, .draw = fibonacciEllipses },
-    { .entry = { 12, "多圆弧", 4, 22 }, .snapsLast = false, .bars = BarRule::everywhere, .draw = arcs },
+    { .entry = { 11, "斐波纳契圆", 4, 21 }, .snapsLast = false, .bars = BarRule::always, .draw = fibonacciEllipses },
+    { .entry = { 12, "多圆弧", 4, 22 }, .snapsLast = false, .bars = BarRule::always, .draw = arcs },
     { .entry = { 13, "抛物线", 4, 23 }, .draw = parabola },
     { .entry = { 14, "三点曲线", 4, 24 }, .clicks = 3, .draw = curveOfThree },
     { .entry = { 15, "正弦线", 4, 25 }, .draw = sine },
@@ -60,8 +60,8 @@ constexpr DrawingTool tools[]
     { .entry = { 45, "对称角度线", 6, 35 }, .snapsLast = false, .draw = symmetricAngle },
 
     { .entry = { 29, "矩形", 7, 44 }, .draw = rectangle },
-    { .entry = { 30, "时空矩形", 7, 45 }, .snapsLast = false, .bars = BarRule::everywhere, .draw = timePriceBox },
-    { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .snapsLast = false, .bars = BarRule::everywhere, .draw = fittedBox },
+    { .entry = { 30, "时空矩形", 7, 45 }, .snapsLast = false, .bars = BarRule::always, .draw = timePriceBox },
+    { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .snapsLast = false, .bars = BarRule::always, .draw = fittedBox },
     { .entry = { 32, "三角形", 7, 47 }, .clicks = 3, .draw = triangle },
     { .entry = { 33, "平行四边形", 7, 48 }, .clicks = 3, .draw = parallelogram },
 

@@ -11,7 +11,7 @@ enum SpecialTool { textNote = 34 };
 enum class PointRule { free, sameBar, samePrice, regression, boxOfBars };
 
 // When the mouse must not be right of the newest bar: a drag stands still there, and a press or release places nothing.
-enum class BarRule { nowhere, whileDragged, everywhere };
+enum class BarRule { never, whileDragged, always };
 
 struct PaletteEntry { int id; ConstantText caption; int group, picture; };
 
@@ -22,7 +22,7 @@ struct DrawingTool
     int clicks = 2;                                      // press and release count as two
     PointRule rule = PointRule::free;
     bool snapsFirst = false, snapsLast = true;           // to open, high, low and close
-    BarRule bars = BarRule::nowhere;
+    BarRule bars = BarRule::never;
     juce::uint32 colour = 0;                             // 0: one of the indicator colours
     Figure (*draw) (const FigureInput& input) = nullptr;
     std::vector<KeyPoint> (*complete) (const FigureInput& input) = nullptr;      // adds the points that follow from the user's
