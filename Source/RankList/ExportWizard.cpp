@@ -106,7 +106,8 @@ public:
 private:
     void chooseFile()
     {
-        const platform::FileQuestion question { .title = "导出到文件"_s, .start = juce::File (path.getText()), .kinds = { { "表格和文本"_s, "*.txt;*.csv" } }, .toSave = true };
+        const platform::FileQuestion question { .title = "导出到文件"_s, .start = juce::File (path.getText()),
+                                                .kinds = { { "表格和文本"_s, "*.txt;*.csv" } }, .toSave = true };
         fileDialog = std::make_unique<platform::FileDialog> (*this, question, [this] (const juce::File& chosen)
         {
             path.setText (chosen.hasFileExtension ("txt;csv") ? chosen.withFileExtension ({}).getFullPathName() : chosen.getFullPathName());

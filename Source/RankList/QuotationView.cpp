@@ -97,8 +97,9 @@ juce::var CQuotationViewBase::getPageState() const
 juce::var CQuotationViewBase::getListState() const
 {
     const auto& block = model->getBlock();
-    const bool isAwaited = awaited.blockId == block.blockId && (awaited.code.isNotEmpty() || awaited.firstRow > 0);
-    const auto place = isAwaited ? awaited : Place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, table.getView().getVisibleRange().getStart() };
+    Place place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, table.getView().getVisibleRange().getStart() };
+    if (awaited.blockId == block.blockId && (awaited.code.isNotEmpty() || awaited.firstRow > 0))
+        place = awaited;                                 // left again before its rows were there
     auto* state = new juce::DynamicObject;
     state->setProperty ("Block", juce::String (place.blockId));
     state->setProperty ("SortField", block.sortField);

@@ -95,7 +95,8 @@ juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<st
 
 void CLastSelectStockResult::exportRows()
 {
-    const platform::FileQuestion question { .title = "另存为"_s, .start = juce::File::getSpecialLocation (juce::File::userHomeDirectory), .kinds = { { "文本文件"_s, "*.txt" } }, .toSave = true };
+    const platform::FileQuestion question { .title = "另存为"_s, .start = juce::File::getSpecialLocation (juce::File::userHomeDirectory),
+                                            .kinds = { { "文本文件"_s, "*.txt" } }, .toSave = true };
     fileDialog = std::make_unique<platform::FileDialog> (*this, question, [alive = SafePointer<CLastSelectStockResult> (this)] (juce::File file)
     {
         if (! file.hasFileExtension ("txt"))
