@@ -46,7 +46,7 @@ public:
     {
         virtual ~Listener() = default;
         virtual void listChanged() {}                                            // rows, order or window
-        virtual void failedOrRecovered() {}                                      // hasFailed() is another
+        virtual void failedOrRecovered() {}                                      // hasFailed() has changed
         virtual void rowChanged (const std::string& /*code*/) {}
         virtual void financialsArrived (const std::vector<std::string>& /*codes*/) {}
         virtual void rowsRemoved() {}
