@@ -313,7 +313,7 @@ TEST_F (Rankings, MarginFiguresOfAFormerDayGoAndTheListSaysSoUntilTheNewOnesCome
         if (isNewDay)
         {
             library_test::control ("clock nextday");
-            ASSERT_TRUE (waitUntil ([&] { return ! hasFigure(); }, 10000));
+            ASSERT_TRUE (waitUntil ([&] { return ! hasFigure(); }));
         }
         library_test::control ("next dvex::QZdata_getMTSSRank fail times=2");
         page->reloadData();

@@ -128,7 +128,7 @@ TEST (Host, AnArticleThatFailedComesAgainAndLeadsBackToItsListWhichAloneFollowsT
     ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
     library_test::control ("next dvex::QZdata_get fail");
     shown.browser->sendKData ("open");
-    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }, 20000));
+    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }));
     shown.browser->reload();
     ASSERT_TRUE (shown.waitForTitle ("article"));
 
