@@ -40,6 +40,14 @@ class WatchLists(ProgramCase):
             return {}
         return {group["name"]: group["codes"].split(",") for group in json.loads(file.read_text())[USER_ID]}
 
+    def unsent(self, name):
+        """What the program still has to tell the server of a group. It keeps the others beside it, whatever is in them."""
+        for file in self.desktop.run_folder.glob("UserCustom/**/customArchive.json"):
+            for group in json.loads(file.read_text()).get("MyStockChanges", {}).get("groups", []):
+                if group["name"] == name:
+                    return group["codes"]
+        return None
+
     def test_nothing_is_lost(self):
         self.open_program()
         self.desktop.type("demo16")
@@ -57,8 +65,7 @@ class WatchLists(ProgramCase):
         self.expect_keys(ADD)
         self.desktop.type("000002")
         self.desktop.key("Return")
-        self.expect(lambda: any("SZ000002" in file.read_text(errors="replace") for file in self.desktop.run_folder.glob("UserCustom/**/customArchive.json")),
-                    "kept for later")
+        self.expect(lambda: self.unsent("abcd") == "SZ000002", "kept for later")
         self.assertNotIn("SZ000002", self.groups()["abcd"])
         self.desktop.stop_program(force=True)
 
