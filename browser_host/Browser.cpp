@@ -91,7 +91,6 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     g_object_unref (preferences);
     g_object_unref (context);                            // the view holds it
     gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (ground), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-    setStyle (settings.style);
 
     g_signal_connect (view, "user-message-received", G_CALLBACK (+[] (WebKitWebView*, WebKitUserMessage* m, Browser* self) -> gboolean { return self->messageArrived (m); }), this);
     g_signal_connect (view, "load-changed", G_CALLBACK (+[] (WebKitWebView*, WebKitLoadEvent e, Browser* self) { self->loadChanged (e); }), this);
@@ -129,6 +128,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     // Until the program takes it into its own window, this one is nobody's: out of sight, and none that a window manager
     // would put into a frame, from which it might come back hidden.
     gtk_widget_realize (plug);
+    setStyle (settings.style);
     gdk_window_set_override_redirect (gtk_widget_get_window (plug), TRUE);
     gtk_window_move (GTK_WINDOW (plug), -4000, -4000);
     gtk_widget_show_all (plug);
@@ -342,6 +342,9 @@ void Browser::setStyle (const std::string& name)
     GdkRGBA value;
     gdk_rgba_parse (&value, colour.c_str());
     webkit_web_view_set_background_color (view, &value);
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS                     // nothing else fills the window while this process is busy
+    gdk_window_set_background_rgba (gtk_widget_get_window (plug), &value);
+    G_GNUC_END_IGNORE_DEPRECATIONS
     giveStyleToPage();
 }
 
