@@ -6,10 +6,11 @@
 #include "platform/paths/Paths.h"
 #include "widgets/Images.h"
 #include "widgets/LargePictures.h"
+#include "widgets/LookAndFeelManager.h"
 #include "widgets/SkinColourIds.h"
 
 //======================================================================================================================
-LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (Skin::black); }
+LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (CLookAndFeelMgr::getInstance()->getStyle()); }       // the ground of a page that is still loading
 
 void LookAndFeel_S3::setSkin (Skin skin)
 {

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <thread>
 
+#include "platform/screen_link/ScreenLink.h"
 #include "tests/dvex/library_support.h"
 #include "web/BrowserPool.h"
 #include "web/UserData.h"
@@ -180,6 +181,30 @@ TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
         EXPECT_TRUE (shown.waitForTitle ("alive")) << "the next page has a new host";
     }
     EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
+}
+
+// The host paints when it gets to it. Until then nothing of the former page may stay on the screen.
+TEST (Host, APageThatOpensHasItsGroundAtOnce)
+{
+    writeWebPage ("web.tarnwick.test/ground.html", "qzClient.setBrowserTitle ('there')");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/ground");
+    ASSERT_TRUE (shown.waitForTitle ("there"));
+    const auto screen = platform::openDisplay ("", false);
+    ASSERT_NE (screen, nullptr);
+    const auto place = shown.browser->getScreenBounds().getCentre();
+    const auto shows = [&] (uint32_t colour)
+    {
+        return waitUntil ([&] { screen->refresh(); return (screen->getPixels()[place.y * screen->getRowLength() + place.x] & 0xffffff) == colour; });
+    };
+
+    shown.browser->setVisible (false);
+    ASSERT_TRUE (shows (0)) << "the empty window";
+    const int host = hostsOf (juce::String (shown.browser->getId())).at (0);
+    kill (host, SIGSTOP);
+    shown.browser->setVisible (true);
+    EXPECT_TRUE (shows (0x1d1f23));
+    kill (host, SIGCONT);
 }
 
 // Both have something to read in one round of the event loop, and the first one ends the browser.
