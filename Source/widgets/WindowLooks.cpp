@@ -10,7 +10,8 @@
 #include "widgets/SkinColourIds.h"
 
 //======================================================================================================================
-LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (CLookAndFeelMgr::getInstance()->getStyle()); }       // the ground of a page that is still loading
+// Only the bar is the same in both: a page that is still loading has the ground of the skin.
+LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (CLookAndFeelMgr::getInstance()->getStyle()); }
 
 void LookAndFeel_S3::setSkin (Skin skin)
 {
