@@ -121,8 +121,8 @@ private:
 
         const auto steps = isFlat ? part.getHorizontalRange() : part.getVerticalRange(), across = isFlat ? part.getVerticalRange() : part.getHorizontalRange();
         const float slope = (end.y - start.y) / (end.x - start.x), half = thickness * std::sqrt (1 + slope * slope) / 2;
-        const int first = (int) std::max ((float) steps.getStart(), std::ceil (start.x - 0.5f));
-        const int last = (int) std::min ((float) steps.getEnd(), std::ceil (end.x - 0.5f));
+        const auto findStep = [steps] (float place) { return (int) std::clamp (std::ceil (place - 0.5f), (float) steps.getStart(), (float) steps.getEnd()); };
+        const int first = findStep (start.x), last = findStep (end.x);
         for (int step = first; step < last; ++step)
         {
             const float middle = start.y + slope * ((float) step + 0.5f - start.x), top = middle - half, bottom = middle + half;

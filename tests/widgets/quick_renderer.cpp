@@ -71,6 +71,32 @@ TEST (QuickRenderer, DrawsWhatTheToolkitDraws)
         }
 }
 
+// An indicator's values can lie far beyond the range that its pane shows.
+TEST (QuickRenderer, DrawsWhatIsOnThePictureOfAnEndlessLine)
+{
+    constexpr float farAway = 4.0e10f;
+    juce::Image image (juce::Image::ARGB, 40, 40, true, juce::SoftwareImageType());
+    const auto renderer = makeRenderer (image, {}, image.getBounds());
+    juce::Graphics g (*renderer);
+    g.setColour (juce::Colours::white);
+    const auto draw = [&g] (juce::Line<float> line)
+    {
+        juce::Path path;
+        path.startNewSubPath (line.getStart());
+        path.lineTo (line.getEnd());
+        strokeLine (g, path, juce::PathStrokeType (1.0f));
+    };
+    for (const float sign : { 1.0f, -1.0f })
+    {
+        draw ({ 10.5f, sign * farAway, 12.5f, sign * 2 * farAway });
+        draw ({ sign * farAway, 10.5f, sign * 2 * farAway, 12.5f });
+    }
+    draw ({ 20.5f, 20, 22.5f, farAway });
+    for (int x = 0; x < 40; ++x)
+        for (int y = 0; y < 40; ++y)
+            ASSERT_EQ (image.getPixelAt (x, y).getAlpha(), x == 20 && y >= 20 ? 255 : 0) << x << ", " << y;
+}
+
 TEST (QuickRenderer, PaintsPicturesFromLargerOnesWhereTheScreenHasAScale)
 {
     juce::Image large (juce::Image::ARGB, 8, 4, true, juce::SoftwareImageType());
