@@ -79,8 +79,11 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
     auto* const window = juce::Component::getCurrentlyModalComponent();
     window->setWantsKeyboardFocus (false);               // what is typed is the name
     for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (window))
-        if (dynamic_cast<juce::TextEditor*> (part) != nullptr)
-            part->setExplicitFocusOrder (1);
+        if (auto* name = dynamic_cast<juce::TextEditor*> (part))
+        {
+            name->setExplicitFocusOrder (1);
+            name->onEscapeKey = [window] { window->exitModalState (0); };        // which it would keep to itself
+        }
 }
 
 FileDialog::~FileDialog()

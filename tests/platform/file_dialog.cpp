@@ -51,7 +51,12 @@ TEST (FileDialog, AsksTheDesktopFromTheFolderOfTheProgram)
     chosen.create();
     juce::File answer;
     dialog = std::make_unique<platform::FileDialog> (opener, cases[0].question, [&] (const juce::File& file) { answer = file; });
-    auto* const name = dynamic_cast<juce::TextEditor*> (juce::KeyboardFocusTraverser().getDefaultComponent (juce::Component::getCurrentlyModalComponent()));
+    const auto findName = [] { return dynamic_cast<juce::TextEditor*> (juce::KeyboardFocusTraverser().getDefaultComponent (juce::Component::getCurrentlyModalComponent())); };
+    ASSERT_NE (findName(), nullptr);
+    findName()->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
+    EXPECT_TRUE (waitUntil ([] { return juce::Component::getCurrentlyModalComponent() == nullptr; }));
+    dialog = std::make_unique<platform::FileDialog> (opener, cases[0].question, [&] (const juce::File& file) { answer = file; });
+    auto* const name = findName();
     ASSERT_NE (name, nullptr);
     name->setText (chosen.getFileName());
     name->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
