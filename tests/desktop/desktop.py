@@ -58,7 +58,7 @@ class Desktop:
 
     def _start_display(self, size):
         read_end, write_end = os.pipe()
-        display = subprocess.Popen(["Xvfb", "-displayfd", str(write_end), "-screen", "0", f"{size}x24", "-nolisten", "tcp"],
+        display = subprocess.Popen(["Xvfb", "-displayfd", str(write_end), "-screen", "0", f"{size}x24", "-nolisten", "tcp", "-noreset"],
                                    pass_fds=[write_end], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         os.close(write_end)
         with os.fdopen(read_end) as numbers:
@@ -67,10 +67,15 @@ class Desktop:
             raise RuntimeError("no virtual display could be started")
         self.state["DISPLAY"] = ":" + number
         self._remember("display", display.pid)
+        if not any(self._start_manager() for _ in range(2)):                     # on a busy machine the first one may get nowhere
+            raise RuntimeError("no window manager could be started")
+
+    def _start_manager(self):
+        self._end("manager")
         manager = subprocess.Popen(shlex.split(os.environ.get("WINDOW_MANAGER", "openbox --sm-disable")), env=self.environment(),
                                    stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         self._remember("manager", manager.pid)
-        self.wait_for(lambda: subprocess.run(["xdotool", "get_desktop"], env=self.environment(), capture_output=True).returncode == 0)
+        return self.wait_for(lambda: subprocess.run(["xdotool", "get_desktop"], env=self.environment(), capture_output=True).returncode == 0)
 
     def stop_program(self, force=False):
         self._end("program", signal.SIGKILL if force else signal.SIGTERM)
