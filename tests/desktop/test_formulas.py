@@ -23,18 +23,22 @@ class Formulas(ProgramCase):
         self.desktop.key("ctrl+f")
         self.expect_keys(MANAGER)
 
+    def make_group(self, name):
+        """Leaves the question whether to add a formula."""
+        self.desktop.click_in(MANAGER, *FIRST_CATEGORY)
+        self.desktop.click_in(MANAGER, *NEW)
+        self.expect_keys(GROUP)
+        self.desktop.type(name)
+        self.desktop.key("Return")
+        self.expect_keys("提示")
+
     def colour_in(self, title, x, y):
         left, top, *_ = self.desktop.window(title)
         return self.desktop.colour(left + x, top + y)
 
     def test_a_new_formula_outlives_a_killed_program(self):
         self.open_manager()
-        self.desktop.click_in(MANAGER, *FIRST_CATEGORY)
-        self.desktop.click_in(MANAGER, *NEW)
-        self.expect_keys(GROUP)
-        self.desktop.type("mine")
-        self.desktop.key("Return")
-        self.expect_keys("提示")
+        self.make_group("mine")
         self.desktop.key("Return")                       # 添加
         self.expect_keys(EDITOR)
         self.desktop.type("MY7")
@@ -67,12 +71,7 @@ class Formulas(ProgramCase):
     def test_a_held_key_presses_once(self):
         """And doesn't answer the question that it brings."""
         self.open_manager()
-        self.desktop.click_in(MANAGER, *FIRST_CATEGORY)
-        self.desktop.click_in(MANAGER, *NEW)
-        self.expect_keys(GROUP)
-        self.desktop.type("abc")
-        self.desktop.key("Return")
-        self.expect_keys("提示")
+        self.make_group("abc")
         self.desktop.key("Escape")                       # no formula in it
         self.expect_keys(MANAGER)
         self.desktop.key("Tab", "Tab")                   # 删除
