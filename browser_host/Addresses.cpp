@@ -90,6 +90,12 @@ bool TrustedPlaces::isLocalPage (const std::string& text) const
     return ! parent.empty() && path.starts_with (parent + "/");
 }
 
+bool TrustedPlaces::isPage (const std::string& text) const
+{
+    const auto scheme = parseAddress (text).scheme;
+    return scheme == "http" || scheme == "https" || scheme == libraryScheme || text == blankPage || isLocalPage (text);
+}
+
 bool TrustedPlaces::isTrusted (const std::string& text) const
 {
     const auto address = parseAddress (text);

@@ -8,6 +8,7 @@ namespace host
 {
 // Hosts that only the market-data library answers for are asked for under this scheme, through the program.
 constexpr const char* libraryScheme = "tarnwick";
+constexpr const char* blankPage = "about:blank";
 
 struct Address { std::string scheme, host, rest; };      // host: lower case, without port; rest: from the first "/", "?" or "#"
 Address parseAddress (const std::string& text);          // an empty scheme: none
@@ -23,6 +24,7 @@ public:
     TrustedPlaces (const std::string& hostList, std::string localFolder);       // hosts divided by commas
     bool isTrusted (const std::string& address) const;   // the real address of a frame
     bool isLocalPage (const std::string& address) const; // a file below the folder of local pages
+    bool isPage (const std::string& address) const;      // of the web, a local or the blank one. Others could run inside the page on show
 
 private:
     std::vector<std::string> hosts;

@@ -15,7 +15,6 @@ namespace
 constexpr const char* ownLinks = "software://";
 constexpr const char* loadAgain = "software://again";    // of the page that tells of an error
 constexpr const char* errorPage = "tarnwick://error/";   // the host's own
-constexpr const char* blankPage = "about:blank";
 constexpr const char* placeWorld = "place";              // where the page can't reach the script that watches it
 
 // A text as a literal of the script language.
@@ -230,6 +229,8 @@ void Browser::carryOut (const std::string& text)
         runInPage ("getHQdata", value);
     else if (isValue (text, "qzKData=", value))
         runInPage ("pushKData", value);
+    else if (isValue (text, "qzAddress=", value))
+        load (value);
     else if (isValue (text, "qzLoadString=", value))
         showText (value);
     else if (isValue (text, "qzShown=", value))
@@ -255,8 +256,6 @@ void Browser::carryOut (const std::string& text)
     else if (text == "qzCloseBrowser")
         webkit_web_view_evaluate_javascript (view, "typeof viewportOnClose == 'function' && viewportOnClose()", -1, nullptr, nullptr, nullptr,
                                              [] (GObject*, GAsyncResult*, gpointer) { gtk_main_quit(); }, nullptr);
-    else if (! text.starts_with ("qz"))
-        load (text);
 }
 
 //======================================================================================================================
@@ -272,10 +271,10 @@ void Browser::load (const std::string& address)
 void Browser::open (const std::string& address)
 {
     showsError = false;
-    if (parseAddress (address).scheme == "file" && ! places.isLocalPage (address))
-        showError (address);
-    else
+    if (places.isPage (address))
         webkit_web_view_load_uri (view, address.c_str());
+    else
+        showError (address);
 }
 
 // What the reader has come to, at his place.

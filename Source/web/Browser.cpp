@@ -21,8 +21,9 @@ namespace
 {
 constexpr int flushInterval = 5, coverInterval = 100;    // milliseconds
 constexpr juce::uint32 crashPause = 60000;
-const char* const blankPage = "about:blank";
+const char* const addressKey = "qzAddress=";
 const char* const textKey = "qzLoadString=";
+const char* const blankPage = "qzAddress=about:blank";
 
 juce::String configuredHosts()
 {
@@ -143,17 +144,16 @@ void CCefBrowser::hostEnded()
     page = nullptr;
     window = 0;
     host = nullptr;
-    if (hidden || content.isEmpty() || content == blankPage)
+    if (hidden || content.isEmpty())
         return;
 
     getLogger().warn ("A browser host has ended");
     const auto now = juce::Time::getMillisecondCounter(), before = std::exchange (lastEnd, now);
-    const auto lost = std::exchange (content, {});
     if ((before == 0 || now - before > crashPause) && launchHost())
     {
         sendUserInfo (userInfo);
         sendClientData (codes);
-        lost.startsWith (textKey) ? loadString (lost.fromFirstOccurrenceOf (textKey, false, false)) : loadURL (lost);
+        show (content);
     }
     else if (listener != nullptr)
     {
@@ -229,18 +229,22 @@ void CCefBrowser::fetch (const juce::String& request)
 
 void CCefBrowser::loadURL (const juce::String& url, bool force)
 {
-    if (url.isEmpty() || (! force && url == content && host != nullptr) || ! launchHost())
-        return;
-    content = url;
-    lookAndFeelChanged();                                // it may have waited in the pool since another skin was on
-    send (url);
+    if (url.isNotEmpty() && (force || addressKey + url != content || host == nullptr))
+        show (addressKey + url);
 }
 
 void CCefBrowser::loadString (const juce::String& html)
 {
-    if (html.isEmpty() || ! launchHost())
+    if (html.isNotEmpty())
+        show (textKey + html);
+}
+
+void CCefBrowser::show (const juce::String& command)
+{
+    if (! launchHost())
         return;
-    content = textKey + html;
+    content = command;
+    lookAndFeelChanged();                                // it may have waited in the pool since another skin was on
     send (content);
 }
 
@@ -248,8 +252,8 @@ void CCefBrowser::reload()
 {
     if (host != nullptr)
         send ("qzReload");
-    else
-        loadURL (std::exchange (content, {}));
+    else if (content.isNotEmpty())
+        show (content);
 }
 
 void CCefBrowser::setPlace (int pixels)

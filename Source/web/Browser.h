@@ -92,6 +92,7 @@ private:
     struct PlaceWatcher;
 
     void send (const juce::String& text);
+    void show (const juce::String& command);             // an address or a text
     void readHost();
     void hostEnded();
     void fetch (const juce::String& request);            // a page of the library, for the host
@@ -102,7 +103,7 @@ private:
     std::unique_ptr<juce::Component> page;               // holds the host's window
     std::unique_ptr<PlaceWatcher> placeWatcher;
     uint64_t window = 0;
-    juce::String content, userInfo, codes;               // the last ones sent; content: an address, or "qzLoadString=" and a text
+    juce::String content, userInfo, codes;               // the last ones sent; content: the command that shows the page
     int place = 0;                                       // the reader's, in the address that was loaded
     std::set<juce::String> missing;                      // what the page asked for in vain
     juce::uint32 lastEnd = 0;                            // when a host broke down

@@ -146,15 +146,23 @@ TEST (Host, AnArticleThatFailedComesAgainAndLeadsBackToItsListWhichAloneFollowsT
     EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("juceBack"); }));
 }
 
-TEST (Host, AFileElsewhereIsNoPage)
+TEST (Host, WhatIsNoPageNeitherOpensNorRunsInsideOne)
 {
-    ShownBrowser shown;
+    writeWebPage ("web.tarnwick.test/own.html", "qzClient.setBrowserTitle ('own')");
     fileInTestFolder ("private.html").replaceWithText ("<script>qzClient.setBrowserTitle ('read')</script>");
-    shown.browser->loadURL ("file://" + fileInTestFolder ("private.html").getFullPathName());
-    EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }));
-    EXPECT_FALSE (shown.hasTitle ("read"));
+    ShownBrowser shown;
+    for (const auto& address : { "file://" + fileInTestFolder ("private.html").getFullPathName(), juce::String ("qzLoadString=<script>qzClient.setBrowserTitle ('read')</script>"),
+                                 juce::String ("javascript:qzClient.setBrowserTitle ('read')"), juce::String ("JavaScript://web.tarnwick.test/%0aqzClient.setBrowserTitle ('read')"),
+                                 juce::String ("data:text/html,<script>qzClient.setBrowserTitle ('read')</script>") })
+    {
+        shown.browser->loadURL ("https://web.tarnwick.test/own");
+        ASSERT_TRUE (shown.waitForTitle ("own"));
+        shown.browser->loadURL (address);
+        EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); }, 5000)) << address;
+        EXPECT_FALSE (shown.hasTitle ("read")) << address;
+        shown.texts.clear();
+    }
 
-    shown.texts.clear();
     shown.browser->loadURL ("https://web.tarnwick.test/no.png");
     EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); })) << shown.texts.joinIntoString ("\n");
 }
