@@ -436,7 +436,10 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
     if (address == loadAgain)
         reload();
     else if (address.starts_with (ownLinks))
-        followOwnLink (address);
+    {
+        if (isOwn)                                       // such a link stands for a call
+            send (address);
+    }
     else if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION)
         send ("software://toPopupWindow/" + toOutside (address));
     else if (const auto inside = toInside (address); inside != address)
@@ -454,21 +457,12 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
     return true;
 }
 
-// A link stands for the call that it names, and not every page may make each.
-void Browser::followOwnLink (const std::string& address)
-{
-    const bool trusted = ! hasStranger && places.isTrusted (addressOf (view));
-    const bool aboutUser = address.find ("software://mystockInfo/") != std::string::npos || address.find ("software://addMyStockGroup/") != std::string::npos;
-    if (trusted || ! aboutUser)
-        send (address);
-}
-
 void Browser::loadChanged (WebKitLoadEvent event)
 {
     const auto address = addressOf (view);
     const bool counts = ! showsError && ! address.empty() && address != blankPage;
-    if (event == WEBKIT_LOAD_STARTED)
-        hasStranger = false;
+    if (event == WEBKIT_LOAD_COMMITTED)
+        isOwn = places.isTrusted (address);
 
     // While the first page is on its way, the view may still name the blank one.
     if (counts && (event == WEBKIT_LOAD_STARTED || event == WEBKIT_LOAD_COMMITTED) && ! std::exchange (started, true))
@@ -498,7 +492,7 @@ bool Browser::messageArrived (WebKitUserMessage* message)
 {
     const std::string name = webkit_user_message_get_name (message);
     if (name == strangerMessage)
-        hasStranger = true;
+        isOwn = false;
     if (name != callMessage)
         return name == strangerMessage;
 

@@ -64,7 +64,6 @@ private:
     bool keyPressed (const GdkEventKey& key);
     void openStage();
     void closeStage();
-    void followOwnLink (const std::string& address);
 
     Settings settings;
     TrustedPlaces places;
@@ -81,7 +80,7 @@ private:
     std::string userInfo, userEvent, myStocks;
     std::map<unsigned, WebKitURISchemeRequest*> requests;   // waiting for the program
     unsigned lastRequest = 0;
-    bool hasStranger = false;                            // somebody else's frame is, or was, in the page
+    bool isOwn = false;                                  // the page on show is the program's, and all frames that were ever in it
     bool started = false;                                // a load runs
     bool showsError = false;                             // in place of the page
     std::string failedAddress;

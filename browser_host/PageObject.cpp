@@ -1,5 +1,5 @@
-// Lives in the process that runs the pages: gives each of them the object qzClient. What concerns the user is answered to
-// the program's own pages only, frame by frame.
+// Lives in the process that runs the pages: gives each of them the object qzClient, which serves the program's own pages
+// only, frame by frame.
 #include <webkit2/webkit-web-extension.h>
 
 #include <charconv>
@@ -14,7 +14,6 @@
 namespace
 {
 using host::Answer;
-using host::Caller;
 
 // What the program has sent for the page.
 struct PageData
@@ -170,7 +169,7 @@ JSCValue* run (GPtrArray* arguments, gpointer pointer)
 {
     const auto& call = *static_cast<Call*> (pointer);
     auto* context = jsc_context_get_current();
-    const bool allowed = call.function->caller == Caller::anyPage || call.isTrusted();
+    const bool allowed = call.isTrusted();
     switch (call.function->answer)
     {
         case Answer::text:    return jsc_value_new_string (context, allowed ? answerText (call.function->name, context, arguments).c_str() : "");

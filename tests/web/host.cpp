@@ -23,8 +23,10 @@ public:
         {
             while (const std::unique_ptr<juce::StreamingSocket> client { listener.waitForNextConnection() })
             {
-                char request[4096];
-                client->read (request, sizeof request, false);
+                char request[4096] {};
+                client->read (request, sizeof request - 1, false);
+                const juce::ScopedLock lock (mutex);
+                asked.add (juce::StringArray::fromTokens (request, " ", "")[1]);
                 client->write (answer.toRawUTF8(), static_cast<int> (answer.getNumBytesAsUTF8()));
             }
         });
@@ -36,15 +38,25 @@ public:
     }
 
     juce::String getAddress() const { return "http://127.0.0.1:" + juce::String (listener.getBoundPort()) + "/"; }
+    bool wasAskedFor (const juce::String& path) const
+    {
+        const juce::ScopedLock lock (mutex);
+        return asked.contains (path);
+    }
 
 private:
     const juce::String answer;
+    juce::CriticalSection mutex;
+    juce::StringArray asked;
     juce::StreamingSocket listener;
     std::thread thread;
 };
 
-const char* const askAll = "const c = qzClient; c.setBrowserTitle ([c.getToken(), c.getUserInfo(), c.getMyStocks(), c.isLogin(), c.getTextWithKey ('u', 'k'), c.updateUserLevel ('157', '', '', 'x'),"
-                           " c.addMyStockGroup ('SH600000'), c.toTimePage ('SH600000')].join ('|'));";
+// Calls everything, follows a link of the program, and tells its own server what came of it.
+const char* const askAll = "const answers = Object.keys (qzClient).map (name => qzClient[name] ('SH600000', 'key', 'text'));"
+                           "Object.assign (document.createElement ('a'), { href: 'http://a.example/', target: '_blank' }).click();"
+                           "setTimeout (() => location.href = 'software://newsInfo/http://a.example/', 200);"
+                           "setTimeout (() => location.href = '/' + [...new Set (answers)].join ('-'), 600)";
 
 std::vector<int> hostsOf (const juce::String& id)
 {
@@ -85,23 +97,21 @@ TEST (Host, PagesOfTheLibraryKnowTheUserAtOnce)
     EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("juceBack"); }));
 }
 
-TEST (Host, OtherPagesLearnNothingOfTheUser)
+TEST (Host, OtherPagesLearnNothingOfTheUserAndAskForNothing)
 {
     signInUser();
-    const StrangeServer server (askAll + juce::String ("setTimeout (() => location.href = 'software://addMyStockGroup/SH600000', 200); setTimeout (() => c.setBrowserTitle ('done'), 600)"));
-    writeWebPage ("web.tarnwick.test/frame.html", "document.body.append (Object.assign (document.createElement ('iframe'), { src: '" + server.getAddress() + "' }))");
-
     for (const bool framed : { false, true })
     {
+        const StrangeServer server (askAll);
+        writeWebPage ("web.tarnwick.test/frame.html", "document.body.append (Object.assign (document.createElement ('iframe'), { src: '" + server.getAddress() + "' }))");
         ShownBrowser shown;
         shown.browser->launchHost();
         shown.browser->sendUserInfo (buildUserInfoText());
         shown.browser->sendClientData ("SH600000");
         shown.browser->loadURL (framed ? juce::String ("https://web.tarnwick.test/frame") : server.getAddress());
-        ASSERT_TRUE (shown.waitForTitle ("done")) << (framed ? "framed: " : "") << shown.texts.joinIntoString ("\n");
-        EXPECT_TRUE (shown.hasTitle ("|||false||false|false|true")) << shown.texts.joinIntoString ("\n");
-        EXPECT_FALSE (shown.texts.joinIntoString ("\n").contains ("addMyStockGroup")) << "neither as a call nor as a link";
-        EXPECT_TRUE (shown.hasSaid ("messageId=toTimePage@;SH600000;"));
+        EXPECT_TRUE (waitUntil ([&] { return server.wasAskedFor ("/-0-false"); })) << (framed ? "framed" : "");
+        for (const auto& text : shown.texts)
+            EXPECT_TRUE (text == "HWND" || text.startsWith ("OnLoad")) << text;
     }
 }
 
