@@ -3,6 +3,7 @@
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/ComponentMgr.h"
+#include "shell/framework/PageTitles.h"
 #include "widgets/Dialogs.h"
 
 void MainContentComponent::commandArrived (const ComponentCommand& command)
@@ -47,7 +48,10 @@ void MainContentComponent::onStockChosen()
 
 void MainContentComponent::openPageOfCommand()
 {
-    pages.openPage ({ .file = lastCommand.getText ("Page"),
+    const auto file = lastCommand.getText ("Page");
+    if (! actions.mayOpen ({ .menu_name = pageTitleOf (file), .page_name = file }))
+        return;
+    pages.openPage ({ .file = file,
                       .params = { .code = lastCommand.getText ("Code"),
                                   .sourceLinkage = lastCommand.getText ("SourceLinkage"),
                                   .typeLinkage = lastCommand.getInt ("TypeLinkage"),

@@ -39,15 +39,6 @@ template <size_t size> bool contains (const ConstantText (&list)[size], const ju
     return std::any_of (std::begin (list), std::end (list), [&] (ConstantText known) { return known == text; });
 }
 
-bool isPageForSignedIn (const juce::String& file)
-{
-    const auto* page = findRow (PageFileTitles, &stPageFileTitle::page, file);
-    return page != nullptr && contains (signedInOnly, page->title);
-}
-
-// Some entries have another name than their page.
-bool isForSignedIn (const stMenuItem& entry) { return contains (signedInOnly, entry.menu_name) || isPageForSignedIn (entry.page_name); }
-
 // From the top of the menu down to the entry.
 juce::StringArray namesOf (const FrameActions::MenuPath& path)
 {
@@ -108,9 +99,14 @@ constexpr WebEntry webEntries[]
 // The stock page is open to everybody, whatever article an entry of the menu shows there.
 bool isPageAllowed (const juce::String& file)
 {
-    const auto* entry = isStockDetailPage (file) ? nullptr : findRow (NavigationPageTable, &stNavigationPage::page, file);
+    const auto* page = findRow (PageFileTitles, &stPageFileTitle::page, file);
+    if (page == nullptr || isStockDetailPage (file))
+        return true;
+    if (page->owner.isNotEmpty())
+        return isPageAllowed (page->owner);
+    const auto* entry = findRow (NavigationPageTable, &stNavigationPage::page, file);
     const bool refused = entry != nullptr && Function_Mgr::getInstance()->checkPermission (entry->id) == FunctionRight::notUsable;
-    return ! refused && ! (CUserMgr::getInstance()->isVisitor() && isPageForSignedIn (file));
+    return ! refused && ! (CUserMgr::getInstance()->isVisitor() && contains (signedInOnly, page->title));
 }
 
 //======================================================================================================================
@@ -119,7 +115,7 @@ bool FrameActions::mayOpen (const stMenuItem& entry)
 {
     const bool visitor = CUserMgr::getInstance()->isVisitor();
     const bool refused = Function_Mgr::getInstance()->checkPermission (entry.funcid) == FunctionRight::notUsable;
-    if (! refused && ! (visitor && isForSignedIn (entry)))
+    if (! refused && ! (visitor && contains (signedInOnly, entry.menu_name)) && isPageAllowed (entry.page_name))
         return true;
     if (visitor)
         owner.showLoginWindow ({ .source = entry.menu_name, .backToHome = false });

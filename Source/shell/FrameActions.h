@@ -26,12 +26,12 @@ public:
     void runMenuEntry (const stMenuItem& entry, const MenuPath& path);           // of the menu bar
     void runNavigationEntry (const stMenuItem& entry, const MenuPath& path);     // of the navigation
     void runTitleButton (TitleButton button);
+    bool mayOpen (const stMenuItem& entry);
     void runFunctionKey (const juce::String& code);      // typed: "03", "802"
     bool keyPressed (const juce::KeyPress& key);
     void showIndicator (const juce::String& name, const juce::StringArray& names = {});          // on the K-line chart
 
 private:
-    bool mayOpen (const stMenuItem& entry);
     void openEntryPage (const stMenuItem& entry, const juce::StringArray& names);
     bool openStockViewOf (const stMenuItem& entry, const juce::StringArray& names);
     void runEntryAction (const stMenuItem& entry, const MenuPath& path);

@@ -90,11 +90,11 @@ void control (const juce::String& command)
     ASSERT_EQ (process.getExitCode(), 0u) << command << ": " << output;
 }
 
-void giveRights (const juce::StringArray& codes)
+void giveRights (const juce::StringArray& codes, bool usable)
 {
     juce::StringArray entries;
     for (const auto& code : codes)
-        entries.add ("{\"code\":\"" + code + "\",\"name\":\"x\",\"ptype\":0,\"pfrom\":1,\"disabled\":false}");
+        entries.add ("{\"code\":\"" + code + "\",\"name\":\"x\",\"ptype\":0,\"pfrom\":1,\"disabled\":" + (usable ? "false" : "true") + "}");
     fileInTestFolder ("rights.json").replaceWithText ("{\"code\":200,\"data\":[" + entries.joinIntoString (",") + "]}");
     control ("next dvex::QZdata_getPermission json=rights.json");
 

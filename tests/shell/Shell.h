@@ -6,7 +6,7 @@
 
 juce::File fileInTestFolder (const juce::String& path);
 void control (const juce::String& command);              // dvexctl
-void giveRights (const juce::StringArray& codes);        // the server's whole list; waits until it was read
+void giveRights (const juce::StringArray& codes, bool usable = true);            // the server's whole list; waits until it was read
 
 class ShellTest : public testing::Test
 {

@@ -3,6 +3,7 @@
 
 #include "constants/Formulas.h"
 #include "constants/FunctionKeys.h"
+#include "QZ_Common/UserManager.h"
 #include "constants/Pages.h"
 #include "formula/FormulaStore.h"
 #include "formula/editor/ManagerWindow.h"
@@ -142,6 +143,27 @@ TEST_F (Actions, KeysGoToTheSearchFieldThePageAndTheFrameInThisOrder)
     ASSERT_EQ (resultOf ([&] { actions.runFunctionKey ("1"); }), "ranklist.json qz_1_sec_8");
     EXPECT_TRUE (actions.keyPressed (Key (Key::escapeKey)));
     EXPECT_EQ (host.getCurrentFile(), "home.json");
+}
+
+TEST_F (Actions, PagesWithoutTheirRightStayClosedWhoeverAsks)
+{
+    giveRights ({ "10125", "10126", "10135", "10138" }, false);
+    auto& users = *CUserMgr::getInstance();
+    for (const bool visitor : { false, true })
+    {
+        users.signIn ({ .userName = "user", .loginType = visitor ? LoginType::visitor : LoginType::password, .level = 2 });
+        for (const auto* file : { "institutional_positions.json", "lh.json", "lh_list.json" })
+        {
+            frame.asked.clear();
+            EXPECT_FALSE (actions.mayOpen ({ .page_name = file })) << file;
+            EXPECT_EQ (frame.asked, juce::String (visitor ? "login" : "")) << file;
+        }
+        for (const auto* file : { "stock_detail.json", "web_blank.json", "ranklist.json", "home.json", "" })
+            EXPECT_TRUE (actions.mayOpen ({ .page_name = file })) << file;
+        EXPECT_EQ (actions.mayOpen ({ .page_name = "dy_new.json" }), ! visitor) << "as the page whose sidebar has it";
+    }
+    users.signOut();
+    giveRights ({});
 }
 
 TEST_F (Actions, F10KnowsNothingOfAnIndex)

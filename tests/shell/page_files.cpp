@@ -5,6 +5,8 @@
 #include <set>
 
 #include "QZ_Common/Json.h"
+#include "constants/Pages.h"
+#include "constants/Tables.h"
 #include "shell/framework/PageTitles.h"
 
 namespace
@@ -163,6 +165,7 @@ TEST (PageFiles, SidebarEntriesOpenPagesBesideTheirFrame)
                 if (frame.name == "FundsRevealed")       // shows its three entries itself
                     continue;
                 ASSERT_TRUE (readPages().contains (function)) << page << ": no page " << function;
+                EXPECT_EQ (findRow (PageFileTitles, &stPageFileTitle::page, function + ".json")->owner, page + ".json") << function << ": whose right it needs";
 
                 auto names = frame.names;
                 for (const auto& leaf : getLeaves (function))
