@@ -13,7 +13,7 @@
 namespace
 {
 enum BrowserIds : uint32_t { liveBrowser = 400000, dialogBrowser = 500000, videoBrowser = 600000 };
-constexpr int barHeight = 30, titlePicture = 72;
+constexpr int barHeight = 30, titlePicture = 72, smallest = 100;
 }
 
 WebWindow::WebWindow (const juce::String& name, uint32_t itsBrowser, int buttons)
@@ -38,7 +38,8 @@ void WebWindow::apply (const WebDialogParam& param)
     setPinVisible (param.pinButton);
     setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
-    centreWithSize (param.width, param.height);
+    const auto area = platform::getWorkArea();           // pages may ask for any size
+    centreWithSize (juce::jmax (smallest, juce::jmin (area.getWidth(), param.width)), juce::jmax (smallest, juce::jmin (area.getHeight(), param.height)));
     setTopLeftPosition (getX(), juce::jmax (0, getY()));
     platform::moveToMainScreen (*this);
 

@@ -3,10 +3,12 @@
 
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "platform/desktop_windows/Screens.h"
 #include "shell/framework/FeatureWindows.h"
 #include "tests/dvex/library_support.h"
 #include "web/Notices.h"
 #include "web/WebRequests.h"
+#include "web/WebWindows.h"
 
 namespace
 {
@@ -60,6 +62,18 @@ TEST_F (Requests, PagesOpenTheChooserOfBlocks)
     getFeatureWindows().chooseBlocks = [&] { ++opened; };
     EXPECT_TRUE (page.handlePageRequest ("messageId=toBlockSelector@;"));
     EXPECT_EQ (opened, 1);
+}
+
+TEST_F (Requests, WindowsFitTheScreenWhateverSizeAPageAsksFor)
+{
+    const auto& window = *WebDialog::getInstance();
+    const std::pair<const char*, juce::Rectangle<int>> cases[] { { "30000;30000", platform::getWorkArea().withZeroOrigin() }, { "-5;0", { 100, 100 } }, { "640;480", { 640, 480 } } };
+    for (const auto& [size, expected] : cases)
+    {
+        page.handlePageRequest ("messageId=toPopupWindow2@;t;https://web.tarnwick.test/x;" + juce::String (size) + ";2;");
+        EXPECT_EQ (window.getLocalBounds(), expected) << size;
+    }
+    WebDialog::getInstance()->closeWindow();
 }
 
 TEST_F (Requests, TheLevelChangesOnlyWithAToken)
