@@ -31,10 +31,33 @@ std::optional<int64_t> toInt64 (const juce::var& value)
 }
 }
 
+// The parser calls itself for every bracket inside another, until the program has no room left.
+static bool isTooDeep (const juce::String& json)
+{
+    constexpr int deepest = 200;
+    int depth = 0;
+    juce::juce_wchar quote = 0;                          // of the text that the letter is in
+    for (auto c = json.getCharPointer(); ! c.isEmpty() && depth <= deepest;)
+    {
+        const auto letter = c.getAndAdvance();
+        if (quote != 0 && letter == '\\' && ! c.isEmpty())
+            ++c;
+        else if (letter == quote)
+            quote = 0;
+        else if (quote == 0 && (letter == '"' || letter == '\''))
+            quote = letter;
+        else if (quote == 0 && (letter == '[' || letter == '{'))
+            ++depth;
+        else if (quote == 0 && (letter == ']' || letter == '}'))
+            --depth;
+    }
+    return depth > deepest;
+}
+
 juce::var parseJson (const juce::String& json)
 {
     juce::var result;
-    return juce::JSON::parse (json, result).wasOk() ? result : juce::var();
+    return ! isTooDeep (json) && juce::JSON::parse (json, result).wasOk() ? result : juce::var();
 }
 
 juce::var parseJson (const std::string& json)

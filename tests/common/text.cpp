@@ -70,6 +70,11 @@ TEST (Json, WhatIsNoJsonIsVoid)
     for (auto* text : { "", "abc", "{\"a\":", "[1,2", "12" })
         EXPECT_TRUE (parseJson (std::string (text)).isVoid()) << text;
     EXPECT_EQ (readInt ({}, "a", 4), 4);
+
+    const auto brackets = juce::String::repeatedString ("[", 200'000);
+    for (auto* start : { "", "['\"',", "[\"\\\"\",", "{\"a\":" })
+        EXPECT_TRUE (parseJson (start + brackets).isVoid()) << start << "[[[...";
+    EXPECT_EQ (readText (parseJson ("{\"a\":\"\\\"" + brackets + "\"}"), "a"), "\"" + brackets);
 }
 
 TEST (Json, PushesCarryTheirContentInEitherForm)
