@@ -244,6 +244,7 @@ void Browser::carryOut (const std::string& text)
     else if (isValue (text, "qzBrowserId=", value))
     {
         webkit_web_view_stop_loading (view);
+        started = false;                                 // nor is the end of that page told any more
         if (const auto id = static_cast<uint32_t> (std::strtoul (value.c_str(), nullptr, 10)); id / 10 == settings.browserId / 10)
             settings.browserId = id;
     }
@@ -277,12 +278,14 @@ void Browser::open (const std::string& address)
         showError (address);
 }
 
-// What the reader has come to, at his place.
+// What the reader has come to, at his place. From a page that is still on its way the engine would go back to the one before.
 void Browser::reload()
 {
     returning = true;
     if (showsError || addressOf (view) == blankPage)
         open (showsError ? failedAddress : baseAddress);
+    else if (webkit_web_view_is_loading (view))
+        open (addressOf (view));
     else
         webkit_web_view_reload (view);
 }
@@ -472,9 +475,11 @@ void Browser::loadChanged (WebKitLoadEvent event)
     if (event == WEBKIT_LOAD_FINISHED)
     {
         if (std::exchange (started, false) && counts)
+        {
             send ("OnLoadEnd");
-        if (counts && std::exchange (returning, false))
-            returnToPlace();
+            if (std::exchange (returning, false))
+                returnToPlace();
+        }
         giveStyleToPage();                               // it may be one from before the skin was changed
     }
 }

@@ -107,8 +107,6 @@ bool CCefBrowser::launchHost()
         return false;
     }
     host = std::make_unique<Host> (std::move (process), [this] { readHost(); });
-    if (id % 10 != 0)
-        send ("qzBrowserId=" + juce::String (id));
     return true;
 }
 
@@ -245,7 +243,15 @@ void CCefBrowser::show (const juce::String& command)
         return;
     content = command;
     lookAndFeelChanged();                                // it may have waited in the pool since another skin was on
-    send (content);
+    sendPage (content);
+}
+
+// What the host still says of the page before has that one's id.
+void CCefBrowser::sendPage (const juce::String& command)
+{
+    id = id / 10 * 10 + (id + 1) % 10;
+    send ("qzBrowserId=" + juce::String (id));
+    send (command);
 }
 
 void CCefBrowser::reload()
@@ -270,14 +276,9 @@ void CCefBrowser::setHidden (bool shouldBeHidden)
     hidden = shouldBeHidden;
     if (hidden)
     {
-        send (blankPage);
+        sendPage (blankPage);
         content = {};
         place = 0;
-    }
-    else
-    {
-        id = id / 10 * 10 + (id + 1) % 10;
-        send ("qzBrowserId=" + juce::String (id));
     }
     placePage();
 }

@@ -93,6 +93,7 @@ private:
 
     void send (const juce::String& text);
     void show (const juce::String& command);             // an address or a text
+    void sendPage (const juce::String& command);
     void readHost();
     void hostEnded();
     void fetch (const juce::String& request);            // a page of the library, for the host

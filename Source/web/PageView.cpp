@@ -36,6 +36,7 @@ void PageView::load (const juce::String& url, bool force)
 {
     if (url.isEmpty() || browser == nullptr || (! force && loaded && url == address))
         return;
+    loaded = loaded && url == address;
     address = url;
     wait();
     browser->loadURL (url, force);
@@ -74,6 +75,8 @@ void PageView::timerCallback()
     waited += step;
     if (! loaded && waited >= spinnerPause && ! spinner.isVisible())
     {
+        if (browser != nullptr)
+            browser->setVisible (false);                 // it shows another page
         spinner.setVisible (true);
         spinner.startLoading();
     }

@@ -58,7 +58,7 @@ const char* const askAll = "const answers = Object.keys (qzClient).map (name => 
                            "setTimeout (() => location.href = 'software://newsInfo/http://a.example/', 200);"
                            "setTimeout (() => location.href = '/' + [...new Set (answers)].join ('-'), 600)";
 
-std::vector<int> hostsOf (const juce::String& id)
+std::vector<int> hostsOf (uint32_t browserId)
 {
     std::vector<int> processes;
     for (const auto& folder : juce::File ("/proc").findChildFiles (juce::File::findDirectories, false))
@@ -68,7 +68,7 @@ std::vector<int> hostsOf (const juce::String& id)
                 // Arguments are divided by zero bytes, which end the text above.
                 juce::MemoryBlock whole;
                 folder.getChildFile ("cmdline").loadFileAsData (whole);
-                if (std::string (static_cast<const char*> (whole.getData()), whole.getSize()).find ("--msgWindowID=" + id.toStdString()) != std::string::npos)
+                if (std::string (static_cast<const char*> (whole.getData()), whole.getSize()).find ("--msgWindowID=" + std::to_string (browserId / 10 * 10)) != std::string::npos)
                     processes.push_back (folder.getFileName().getIntValue());
             }
     return processes;
@@ -177,13 +177,36 @@ TEST (Host, WhatIsNoPageNeitherOpensNorRunsInsideOne)
     EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadError"); })) << shown.texts.joinIntoString ("\n");
 }
 
+// The host has stood still, and the program asked once more meanwhile.
+TEST (Host, NothingOfTheFormerPageIsTakenForTheNextOne)
+{
+    writeWebPage ("web.tarnwick.test/former.html", "qzClient.setBrowserTitle ('former'); window.pushKData = () => qzClient.setBrowserTitle ('late')");
+    writeWebPage ("web.tarnwick.test/next.html", "qzClient.setBrowserTitle ('next')");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/former");
+    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
+    shown.browser->sendKData ("x");
+    std::this_thread::sleep_for (std::chrono::milliseconds (500));
+
+    const int host = hostsOf (shown.browser->getId()).at (0);
+    kill (host, SIGSTOP);
+    shown.texts.clear();
+    shown.browser->loadURL ("https://web.tarnwick.test/next");
+    shown.browser->reload();
+    kill (host, SIGCONT);
+    EXPECT_TRUE (shown.waitForTitle ("next"));
+    runMessageLoop (500);
+    EXPECT_FALSE (shown.hasTitle ("former"));
+    EXPECT_FALSE (shown.hasTitle ("late"));
+}
+
 TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
 {
     writeWebPage ("web.tarnwick.test/alive.html", "qzClient.setBrowserTitle ('alive')");
-    juce::String id;
+    uint32_t id = 0;
     {
         ShownBrowser shown;
-        id = juce::String (shown.browser->getId());
+        id = shown.browser->getId();
         shown.browser->loadURL ("https://web.tarnwick.test/alive");
         ASSERT_TRUE (shown.waitForTitle ("alive"));
         const auto hosts = hostsOf (id);
@@ -218,7 +241,7 @@ TEST (Host, APageThatOpensHasItsGroundAtOnce)
 
     shown.browser->setVisible (false);
     ASSERT_TRUE (shows (0)) << "the empty window";
-    const int host = hostsOf (juce::String (shown.browser->getId())).at (0);
+    const int host = hostsOf (shown.browser->getId()).at (0);
     kill (host, SIGSTOP);
     shown.browser->setVisible (true);
     EXPECT_TRUE (shows (0x1d1f23));
@@ -239,7 +262,7 @@ TEST (Host, MayGoWhileItsLastWordsWait)
     writeWebPage ("web.tarnwick.test/last.html", "qzClient.setBrowserTitle ('last')");
     shown.browser->loadURL ("https://web.tarnwick.test/last");
     ASSERT_TRUE (shown.waitForTitle ("last"));
-    kill (hostsOf (juce::String (shown.browser->getId())).at (0), SIGKILL);
+    kill (hostsOf (shown.browser->getId()).at (0), SIGKILL);
     std::this_thread::sleep_for (std::chrono::milliseconds (300));
     ASSERT_EQ (write (ends[1], "x", 1), 1);
     runMessageLoop (300);
@@ -268,7 +291,7 @@ TEST (Pool, WaitingBrowsersAreUsedAgainUnderNewIds)
     main.setSize (100, 100);
     auto& pool = *CWebComponentMgr::getInstance();
     pool.setParent (main);
-    EXPECT_EQ (hostsOf ("1000000").size() + hostsOf ("1000010").size(), 2u);
+    EXPECT_EQ (hostsOf (1000000).size() + hostsOf (1000010).size(), 2u);
 
     auto* first = pool.acquireBrowser();
     const auto id = first->getId();

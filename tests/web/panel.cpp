@@ -5,6 +5,17 @@
 #include "web/BrowserPool.h"
 #include "web/WebPanel.h"
 
+namespace
+{
+struct Browser final : BaseBrowser
+{
+    Browser() : BaseBrowser (0) {}
+    void reload() override { ++loads; }
+    bool hasHost() const override { return true; }
+    int loads = 0;
+};
+}
+
 TEST (Panel, StepsThroughTheListOnlyAsThePagesOwn)
 {
     juce::Component main;
@@ -51,15 +62,25 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
     }
 }
 
+TEST (Panel, WhatWasThereBeforeGoesWhenThePageTakesItsTime)
+{
+    Browser browser;
+    PageView view;
+    view.setBrowser (&browser);
+    for (const auto* address : { "https://web.tarnwick.test/former", "https://web.tarnwick.test/next" })
+    {
+        view.load (address);
+        EXPECT_TRUE (waitUntil ([&] { return ! browser.isVisible() && ! view.hasFailed(); }));
+        view.hostMessageArrived ({ .text = "OnLoadShown" });
+        EXPECT_TRUE (browser.isVisible());
+    }
+    view.load ("https://web.tarnwick.test/next", true);
+    EXPECT_FALSE (waitUntil ([&] { return ! browser.isVisible(); }, 1000)) << "the same one again";
+}
+
 TEST (Panel, APageThatComesLateIsNotLoadedOnceMore)
 {
-    struct Browser final : BaseBrowser
-    {
-        Browser() : BaseBrowser (0) {}
-        void reload() override { ++loads; }
-        bool hasHost() const override { return true; }
-        int loads = 0;
-    } browser;
+    Browser browser;
     PageView view;
     view.setBrowser (&browser);
     view.load ("https://web.tarnwick.test/late");
