@@ -142,6 +142,7 @@ void CCefBrowser::hostEnded()
     page = nullptr;
     window = 0;
     host = nullptr;
+    askedAt = 0;
     if (hidden || content.isEmpty())
         return;
 
@@ -162,6 +163,8 @@ void CCefBrowser::hostEnded()
 //======================================================================================================================
 void CCefBrowser::take (const HostMessage& message)
 {
+    if (message.browserId == id)
+        askedAt = 0;
     if (message.text == "HWND")
     {
         window = message.window;
@@ -242,6 +245,7 @@ void CCefBrowser::show (const juce::String& command)
     if (! launchHost())
         return;
     content = command;
+    askedAt = askedAt != 0 ? askedAt : juce::Time::getMillisecondCounter();
     lookAndFeelChanged();                                // it may have waited in the pool since another skin was on
     sendPage (content);
 }
@@ -256,7 +260,9 @@ void CCefBrowser::sendPage (const juce::String& command)
 
 void CCefBrowser::reload()
 {
-    if (host != nullptr)
+    if (askedAt != 0 && juce::Time::getMillisecondCounter() - askedAt > patience)
+        hostEnded();
+    else if (host != nullptr)
         send ("qzReload");
     else if (content.isNotEmpty())
         show (content);
@@ -279,6 +285,7 @@ void CCefBrowser::setHidden (bool shouldBeHidden)
         sendPage (blankPage);
         content = {};
         place = 0;
+        askedAt = 0;
     }
     placePage();
 }

@@ -62,6 +62,7 @@ public:
     explicit CCefBrowser (uint32_t browserId);
     ~CCefBrowser() override;                             // ends its host
 
+    juce::uint32 patience = 60000;                       // milliseconds: a host that says nothing for so long hangs
     bool launchHost();                                   // false: there is none. Loading does it by itself
     bool isReady() const { return page != nullptr; }     // the host has answered
 
@@ -108,6 +109,7 @@ private:
     int place = 0;                                       // the reader's, in the address that was loaded
     std::set<juce::String> missing;                      // what the page asked for in vain
     juce::uint32 lastEnd = 0;                            // when a host broke down
+    juce::uint32 askedAt = 0;                            // for a page, of which the host has said nothing yet; 0: it has
     juce::Array<juce::Rectangle<int>> coveredParts;
     bool heard = true;                                   // what the host was told last
 

@@ -224,6 +224,27 @@ TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
     EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
 }
 
+TEST (Host, OneThatHangsIsReplaced)
+{
+    writeWebPage ("web.tarnwick.test/alive.html", "qzClient.setBrowserTitle ('alive')");
+    uint32_t id = 0;
+    {
+        ShownBrowser shown;
+        id = shown.browser->getId();
+        shown.browser->loadURL ("https://web.tarnwick.test/alive");
+        ASSERT_TRUE (shown.waitForTitle ("alive"));
+        kill (hostsOf (id).at (0), SIGSTOP);
+        shown.texts.clear();
+        shown.browser->loadURL ("https://web.tarnwick.test/alive", true);
+        shown.browser->reload();
+        EXPECT_FALSE (waitUntil ([&] { return shown.hasTitle ("alive"); }, 500)) << "it may be busy";
+        shown.browser->patience = 400;
+        shown.browser->reload();
+        EXPECT_TRUE (shown.waitForTitle ("alive"));
+    }
+    EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
+}
+
 // The host paints when it gets to it. Until then nothing of the former page may stay on the screen.
 TEST (Host, APageThatOpensHasItsGroundAtOnce)
 {
