@@ -4,6 +4,7 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
+#include "QZ_Common/WebImage.h"
 #include "constants/Servers.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -157,7 +158,7 @@ void CodeField::showPictureCheck()
     dvex::QZdata_get (AccountApiBaseUrl.toString().toStdString(), 443, path.toStdString(),
                       toMessageThread (*this, [] (CodeField& self, const std::string& body, const std::string&, dvex::getter_indicator)
     {
-        self.picture.setImage (juce::ImageFileFormat::loadFrom (body.data(), body.size()));
+        self.picture.setImage (readWebImage (body.data(), body.size()));
     }));
 }
 

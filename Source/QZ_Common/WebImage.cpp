@@ -1,6 +1,7 @@
 #include "QZ_Common/WebImage.h"
 
 #include <dvex/http.h>
+#include <gdk-pixbuf/gdk-pixbuf.h>
 
 #include "QZ_Common/Files.h"
 #include "QZ_Common/MessageThread.h"
@@ -8,9 +9,22 @@
 
 namespace
 {
+constexpr juce::int64 mostPoints = 40'000'000;
+
+// Before there is any memory for them.
+void refuseHugeImage (GdkPixbufLoader* loader, int width, int height)
+{
+    if (juce::int64 { width } * height > mostPoints)
+        gdk_pixbuf_loader_set_size (loader, 0, 0);
+}
+
+void countRows (GdkPixbufLoader*, int, int y, int, int height, int* numRows) { *numRows = std::max (*numRows, y + height); }
+
 juce::Image readImage (const juce::File& file)
 {
-    auto image = juce::ImageFileFormat::loadFrom (file);
+    juce::MemoryBlock content;
+    file.loadFileAsData (content);
+    auto image = readWebImage (content.getData(), content.getSize());
     if (image.isNull())
         file.deleteFile();
     return image;
@@ -20,6 +34,37 @@ juce::Array<juce::File> listPictures (const juce::File& folder)
 {
     return folder.isDirectory() ? folder.findChildFiles (juce::File::findFiles, false, "*.picture") : juce::Array<juce::File>();
 }
+}
+
+// The toolkit only tells the format: its own readers crash on damaged files.
+juce::Image readWebImage (const void* data, size_t size)
+{
+    juce::MemoryInputStream stream (data, size, false);
+    auto* format = juce::ImageFileFormat::findImageFormatForStream (stream);
+    const auto name = format != nullptr ? format->getFormatName().toLowerCase() : juce::String();
+    const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (name.toRawUTF8(), nullptr), g_object_unref);
+    if (loader == nullptr)
+        return {};
+
+    int numRows = 0;                                     // a file that was cut off is no error to the loader
+    g_signal_connect (loader.get(), "size-prepared", G_CALLBACK (refuseHugeImage), nullptr);
+    g_signal_connect (loader.get(), "area-updated", G_CALLBACK (countRows), &numRows);
+    if (! gdk_pixbuf_loader_write (loader.get(), static_cast<const guchar*> (data), size, nullptr) || ! gdk_pixbuf_loader_close (loader.get(), nullptr))
+        return {};
+    const auto* source = gdk_pixbuf_loader_get_pixbuf (loader.get());
+    if (source == nullptr || numRows < gdk_pixbuf_get_height (source))
+        return {};
+
+    juce::Image image (juce::Image::ARGB, gdk_pixbuf_get_width (source), gdk_pixbuf_get_height (source), false);
+    juce::Image::BitmapData target (image, juce::Image::BitmapData::writeOnly);
+    const int numChannels = gdk_pixbuf_get_n_channels (source);
+    for (int y = 0; y < target.height; ++y)
+    {
+        const auto* point = gdk_pixbuf_read_pixels (source) + y * gdk_pixbuf_get_rowstride (source);
+        for (int x = 0; x < target.width; ++x, point += numChannels)
+            target.setPixelColour (x, y, juce::Colour (point[0], point[1], point[2], numChannels == 4 ? point[3] : juce::uint8 (255)));
+    }
+    return image;
 }
 
 // Names come from servers: nothing of them but their number gets into the file system.
@@ -55,7 +100,7 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
     dvex::QZdata_get ((scheme + "://" + url.getDomain()).toStdString(), static_cast<unsigned> (port), path.toStdString(),
                       toMessageThread (getProgramReceiver(), [file = getFile (address), onFetched = std::move (onFetched)] (auto&, const std::string& body, const std::string&, dvex::getter_indicator status)
     {
-        const auto image = status == dvex::getter_indicator::failed ? juce::Image() : juce::ImageFileFormat::loadFrom (body.data(), body.size());
+        const auto image = status == dvex::getter_indicator::failed ? juce::Image() : readWebImage (body.data(), body.size());
         if (image.isValid())
             replaceFile (file, body.data(), body.size());
         onFetched (image);

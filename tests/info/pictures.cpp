@@ -52,14 +52,41 @@ TEST_F (Pictures, TheWholeAddressDecides)
     EXPECT_EQ (countCalls(), calls);
 
     // A broken file is fetched again, not shown as nothing for ever.
-    for (const auto& file : folder.findChildFiles (juce::File::findFiles, false))
-        file.replaceWithText ("no picture");
-    EXPECT_TRUE (cache.find (shop + "funds.png").isNull());
-    EXPECT_TRUE (fetchNow (cache, shop + "funds.png").isValid());
+    for (const int share : { 1, 50, 99 })
+    {
+        const auto file = folder.findChildFiles (juce::File::findFiles, false)[0];
+        juce::MemoryBlock content;
+        file.loadFileAsData (content);
+        file.replaceWithData (content.getData(), content.getSize() * (size_t) share / 100);
+        EXPECT_TRUE (cache.find (shop + "funds.png").isNull()) << share << " %";
+        EXPECT_FALSE (file.exists());
+        EXPECT_TRUE (fetchNow (cache, shop + "funds.png").isValid());
+    }
 
     EXPECT_TRUE (fetchNow (cache, shop + "signals.png").isValid());
     cache.keepOnly ({ shop + "signals.png" });
     EXPECT_EQ (folder.getNumberOfChildFiles (juce::File::findFiles), 1);
+}
+
+TEST_F (Pictures, NoDamageEndsTheProgram)
+{
+    const juce::Image image (juce::Image::RGB, 24, 16, true);
+    juce::MemoryOutputStream png, jpeg, gif;
+    juce::PNGImageFormat().writeImageToStream (image, png);
+    juce::JPEGImageFormat().writeImageToStream (image, jpeg);
+    juce::Base64::convertFromBase64 (gif, "R0lGODlhGAAQAPAAAGZmZpmZmSH5BAAAAAAALAAAAAAYABAAAAImjI8Jy5yPmoRUNgqtw0oD3mlg5I2H95kBqq6lysKvGdPziOYTVQAAOw==");
+    for (const auto* stream : { &png, &jpeg, &gif })
+    {
+        auto content = stream->getMemoryBlock();
+        const auto read = [&content] { return readWebImage (content.getData(), content.getSize()); };
+        EXPECT_EQ (read().getBounds(), image.getBounds());
+        for (auto& byte : content)
+        {
+            const auto former = std::exchange (byte, static_cast<char> (~byte));
+            read();
+            byte = former;
+        }
+    }
 }
 
 TEST_F (Pictures, TheCarouselShowsAllThatArriveTogether)
