@@ -7,10 +7,10 @@ target_compile_options (tarnwick_flags INTERFACE -Werror -Wno-missing-field-init
     $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict -Wno-stringop-overflow -Wno-array-bounds>)
 
 # folder_library (<target> [DEPENDS <targets>...] [EXCLUDE <regex>]): a static library of the current folder, with the
-# precompiled header of the program.
+# precompiled header of the program. The expression is for paths below that folder.
 function (folder_library target)
     cmake_parse_arguments (ARG "" "EXCLUDE" "DEPENDS" ${ARGN})
-    file (GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+    file (GLOB_RECURSE sources RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CONFIGURE_DEPENDS *.cpp)
     if (ARG_EXCLUDE)
         list (FILTER sources EXCLUDE REGEX "${ARG_EXCLUDE}")
     endif()
