@@ -295,7 +295,8 @@ void LoginPage::resized()
 
 void LoginPage::paint (juce::Graphics& g)
 {
-    g.fillAll (juce::Colours::white);
+    g.setColour (juce::Colours::white);                  // not behind the picture: it would shine through where that ends within a pixel
+    g.fillRect (getLocalBounds().withTrimmedLeft (pictureWidth));
     {
         const juce::Graphics::ScopedSaveState clipped (g);
         const auto area = getLocalBounds().removeFromLeft (pictureWidth);

@@ -50,6 +50,13 @@ juce::Array<juce::Rectangle<int>> findCoveredParts (const juce::Component& compo
         }
     return parts;
 }
+
+// Where the page's window ends a pixel too early, the ground shows.
+struct PageHolder final : juce::XEmbedComponent
+{
+    using XEmbedComponent::XEmbedComponent;
+    void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
+};
 }
 
 struct CCefBrowser::Host
@@ -170,7 +177,7 @@ void CCefBrowser::take (const HostMessage& message)
         window = message.window;
         heard = true;                                    // as each host begins
         coveredParts.clear();
-        page = std::make_unique<juce::XEmbedComponent> (static_cast<unsigned long> (window), true, false);
+        page = std::make_unique<PageHolder> (static_cast<unsigned long> (window), true, false);
         placePage();
     }
     else if (message.text == "OnLoadStart")

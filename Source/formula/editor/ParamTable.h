@@ -29,6 +29,7 @@ public:
     std::function<void()> onEdited;                      // by the user
 
     void paint (juce::Graphics&) override;
+    void paintOverChildren (juce::Graphics&) override;
     void resized() override;
 
 private:
