@@ -136,9 +136,12 @@ void MainContentComponent::handleAsyncUpdate()
     {
         mainMenu.updateUserState();
     });
-    setUnsavedSettingsCallback ([] (const juce::String& names)
+    setUnsavedSettingsCallback ([notice = juce::String()] (const juce::String& names) mutable
     {
-        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("暂时无法保存"_s, names + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s, {}));
+        if (names.isEmpty())
+            return MessagePostDialog::getInstance()->takeBack (notice);
+        notice = buildNoticeHtml ("暂时无法保存"_s, names + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s, {});
+        MessagePostDialog::getInstance()->showMessage ("提示"_s, notice);
     });
     if (! CFormulaMgr::getInstance()->hasReadAll())
         MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("公式文件无法读取"_s, "部分公式暂时不能使用，相关设置仍会保留。重新安装程序可以恢复系统公式。"_s, {}));

@@ -87,6 +87,8 @@ void retryLater()
             waits = false;
             if (! saveUnsavedFiles())
                 retryLater();
+            else if (unsavedSettingsCallback != nullptr)
+                unsavedSettingsCallback ({});
         });
 }
 }

@@ -38,5 +38,5 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example = "{
 bool writeJsonFile (const juce::File& file, const juce::var& json, const FileWriting& how = {});
 bool saveUnsavedFiles();                                 // the last try, at the end of the program; false: something is lost
 
-// Called on the message thread with the names of what could not be written.
+// Called on the message thread with the names of what could not be written, and with none once all of it is saved.
 void setUnsavedSettingsCallback (std::function<void (const juce::String& names)> callback);

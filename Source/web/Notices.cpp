@@ -66,9 +66,16 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
     if (title.isNotEmpty())
         setName (title);
     leaving = false;
+    message = html;
     userEnds = forUser ? keepUserChangeCallback (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); }) : CallbackHandle();
     loadText (html);
     slideTo (platform::getWorkArea().getBottom() - freeBelow - height);
+}
+
+void MessagePostDialog::takeBack (const juce::String& html)
+{
+    if (html == message)
+        closeWindow();
 }
 
 int MessagePostDialog::getDesktopWindowStyleFlags() const

@@ -12,6 +12,7 @@ public:
     ~MessagePostDialog() override;
 
     void showMessage (const juce::String& title, const juce::String& html, bool forUser = false);        // forUser: goes with the current one
+    void takeBack (const juce::String& html);            // if it is still there
 
     void closeWindow() override;
     void mouseEnter (const juce::MouseEvent& event) override;
@@ -28,6 +29,7 @@ private:
     void slideTo (int top);
 
     bool leaving = false;
+    juce::String message;
     CallbackHandle userEnds;                             // of a notice that is meant for the current user alone
 };
 

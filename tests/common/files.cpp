@@ -93,6 +93,7 @@ TEST (Files, WhatCouldNotBeWrittenIsReadAndWrittenLater)
 
     block.deleteRecursively();
     EXPECT_TRUE (waitUntil ([&] { return (int) juce::JSON::parse (file)["a"] == 3; }));
+    EXPECT_TRUE (waitUntil ([&] { return told.joinIntoString (",") == "settings,"; })) << "all of it is saved";
     EXPECT_TRUE (saveUnsavedFiles());
     setUnsavedSettingsCallback (nullptr);
 }

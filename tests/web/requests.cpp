@@ -137,4 +137,10 @@ TEST (Notices, AreForTheUserTheyCameFor)
     MessagePostDialog::getInstance()->showMessage ("title", "<p>of the program</p>");
     signIn ("second");
     EXPECT_TRUE (MessagePostDialog::getInstance()->isVisible());
+
+    MessagePostDialog::getInstance()->takeBack ("<p>an earlier one</p>");
+    runMessageLoop (1200);                               // as long as it takes to leave
+    EXPECT_TRUE (MessagePostDialog::getInstance()->isVisible());
+    MessagePostDialog::getInstance()->takeBack ("<p>of the program</p>");
+    EXPECT_TRUE (waitUntil ([] { return ! MessagePostDialog::getInstance()->isVisible(); }));
 }
