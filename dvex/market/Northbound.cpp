@@ -48,6 +48,7 @@ double average (const std::vector<double>& closes, size_t end, size_t count)
 }
 
 constexpr size_t trendDays = 20;
+constexpr int64_t slotLength = 300;                      // seconds, in which the advice stays as it is
 
 // 100 above the averages, -100 below them. `end`: behind the last day.
 int trendOf (const std::vector<double>& closes, size_t end)
@@ -102,7 +103,7 @@ int tenthsOf (const PositionScores& s)
 PositionScores PositionAdvice::scores() const
 {
     std::lock_guard lock (mutex);
-    const auto present = exchange.now() / 300;
+    const auto present = exchange.now() / slotLength;
     if (slot == present)
         return latest;
 
@@ -138,7 +139,7 @@ std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
     for (size_t i = trendDays; i < bars.size(); ++i)
         list.push_back ({ bars[i].time + clock_times::open, tenthsOf (scoresOf (bars, closes, i, quote.pe * closes[i] / (quote.last > 0 ? quote.last : quote.previousClose))) });
     if (today + clock_times::open <= exchange.now())
-        list.push_back ({ today + clock_times::open, tenthsOf (scores()) });
+        list.push_back ({ std::min<int64_t> (exchange.now() / slotLength * slotLength, today + clock_times::close), tenthsOf (scores()) });
     if (list.size() > days)
         list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (days));
     return list;
