@@ -114,7 +114,7 @@ struct DesktopWindows::Watch
             return getOwner (window) == 0;               // otherwise it is minimised with its owner, and comes back with it
         if (is ("_NET_WM_STATE"))
         {
-            places.willLeaveFullScreen (window);         // the toolkit changes no other
+            places.willMaximise (window, event.xclient.data.l[0] != 0);          // the toolkit changes no other state
             return false;
         }
         if (! is ("_NET_ACTIVE_WINDOW"))

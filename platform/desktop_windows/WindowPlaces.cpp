@@ -22,6 +22,8 @@ bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
     if (peer == nullptr || ! isManaged (*peer))
         return true;
     auto& place = places[window];
+    if (std::exchange (place.ignoresNextMove, false))
+        return false;
     const bool isMaximised = fillsScreen (bounds) && canMaximise();
     if (! isFollowing && place.isMaximised != isMaximised && (isMaximised || ! peer->isFullScreen()))
         maximise (window, place.isMaximised = isMaximised);
@@ -31,10 +33,12 @@ bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
     return true;
 }
 
-void WindowPlaces::willLeaveFullScreen (Window window)
+void WindowPlaces::willMaximise (Window window, bool maximised)
 {
-    if (std::exchange (places[window].isMaximised, false))
-        maximise (window, false);
+    auto& place = places[window];
+    place.ignoresNextMove = maximised;                   // the toolkit gives the window the size that it still has
+    if (std::exchange (place.isMaximised, maximised) != maximised)
+        maximise (window, maximised);
 }
 
 void WindowPlaces::willOpen (Window window)

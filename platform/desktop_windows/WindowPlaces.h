@@ -13,7 +13,7 @@ class WindowPlaces
 {
 public:
     bool willMove (Window window, juce::Rectangle<int> bounds);                  // false: the window manager sees to it
-    void willLeaveFullScreen (Window window);
+    void willMaximise (Window window, bool maximised);
     void willOpen (Window window);
     void opened (Window window) { places[window].isOpening = false; }
     void stateChanged (Window window);
@@ -25,7 +25,7 @@ private:
     struct Place
     {
         juce::Point<int> position;
-        bool isOpening = false;
+        bool isOpening = false, ignoresNextMove = false;
         bool isMaximised = false, wasMaximised = false;  // as the program wants it; as the window manager told it last
     };
 

@@ -155,6 +155,7 @@ class Remote(ProgramCase):
             self.desktop.click(left + width - 110, top + height - 60)
             self.expect_window(DEMONSTRATION)
             self.assertFalse(self.desktop.window(LOGIN), "two questions")
+            self.expect(lambda: self.desktop.window(DEMONSTRATION)[2] > 1900, "it doesn't fill the screen")
             self.expect(self.moves, "the picture stands still")
 
         enter()
