@@ -104,7 +104,13 @@ void pieComponent::mouseMove (const juce::MouseEvent& event)
 void TipFundComponent::setFlow (const v1::FundFlow& newFlow)
 {
     flow = newFlow;
-    isKnown = flow.superLarge.total() + flow.large.total() + flow.medium.total() + flow.small.total() > 0;
+    isKnown = true;
+    repaint();
+}
+
+void TipFundComponent::clear()
+{
+    isKnown = false;
     repaint();
 }
 
@@ -284,6 +290,7 @@ void FundFlowComponent::show (const v1::FundFlow& flow)
 void FundFlowComponent::clear()
 {
     show ({});
+    tipPanel.clear();
     detailPanel.clear();
 }
 

@@ -31,6 +31,7 @@ class TipFundComponent final : public juce::Component
 {
 public:
     void setFlow (const v1::FundFlow& newFlow);
+    void clear();
     void showPart (int newPart);
     static int getNeededWidth();
 
