@@ -160,6 +160,8 @@ struct DesktopWindows::Watch
         auto* peer = findPeer (window);
         if (peer == nullptr || ! isManaged (*peer))
             return;
+        if (! peer->getComponent().isVisible())
+            return close (window, XUnmapWindow);         // it was closed while it was still opening, which X ignores
         places.opened (window);
         if (peer->getComponent().isCurrentlyModal())
             putAboveMenus (window);
