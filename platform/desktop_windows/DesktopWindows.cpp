@@ -93,14 +93,13 @@ struct DesktopWindows::Watch
             peer.setIcon (icon);
     }
 
-    // Some window managers leave its keyboard to any other window.
+    // Its user goes on in what he sees in front then. Some window managers leave its keyboard to any other window.
     static void close (Window window, int (*function) (::Display*, Window))
     {
-        const auto owner = getOwner (window);
-        const bool hasKeys = owner != 0 && juce::XWindowSystem::getInstance()->isFocused (window);
+        const auto next = juce::XWindowSystem::getInstance()->isFocused (window) ? DialogOwners::findFront (window) : 0;
         function (getDisplay(), window);
-        if (hasKeys && ! isMinimised (owner))
-            activate (owner);
+        if (next != 0)
+            activate (next);
     }
 
     // False: the window manager needn't hear it.

@@ -11,7 +11,8 @@ namespace platform
 // Alive between the start and the end of the toolkit, on the message thread. While it lives
 // - a window opens where the program has put it, and fills the screen up to the desktop's panels,
 // - it can be maximised by the desktop's own means, too,
-// - a dialog stays above the window that it belongs to, and leaves it the keyboard,
+// - a dialog stays above the window that it belongs to,
+// - a window that closes leaves the keyboard to the one that is in front then,
 // - open windows come back into a screen that shrinks,
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
 // - what was in front then is in front again, with the keyboard,

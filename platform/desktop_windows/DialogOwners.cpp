@@ -109,6 +109,26 @@ void DialogOwners::update()
     }
 }
 
+// With the desktop's file dialog.
+static bool isOurs (Window window) { return findPeer (window) != nullptr || findPeer (getOwner (window)) != nullptr; }
+
+// What is always on top, and belongs to no other window, only lies beside them.
+Window DialogOwners::findFront (Window closing)
+{
+    for (const auto window : getWindowOrder())
+    {
+        if (window == closing || isMinimised (window) || isPanel (window))
+            continue;
+        if (! isOurs (window))
+            return 0;
+        auto* peer = findPeer (window);
+        const bool isOpen = peer == nullptr || peer->getComponent().isVisible();
+        if (isOpen && (getOwner (window) != 0 || ! peer->getComponent().isAlwaysOnTop()))
+            return window;
+    }
+    return 0;
+}
+
 void DialogOwners::uncover() const
 {
     const auto* peer = uncovered != nullptr && uncovered->isVisible() ? uncovered->getPeer() : nullptr;
@@ -119,8 +139,7 @@ void DialogOwners::uncover() const
     const auto place = std::find (order.begin(), order.end(), window);           // none: it is only about to open
     const auto above = std::find_if (order.begin(), place, [window] (Window other)
     {
-        const bool isOurs = findPeer (other) != nullptr || findPeer (getOwner (other)) != nullptr;       // or the desktop's file dialog
-        return isOurs && ! isMinimised (other) && ! belongsTo (other, window);
+        return isOurs (other) && ! isMinimised (other) && ! belongsTo (other, window);
     });
     if (place != order.end() && above != place)
         moveAbove (window, *above);

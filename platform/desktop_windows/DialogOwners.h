@@ -16,6 +16,7 @@ public:
     void windowUsed (Window window) { used = window; }   // with mouse or keyboard
 
     static bool isMinimisedWithOwner (Window window);
+    static Window findFront (Window closing);            // once that one has closed; 0: another program's, or none
 
     juce::Component::SafePointer<juce::Component> uncovered;                     // what comes to lie over it becomes its owner
 

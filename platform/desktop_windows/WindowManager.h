@@ -15,13 +15,14 @@ bool isManaged (const juce::ComponentPeer& peer);        // menus, tips and the 
 std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type);         // windows and atoms are numbers, too
 std::vector<Window> getWindowOrder();                    // of all programs, the foremost one first
 
-// A dialog lies above its owner, is minimised with it, and leaves it the keyboard.
+// A dialog lies above its owner, and is minimised with it.
 Window getOwner (Window window);                         // 0: it stands alone
 void setOwner (Window window, Window owner);             // before it opens, too
 bool belongsTo (Window window, Window owner);            // itself, or by way of others
 
 int getMapState (Window window);                         // IsUnviewable: the window manager is about to open it
 bool isMinimised (Window window);
+bool isPanel (Window window);                             // of the desktop, or the desktop itself
 bool isMaximised (Window window);
 bool canMaximise();
 void maximise (Window window, bool maximised);

@@ -135,6 +135,7 @@ class Windows(ProgramCase):
         time.sleep(1)                                    # by then the login lies over it
         self.assertTrue(self.desktop.takes_keys("意见反馈"))
         self.close("意见反馈")
+        self.expect_keys(LOGIN)
 
         login = self.desktop.window(LOGIN)
         x, y, width, height = self.open(SERVICE, "服务")
