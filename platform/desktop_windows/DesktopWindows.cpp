@@ -141,6 +141,7 @@ struct DesktopWindows::Watch
         if (event.type == ButtonPress || event.type == keyPress)
         {
             minimised.windowUsed();
+            keys.pressed (event.type == keyPress ? event.xkey.time : event.xbutton.time);
             if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer))
                 owners.windowUsed (getWindow (*peer));
         }
@@ -226,7 +227,12 @@ struct DesktopWindows::Watch
             XMapWindow (display, window);
     } };
 
-    Replaced<juce::X11Symbols::XUnmapWindow> unmapWindow { table.xUnmapWindow, [] (::Display*, Window window) { close (window, XUnmapWindow); } };
+    Replaced<juce::X11Symbols::XUnmapWindow> unmapWindow { table.xUnmapWindow, [] (::Display*, Window window)
+    {
+        if (const auto* peer = findPeer (window); peer != nullptr && ! isManaged (*peer))
+            instance->keys.giveBack (window, instance->owners.getUsed());
+        close (window, XUnmapWindow);
+    } };
 
     Replaced<juce::X11Symbols::XDestroyWindow> destroyWindow { table.xDestroyWindow, [] (::Display*, Window window)
     {

@@ -14,6 +14,7 @@ public:
     void willShowAgain (juce::ComponentPeer& peer);
     void update();                                       // after windows have changed their order, gone or come back
     void windowUsed (Window window) { used = window; }   // with mouse or keyboard
+    Window getUsed() const { return used; }
 
     static bool isMinimisedWithOwner (Window window);
     static Window findFront (Window closing);            // once that one has closed; 0: another program's, or none

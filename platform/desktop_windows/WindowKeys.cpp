@@ -28,6 +28,14 @@ void WindowKeys::give (Window window, int revert, Time time)
     XSetInputFocus (getDisplay(), keys != 0 ? keys : window, revert, time);
 }
 
+// The window manager doesn't know that the call-out has it, and some leave it to nobody afterwards. With the time of the key or click
+// that closes the call-out, this defeats no window that is opening.
+void WindowKeys::giveBack (Window callOut, Window window)
+{
+    if (juce::XWindowSystem::getInstance()->isFocused (callOut))
+        give (window, RevertToParent, lastPress);
+}
+
 // A window remembers who had its keyboard when it hears that it has lost it, which is too late when the next one has named a new owner
 // at once.
 void WindowKeys::foundIn (Window window)

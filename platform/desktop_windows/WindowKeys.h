@@ -11,15 +11,18 @@ class WindowKeys
 {
 public:
     void give (Window window, int revert, Time time);
+    void giveBack (Window callOut, Window window);       // before it closes, to the one that it was opened from
     void arrived (Window window);                        // as the window manager tells
     static void foundIn (Window window);                 // as the toolkit sees, perhaps before that
     static void pass (juce::ComponentPeer& peer);        // on to its component, when the toolkit has overlooked them
+    void pressed (Time time) { lastPress = time; }       // a key or a button
     bool isPressedAlready (const XEvent& event);         // a key that has done its work
 
 private:
     void keepFromPages (Window window);
 
     Time latest = CurrentTime;                           // of the changes with a time
+    Time lastPress = CurrentTime;
     XKeyEvent released {};                               // the last one
     static inline bool isPressing = false;
 };
