@@ -128,7 +128,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
             asked = noWindow;                            // the next one may get the same number
         if (event->type == SelectionNotify && event->xselection.requestor == mailbox && event->xselection.property != noWindow && method == nullptr)
             connect();
-        if (method == nullptr)
+        if (method == nullptr || event->type == 0)       // 0: a key that doesn't count
             return result;
 
         // Where no text is typed, keys are commands and do not concern the input method.

@@ -2,11 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "platform/input_method/InputMethod.h"
 #include "tests/support/MessageLoop.h"
 
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/keysym.h>
+#include <xcb-imdkit/imdkit.h>
 #undef KeyPress
 #undef None
 
@@ -68,6 +71,59 @@ private:
     std::thread answers;
 };
 
+// Makes a star of each letter, and gives Escape back.
+class StarMethod
+{
+public:
+    StarMethod()
+    {
+        const auto root = xcb_setup_roots_iterator (xcb_get_setup (display)).data->root;
+        xcb_create_window (display, 0, window, root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, 0, 0, nullptr);
+        xcb_im_open_im (method);
+        answers = std::thread ([this]
+        {
+            for (; ! ends; std::this_thread::sleep_for (std::chrono::milliseconds (1)))
+                while (auto* event = xcb_poll_for_event (display))
+                {
+                    xcb_im_filter_event (method, event);
+                    free (event);
+                }
+        });
+    }
+
+    ~StarMethod()
+    {
+        ends = true;
+        answers.join();
+        xcb_im_close_im (method);
+        xcb_im_destroy (method);
+        xcb_disconnect (display);
+    }
+
+private:
+    static void answer (xcb_im_t* method, xcb_im_client_t*, xcb_im_input_context_t* context, const xcb_im_packet_header_fr_t* question, void*, void* event, void*)
+    {
+        if (question->major_opcode != XCB_XIM_FORWARD_EVENT)
+            return;
+        constexpr int escape = 9;
+        auto* key = static_cast<xcb_key_press_event_t*> (event);
+        if ((key->response_type & 127) == XCB_KEY_PRESS && key->detail != escape)
+            xcb_im_commit_string (method, context, XCB_XIM_LOOKUP_CHARS, "*", 1, 0);
+        else
+            xcb_im_forward_event (method, context, key);
+    }
+
+    xcb_connection_t* display = xcb_connect (nullptr, nullptr);
+    const xcb_window_t window = xcb_generate_id (display);
+    uint32_t style = XIMPreeditNothing | XIMStatusNothing;
+    const xcb_im_styles_t styles { 1, &style };
+    char encoding[14] = "COMPOUND_TEXT", *encodingName = encoding;
+    const xcb_im_encodings_t encodings { 1, &encodingName };
+    xcb_im_t* method = xcb_im_create (display, 0, window, "stars", "C,en,zh", &styles, nullptr, nullptr, &encodings, 0, answer, nullptr);
+    std::atomic<bool> ends = false;
+    std::thread answers;
+};
+
 struct TextWindow : juce::Component
 {
     TextWindow()
@@ -82,6 +138,26 @@ struct TextWindow : juce::Component
     {
         editor.grabKeyboardFocus();
         return editor.hasKeyboardFocus (false);
+    }
+
+    // The server repeats a held key by releasing and pressing it at the same time.
+    void type (KeySym symbol, bool held = false)
+    {
+        constexpr int down = 2, up = 3;
+        static Time time = 1000;
+        auto* display = XOpenDisplay (nullptr);
+        XEvent event {};
+        event.xkey.window = (Window) getPeer()->getNativeHandle();
+        event.xkey.root = DefaultRootWindow (display);
+        event.xkey.same_screen = True;
+        event.xkey.keycode = XKeysymToKeycode (display, symbol);
+        for (const int action : held ? std::vector { down, up, down, up } : std::vector { down, up })
+        {
+            event.xkey.type = action;
+            event.xkey.time = held && action == down ? time : ++time;
+            XSendEvent (display, event.xkey.window, False, KeyPressMask, &event);
+        }
+        XCloseDisplay (display);
     }
 
     juce::TextEditor editor;
@@ -99,18 +175,25 @@ TEST (InputMethod, OneThatDoesNotAnswerEndsNoTyping)
         ASSERT_TRUE (waitUntil ([&] { return window.hasKeys() && silent.isReached == canConnect; }));
         runMessageLoop (100);
 
-        auto* display = XOpenDisplay (nullptr);
-        XEvent event {};
-        event.xkey.type = 2;                             // a key goes down
-        event.xkey.window = (Window) window.getPeer()->getNativeHandle();
-        event.xkey.root = DefaultRootWindow (display);
-        event.xkey.same_screen = True;
-        event.xkey.keycode = XKeysymToKeycode (display, 'a');
-        XSendEvent (display, event.xkey.window, False, KeyPressMask, &event);
-        XCloseDisplay (display);
-
+        window.type ('a');
         EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "a"; })) << canConnect;
         EXPECT_FALSE (method.isConnected());
     }
+    unsetenv ("XMODIFIERS");
+}
+
+TEST (InputMethod, GetsTheKeysOfAFieldAfterAHeldOne)
+{
+    setenv ("XMODIFIERS", "@im=stars", 1);
+    StarMethod stars;
+    const platform::DesktopWindows windows;
+    const platform::InputMethod method;
+    TextWindow window;
+    ASSERT_TRUE (waitUntil ([&] { return window.hasKeys() && method.isConnected(); }));
+
+    window.type (XK_Escape, true);
+    for (const auto key : std::initializer_list<KeySym> { XK_p, XK_f, XK_y, XK_h })
+        window.type (key);
+    EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "****"; })) << window.editor.getText();
     unsetenv ("XMODIFIERS");
 }
