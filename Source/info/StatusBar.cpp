@@ -3,6 +3,7 @@
 #include "QZ_Common/UserManager.h"
 #include "constants/FunctionKeys.h"
 #include "constants/Servers.h"
+#include "platform/input_method/InputMethod.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PageCommands.h"
 #include "web/WebWindows.h"
@@ -68,9 +69,11 @@ bool StatusComponent::offerKey (const juce::KeyPress& key)
     const auto character = key.getTextCharacter();
     if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || character >= 128 || ! juce::CharacterFunctions::isLetterOrDigit (character))
         return false;
+    const bool comesAgain = platform::InputMethod::repeatKey();
     editor.grabKeyboardFocus();
     editor.selectAll();
-    editor.insertTextAtCaret (juce::String::charToString (character));   // setText would come again later, over what is typed next
+    if (! comesAgain)
+        editor.insertTextAtCaret (juce::String::charToString (character));       // setText would come again later, over what is typed next
     return true;
 }
 

@@ -123,6 +123,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     int nextEvent (::Display* connection, XEvent* event)
     {
         const int result = toolkitNextEvent.original (connection, event);
+        command = {};
 
         if (event->type == DestroyNotify && event->xdestroywindow.window == asked)
             asked = noWindow;                            // the next one may get the same number
@@ -133,17 +134,40 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
 
         // Where no text is typed, keys are commands and do not concern the input method.
         const bool isKey = event->type == keyPress || event->type == keyRelease;
-        const bool typing = context != nullptr && findTarget (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
+        auto* focused = juce::Component::getCurrentlyFocusedComponent();
+        const bool typing = findTarget (focused) != nullptr;
         if (isKey && ! typing)
+        {
+            command = *event;
             return result;
+        }
 
+        // Others are those that the input method gives back, and its text, which comes as a key without a code.
+        const bool isNew = isKey && event->xkey.keycode != 0 && static_cast<juce::int32> (event->xkey.time - latest) > 0;
+        if (isNew)
+            latest = event->xkey.time;
+        if (isNew && focused != told)
+            globalFocusChanged (focused);                // the toolkit tells it later
         if (isKey)
             lastKey = juce::Time::getMillisecondCounter();
         bool taken = false;
-        ask ([&] { taken = XFilterEvent (event, noWindow) != 0; });
+        ask ([&]
+        {
+            // Xlib may still wait for a key that the input method gave back after the former field had closed, and take this one for it.
+            taken = XFilterEvent (event, noWindow) != 0 || (isNew && XFilterEvent (event, noWindow) != 0);
+        });
         if (taken || (typing && event->type == keyPress && event->xkey.keycode == 0 && insertText (event->xkey)))
             *event = {};
         return result;
+    }
+
+    // Ahead of all that has been typed since. Only once: the field may not get the focus.
+    bool repeatKey()
+    {
+        if (command.type != keyPress || std::exchange (repeated, command.xkey.time) == command.xkey.time)
+            return false;
+        XPutBackEvent (display, &command);
+        return true;
     }
 
     // Does something that may wait for the input method. One that doesn't answer is left alone for a while; method and context stay
@@ -294,21 +318,15 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     {
         if (method == nullptr)
             return;
+        told = focused;
         auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
         if (findTarget (focused) != nullptr && peer != nullptr)
         {
             ask ([&]
             {
                 openContext ((Window) peer->getNativeHandle());
-                if (context == nullptr)
-                    return;
-                XSetICFocus (context);
-
-                // Xlib may still wait for a key that the input method gave back after the former field had closed, and would take the
-                // next one for it: this is the release of a key that no keyboard has.
-                XEvent none {};
-                none.xkey = { keyRelease, 0, False, display, window, DefaultRootWindow (display), noWindow, CurrentTime, 0, 0, 0, 0, 0, 8, True };
-                XFilterEvent (&none, noWindow);
+                if (context != nullptr)
+                    XSetICFocus (context);
             });
             moveToCaret();
         }
@@ -352,6 +370,9 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     XIM method = nullptr;
     XIC context = nullptr;
     Window window = noWindow, asked = noWindow;          // asked: whether it is there
+    const juce::Component* told = nullptr;               // that it has the focus
+    XEvent command {};                                   // the key that is being handled past the input method
+    Time latest = CurrentTime, repeated = CurrentTime;   // of the keys for the input method, and of such commands
     juce::Point<int> caret;
     juce::uint32 lastLook = 0, lastKey = 0;
 
@@ -367,6 +388,11 @@ InputMethod::~InputMethod() = default;
 bool InputMethod::isConnected() const
 {
     return bridge->method != nullptr;
+}
+
+bool InputMethod::repeatKey()
+{
+    return Bridge::instance != nullptr && Bridge::instance->repeatKey();
 }
 
 }

@@ -17,6 +17,10 @@ public:
 
     bool isConnected() const;                            // an input method answers
 
+    // For a key that opens a field: it comes once more, and the input method sees it, too. Call this before the field gets the focus.
+    // False: no input method is there, or no key is being handled.
+    static bool repeatKey();
+
 private:
     struct Bridge;
     std::unique_ptr<Bridge> bridge;

@@ -140,6 +140,15 @@ struct TextWindow : juce::Component
         return editor.hasKeyboardFocus (false);
     }
 
+    bool keyPressed (const juce::KeyPress& key) override                         // a letter opens the field
+    {
+        if (key.getTextCharacter() < 'a' || editor.hasKeyboardFocus (false))
+            return false;
+        EXPECT_TRUE (platform::InputMethod::repeatKey());
+        editor.grabKeyboardFocus();
+        return true;
+    }
+
     // The server repeats a held key by releasing and pressing it at the same time.
     void type (KeySym symbol, bool held = false)
     {
@@ -182,7 +191,7 @@ TEST (InputMethod, OneThatDoesNotAnswerEndsNoTyping)
     unsetenv ("XMODIFIERS");
 }
 
-TEST (InputMethod, GetsTheKeysOfAFieldAfterAHeldOne)
+TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
 {
     setenv ("XMODIFIERS", "@im=stars", 1);
     StarMethod stars;
@@ -191,6 +200,8 @@ TEST (InputMethod, GetsTheKeysOfAFieldAfterAHeldOne)
     TextWindow window;
     ASSERT_TRUE (waitUntil ([&] { return window.hasKeys() && method.isConnected(); }));
 
+    window.setWantsKeyboardFocus (true);
+    window.grabKeyboardFocus();
     window.type (XK_Escape, true);
     for (const auto key : std::initializer_list<KeySym> { XK_p, XK_f, XK_y, XK_h })
         window.type (key);
