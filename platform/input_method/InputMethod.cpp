@@ -154,7 +154,8 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
         ask ([&]
         {
             // Xlib may still wait for a key that the input method gave back after the former field had closed, and take this one for it.
-            taken = XFilterEvent (event, noWindow) != 0 || (isNew && XFilterEvent (event, noWindow) != 0);
+            const auto source = isKey ? window : noWindow;                       // beside web pages, keys come to a part of the window
+            taken = XFilterEvent (event, source) != 0 || (isNew && XFilterEvent (event, source) != 0);
         });
         if (taken || (typing && event->type == keyPress && event->xkey.keycode == 0 && insertText (event->xkey)))
             *event = {};
