@@ -11,14 +11,15 @@ namespace
 {
 constexpr juce::int64 mostPoints = 40'000'000;
 
+// The end is looked for, too: a file that was cut off is no error to the loader.
+constexpr struct { const char* name; std::string_view start, end; } formats[] { { "png", "\x89PNG", "IEND" }, { "jpeg", "\xff\xd8\xff", "\xff\xd9" }, { "gif", "GIF8", ";" } };
+
 // Before there is any memory for them.
 void refuseHugeImage (GdkPixbufLoader* loader, int width, int height)
 {
     if (juce::int64 { width } * height > mostPoints)
         gdk_pixbuf_loader_set_size (loader, 0, 0);
 }
-
-void countRows (GdkPixbufLoader*, int, int y, int, int height, int* numRows) { *numRows = std::max (*numRows, y + height); }
 
 juce::Image readImage (const juce::File& file)
 {
@@ -36,23 +37,25 @@ juce::Array<juce::File> listPictures (const juce::File& folder)
 }
 }
 
-// The toolkit only tells the format: its own readers crash on damaged files.
+// The toolkit's own readers crash on damaged files.
 juce::Image readWebImage (const void* data, size_t size)
 {
-    juce::MemoryInputStream stream (data, size, false);
-    auto* format = juce::ImageFileFormat::findImageFormatForStream (stream);
-    const auto name = format != nullptr ? format->getFormatName().toLowerCase() : juce::String();
-    const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (name.toRawUTF8(), nullptr), g_object_unref);
-    if (loader == nullptr)
+    const std::string_view content (static_cast<const char*> (data), size);
+    const auto* format = std::find_if (std::begin (formats), std::end (formats), [content] (const auto& known)
+    {
+        return content.starts_with (known.start) && content.find (known.end) != content.npos;
+    });
+    if (format == std::end (formats))
         return {};
 
-    int numRows = 0;                                     // a file that was cut off is no error to the loader
+    const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format->name, nullptr), g_object_unref);
+    if (loader == nullptr)
+        return {};
     g_signal_connect (loader.get(), "size-prepared", G_CALLBACK (refuseHugeImage), nullptr);
-    g_signal_connect (loader.get(), "area-updated", G_CALLBACK (countRows), &numRows);
     if (! gdk_pixbuf_loader_write (loader.get(), static_cast<const guchar*> (data), size, nullptr) || ! gdk_pixbuf_loader_close (loader.get(), nullptr))
         return {};
     const auto* source = gdk_pixbuf_loader_get_pixbuf (loader.get());
-    if (source == nullptr || numRows < gdk_pixbuf_get_height (source))
+    if (source == nullptr)
         return {};
 
     juce::Image image (juce::Image::ARGB, gdk_pixbuf_get_width (source), gdk_pixbuf_get_height (source), false);

@@ -68,7 +68,7 @@ TEST_F (Pictures, TheWholeAddressDecides)
     EXPECT_EQ (folder.getNumberOfChildFiles (juce::File::findFiles), 1);
 }
 
-TEST_F (Pictures, NoDamageEndsTheProgram)
+TEST_F (Pictures, DamageIsNoticedAndHarmless)
 {
     const juce::Image image (juce::Image::RGB, 24, 16, true);
     juce::MemoryOutputStream png, jpeg, gif;
@@ -80,6 +80,7 @@ TEST_F (Pictures, NoDamageEndsTheProgram)
         auto content = stream->getMemoryBlock();
         const auto read = [&content] { return readWebImage (content.getData(), content.getSize()); };
         EXPECT_EQ (read().getBounds(), image.getBounds());
+        EXPECT_TRUE (readWebImage (content.getData(), content.getSize() * 9 / 10).isNull());
         for (auto& byte : content)
         {
             const auto former = std::exchange (byte, static_cast<char> (~byte));
