@@ -168,6 +168,7 @@ TEST (ValueAxis, namesEvenSteps)
     EXPECT_EQ (std::count (across.begin(), across.end(), "0.00"), 1);
     EXPECT_THAT (labels (9, 11, { .type = 2, .percentBase = 10 }), testing::AllOf (testing::Contains ("10.00%").Times (2), testing::Contains ("0.00%")));
     EXPECT_THAT (labels (0, 5e6, { .unitAtBottom = true }, 150), testing::AllOf (testing::Contains ("X100"), testing::Contains ("50000")));
+    EXPECT_THAT (labels (0, 1e30, { .unitAtBottom = true }), testing::Contains ("X1000000000000000000亿"_s));
     EXPECT_THAT (labels (10, 10, {}), ElementsAre());
     EXPECT_THAT (labels (9, 11, { .type = 2, .percentBase = 0 }), ElementsAre());
 
@@ -186,4 +187,5 @@ TEST (ValueScale, leadsBack)
         EXPECT_NEAR (scale.getValue (scale.getY (11.3)), 11.3, 0.0001);
     }
     EXPECT_EQ (ValueScale().getValue (5), invalidValue);
+    EXPECT_NEAR ((ValueScale { 20, 400, 12, 10 }).getY (-1e300), 1e6, 1);        // still a number of pixels
 }

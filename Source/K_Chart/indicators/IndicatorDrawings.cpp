@@ -132,7 +132,7 @@ void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
         if (! from.has_value() || ! to.has_value())
             return;
 
-        const double given = draw.series[3].getValue (bar), width = given == -1.0 || given <= invalidValue ? 10.0 : given;      // NOLINT: a marker
+        const double given = draw.series[3].getValue (bar), width = given == -1.0 || given <= invalidValue ? 10.0 : std::min (given, 1.0e5);      // NOLINT: a marker
         const float top = std::min (from->y, to->y), height = std::abs (from->y - to->y);
         if (width <= 1.0)
             return g.fillRect (std::floor (from->x), top, 1.0f, height);
@@ -277,12 +277,12 @@ void paintGround (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
     g.fillRect (canvas.area);
 }
 
-// Places in thousandths of the area, whatever its bars and values.
+// Places in thousandths of the area, whatever its bars and values. Far outside it, one is like another.
 void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
 {
     if (! Canvas::isTrue (draw.series[0], canvas.first))
         return;
-    const auto place = [] (double thousandths, int length) { return (int) ((thousandths + 1) * length / 1000); };
+    const auto place = [] (double thousandths, int length) { return (int) ((std::clamp (thousandths, -1000.0, 2000.0) + 1) * length / 1000); };
     const auto area = canvas.area;
     const int from = area.getX() + place (draw.series[1].getValue (canvas.first), area.getWidth());
     const int to = area.getX() + place (draw.series[2].getValue (canvas.first), area.getWidth());

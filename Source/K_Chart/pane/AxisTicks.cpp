@@ -13,7 +13,7 @@ double powerBelow (double value) { return std::pow (10.0, std::floor (std::log10
 juce::String unitText (double unit)
 {
     const int digits = static_cast<int> (std::lround (std::log10 (unit)));
-    const auto number = [] (int zeros) { return juce::String (std::lround (std::pow (10.0, zeros))); };
+    const auto number = [] (int zeros) { return "1" + juce::String::repeatedString ("0", zeros); };
     return digits <= 4 ? "X" + number (digits) : digits <= 7 ? "X" + number (digits - 4) + "万"_s : "X" + number (digits - 8) + "亿"_s;
 }
 

@@ -6,6 +6,7 @@ constexpr int freeSlots = 2, titleHeight = 20;
 constexpr float gapShare = 0.4f;                         // of a body
 constexpr float leastMarkDistance = 24;                  // pixels
 constexpr double smallest = 0.000001;
+constexpr double farthest = 1.0e6;                       // pixels from the pane: beyond, the toolkit's whole numbers would overflow
 
 double logOf (double value) { return value > smallest ? std::log (value) : 0; }
 }
@@ -36,7 +37,7 @@ float ValueScale::getY (double value) const
     if (! isValid())
         return static_cast<float> (bottom);
     const double share = logarithmic ? (logOf (value) - logOf (minimum)) / (std::log (maximum) - logOf (minimum)) : (value - minimum) / (maximum - minimum);
-    return static_cast<float> (bottom - share * height);
+    return static_cast<float> (std::clamp (bottom - share * height, -farthest, farthest));
 }
 
 double ValueScale::getValue (float y) const
