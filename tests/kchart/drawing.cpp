@@ -563,7 +563,7 @@ TEST_F (DrawnLayer, DamagedAndUnknownEntriesCostNothingElse)
 {
     const juce::String line (R"({"Id":"1","Color":"4294901760","Thick":"1","LineMode":"1","timePeriod":"5","recoveryRight":"1","IsHide":"false","KeyPoints":[{"Time":"864000","Price":"12.34","Offset":"0"},{"Time":"1728000","Price":"11","Offset":"0"}]})");
     fileOf ("SZ000001").getParentDirectory().createDirectory();
-    fileOf ("SZ000001").replaceWithText (R"({"version":"1","qz_lines":[{"Id":"1"},)" + line + R"(,{"Id":"99","new":"thing","KeyPoints":[{"Time":"1"}]},)" + line + "]}");
+    fileOf ("SZ000001").replaceWithText (R"({"version":"1","qz_lines":[{"Id":"3","timePeriod":"5","recoveryRight":"1","KeyPoints":[{"Time":"864000"}]},)" + line + R"(,{"Id":"99","new":"thing","KeyPoints":[{"Time":"1"}]},)" + line + "]}");
 
     auto layer = makeLayer ("SZ000001");
     ASSERT_EQ (layer->getCurrentLines().size(), 2u);
