@@ -48,7 +48,7 @@ double average (const std::vector<double>& closes, size_t end, size_t count)
 }
 
 constexpr size_t trendDays = 20;
-constexpr int64_t slotLength = 300;                      // seconds, in which the advice stays as it is
+constexpr int64_t slotLength = 300;                      // seconds in which the advice stays as it is
 
 // 100 above the averages, -100 below them. `end`: behind the last day.
 int trendOf (const std::vector<double>& closes, size_t end)
@@ -137,9 +137,9 @@ std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
     const auto quote = exchange.moment (index).quote;
     std::vector<PositionWeight> list;
     for (size_t i = trendDays; i < bars.size(); ++i)
-        list.push_back ({ bars[i].time + clock_times::open, tenthsOf (scoresOf (bars, closes, i, quote.pe * closes[i] / (quote.last > 0 ? quote.last : quote.previousClose))) });
+        list.push_back ({ bars[i].time + clock_times::close, tenthsOf (scoresOf (bars, closes, i, quote.pe * closes[i] / (quote.last > 0 ? quote.last : quote.previousClose))) });
     if (today + clock_times::open <= exchange.now())
-        list.push_back ({ std::min<int64_t> (exchange.now() / slotLength * slotLength, today + clock_times::close), tenthsOf (scores()) });
+        list.push_back ({ quote.time / slotLength * slotLength, tenthsOf (scores()) });      // of the latest trades
     if (list.size() > days)
         list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (days));
     return list;

@@ -170,8 +170,8 @@ TEST_F (LibraryMoneyFlow, AdviceIsGivenOnceADay)
     for (size_t i = 0; i < history.size(); ++i)
     {
         weights.insert (history[i]["weightScore"]);
-        const double former = i > 0 ? (double) history[i - 1]["modifyTime"] : 0;
-        ASSERT_GE ((double) history[i]["modifyTime"], former + 86'400);
+        const auto dayOf = [&] (size_t at) { return juce::Time ((juce::int64) history[at]["modifyTime"] * 1000).formatted ("%Y%m%d"); };
+        ASSERT_TRUE (i == 0 || dayOf (i - 1) < dayOf (i));
     }
     EXPECT_GT (weights.size(), 4u);
     EXPECT_TRUE (*weights.begin() >= 0 && *weights.rbegin() <= 10);
