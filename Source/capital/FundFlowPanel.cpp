@@ -101,16 +101,9 @@ void pieComponent::mouseMove (const juce::MouseEvent& event)
 }
 
 //======================================================================================================================
-void TipFundComponent::setFlow (const v1::FundFlow& newFlow)
+void TipFundComponent::setFlow (const std::optional<v1::FundFlow>& newFlow)
 {
     flow = newFlow;
-    isKnown = true;
-    repaint();
-}
-
-void TipFundComponent::clear()
-{
-    isKnown = false;
     repaint();
 }
 
@@ -138,13 +131,14 @@ void TipFundComponent::paint (juce::Graphics& g)
         g.setColour (getSkinColour (skin::window::flat));
         g.drawText (caption, row, juce::Justification::centredLeft);
         g.setColour (getSkinColour (colourId));
-        if (isKnown)
+        if (flow)
             g.drawText (formatAmount ((double) amount), row.withTrimmedLeft (getTextWidth (figureFont(), caption) + 8), juce::Justification::centredLeft);
     };
-    const bool inward = flow.mainNet >= 0;
-    drawFigure ("主力流入"_s, flow.mainIn, skin::window::rise);
-    drawFigure ("主力流出"_s, flow.mainOut, skin::window::fall);
-    drawFigure (inward ? "主力净流入"_s : "主力净流出"_s, inward ? flow.mainNet : -flow.mainNet, inward ? skin::window::rise : skin::window::fall);
+    const auto figures = flow.value_or (v1::FundFlow());
+    const bool inward = figures.mainNet >= 0;
+    drawFigure ("主力流入"_s, figures.mainIn, skin::window::rise);
+    drawFigure ("主力流出"_s, figures.mainOut, skin::window::fall);
+    drawFigure (inward ? "主力净流入"_s : "主力净流出"_s, inward ? figures.mainNet : -figures.mainNet, inward ? skin::window::rise : skin::window::fall);
 
     auto box = area.removeFromBottom (std::min (2 * unit, 50)).withTrimmedLeft (margin);
     g.setColour (getSkinColour (skin::ranking::title));
@@ -152,9 +146,9 @@ void TipFundComponent::paint (juce::Graphics& g)
     g.setColour (getSkinColour (skin::ranking::titleText));
     g.setFont (partFont());
     box = box.withTrimmedLeft (margin / 2);
-    g.drawText (getFlowParts (flow)[(size_t) part].name, box.removeFromTop (box.getHeight() / 2), juce::Justification::centredLeft);
-    if (isKnown)
-        g.drawText (formatFlowPart (flow, part), box, juce::Justification::centredLeft);
+    g.drawText (getFlowParts (figures)[(size_t) part].name, box.removeFromTop (box.getHeight() / 2), juce::Justification::centredLeft);
+    if (flow)
+        g.drawText (formatFlowPart (figures, part), box, juce::Justification::centredLeft);
 }
 
 //======================================================================================================================
@@ -221,15 +215,9 @@ detailFundComponent::detailFundComponent() : layer (std::make_unique<detailFundL
 
 detailFundComponent::~detailFundComponent() = default;
 
-void detailFundComponent::setFlow (const v1::FundFlow& flow)
+void detailFundComponent::setFlow (const std::optional<v1::FundFlow>& flow)
 {
     layer->flow = flow;
-    layer->repaint();
-}
-
-void detailFundComponent::clear()
-{
-    layer->flow.reset();
     layer->repaint();
 }
 
@@ -258,7 +246,7 @@ void FundFlowComponent::setStockCode (const juce::String& code)
 {
     if (std::exchange (params.code, code) == code)
         return;
-    clear();                                             // never another security's figures
+    show ({});                                           // never another security's figures
     follow();
 }
 
@@ -280,18 +268,11 @@ void FundFlowComponent::reloadData()
         follow();
 }
 
-void FundFlowComponent::show (const v1::FundFlow& flow)
+void FundFlowComponent::show (const std::optional<v1::FundFlow>& flow)
 {
     tipPanel.setFlow (flow);
-    pieChart.setFlow (flow);
+    pieChart.setFlow (flow.value_or (v1::FundFlow()));
     detailPanel.setFlow (flow);
-}
-
-void FundFlowComponent::clear()
-{
-    show ({});
-    tipPanel.clear();
-    detailPanel.clear();
 }
 
 void FundFlowComponent::paint (juce::Graphics& g)

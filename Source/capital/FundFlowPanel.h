@@ -30,16 +30,14 @@ private:
 class TipFundComponent final : public juce::Component
 {
 public:
-    void setFlow (const v1::FundFlow& newFlow);
-    void clear();
+    void setFlow (const std::optional<v1::FundFlow>& newFlow);                   // an unknown one has no figures
     void showPart (int newPart);
     static int getNeededWidth();
 
     void paint (juce::Graphics& g) override;
 
 private:
-    v1::FundFlow flow;
-    bool isKnown = false;
+    std::optional<v1::FundFlow> flow;
     int part = pieComponent::noPart;
 };
 
@@ -50,8 +48,7 @@ public:
 
     detailFundComponent();
     ~detailFundComponent() override;
-    void setFlow (const v1::FundFlow& flow);             // an unknown one has no rows
-    void clear();
+    void setFlow (const std::optional<v1::FundFlow>& flow);                      // an unknown one has no rows
 
     void resized() override;
 
@@ -77,8 +74,7 @@ public:
 
 private:
     void follow();
-    void show (const v1::FundFlow& flow);
-    void clear();
+    void show (const std::optional<v1::FundFlow>& flow);
 
     std::unique_ptr<LiveObject<IFullQuoteStock>> quote;  // while the panel is visible
     TipFundComponent tipPanel;
