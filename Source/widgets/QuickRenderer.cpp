@@ -12,12 +12,23 @@ public:
     QuickRenderer (const juce::Image& target, juce::Point<int> origin, const juce::RectangleList<int>& clip)
         : LowLevelGraphicsSoftwareRenderer (target, origin, clip), pixels (target, juce::Image::BitmapData::readWrite) {}
 
+    bool clipToRectangle (const juce::Rectangle<int>& area) override
+    {
+        if (stack->clip == nullptr || stack->transform.isRotated)
+            return LowLevelGraphicsSoftwareRenderer::clipToRectangle (area);
+        stack->cloneClipIfMultiplyReferenced();
+        stack->clip = stack->clip->clipToRectangle (toPixels (area));
+        return stack->clip != nullptr;
+    }
+
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
     {
         const auto* parts = getParts();
         const auto colour = getColour();
-        if (parts == nullptr || colour.getAlpha() != 255)
+        if (stack->transform.isRotated)
             return LowLevelGraphicsSoftwareRenderer::fillRect (area, replace);
+        if (parts == nullptr || colour.getAlpha() != 255)
+            return stack->fillTargetRect (toPixels (area), replace);
         for (const auto& part : *parts)
         {
             const auto filled = toPixels (area).getIntersection (part);
@@ -97,10 +108,18 @@ private:
         return isPlain ? &region->clip : nullptr;
     }
 
+    // From the nearest pixel to the nearest one: where a scale ends an area within a pixel, neighbours would share it otherwise, and
+    // the later one would cover a thin line of the other. Thin lines are equally thick wherever they stand.
     juce::Rectangle<int> toPixels (juce::Rectangle<int> area) const
     {
         const auto& transform = stack->transform;
-        return transform.isOnlyTranslated ? transform.translated (area) : transform.transformed (area);
+        if (transform.isOnlyTranslated)
+            return transform.translated (area);
+        const auto exact = transform.transformed (area.toFloat());
+        const auto nearest = [] (float place) { return (int) std::floor (place + 0.5f); };
+        const int left = nearest (exact.getX()), top = nearest (exact.getY());
+        return { left, top, area.getWidth() == 1 ? nearest (exact.getWidth()) : nearest (exact.getRight()) - left,
+                 area.getHeight() == 1 ? nearest (exact.getHeight()) : nearest (exact.getBottom()) - top };
     }
     Pixel getColour() const { return stack->fillType.colour.getPixelARGB(); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }

@@ -287,19 +287,3 @@ TEST (FormulaFields, JudgeByWhatRemains)
         EXPECT_FALSE (table.readRows (rows)) << text;
     }
 }
-
-TEST (ParamTable, ShowsItsLinesAtEveryScale)
-{
-    CParamComponent table (0);
-    table.setSize (260, 410);
-    for (const float scale : { 1.0f, 1.25f, 1.5f, 1.75f })
-    {
-        const auto picture = table.createComponentSnapshot (table.getLocalBounds(), true, scale);
-        const auto colourAt = [&] (int y) { return picture.getPixelAt (picture.getWidth() / 2, y); };
-        const auto isLine = [&, ground = colourAt (picture.getHeight() - 8)] (int y) { return colourAt (y) != ground; };
-        int numLines = 0;
-        for (int y = 1; y < picture.getHeight(); ++y)
-            numLines += isLine (y) && ! isLine (y - 1);
-        EXPECT_EQ (numLines, 15) << scale;
-    }
-}

@@ -61,14 +61,84 @@ TEST (QuickRenderer, DrawsWhatTheToolkitDraws)
                 for (int x = 0; x < quick.getWidth(); ++x)
                 {
                     const auto one = expected.getPixelAt (x, y), other = quick.getPixelAt (x, y);
-                    const bool isCurve = x > stripesEnd * scale;
-                    ASSERT_TRUE (isCurve || one == other) << x << ", " << y << " at scale " << scale;
-                    ASSERT_TRUE (! isOpaque || one.getAlpha() == other.getAlpha()) << x << ", " << y << " at scale " << scale;
+                    const bool isCurve = x > stripesEnd * scale, hasSameEdges = scale == std::floor (scale);
+                    ASSERT_TRUE (isCurve || ! hasSameEdges || one == other) << x << ", " << y << " at scale " << scale;
+                    ASSERT_TRUE (! isOpaque || ! hasSameEdges || one.getAlpha() == other.getAlpha()) << x << ", " << y << " at scale " << scale;
                     difference += isCurve ? std::abs (lightOf (one) - lightOf (other)) : 0;
                     light += isCurve ? lightOf (one) : 0;
                 }
             EXPECT_LT (difference, light * 0.1) << "scale " << scale;
         }
+}
+
+// Cells that are painted after the lines between them, as rectangles or as components.
+TEST (QuickRenderer, NeighboursLeaveThinLinesAlone)
+{
+    constexpr int numRows = 20;
+    struct Cell final : juce::Component { void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::black); } };
+    struct Table final : juce::Component
+    {
+        Table()
+        {
+            for (int i = 0; i < numRows; ++i)
+            {
+                addAndMakeVisible (cells[i]);
+                cells[i].setBounds (150, 7 * i, 150, 6);
+            }
+            setBounds (0, 0, 300, 7 * numRows);
+        }
+        void paint (juce::Graphics& g) override
+        {
+            g.fillAll (juce::Colours::white);
+            g.setColour (juce::Colours::black);
+            for (int i = 0; i < numRows; ++i)
+                g.fillRect (0, 7 * i, 150, 6);
+        }
+        Cell cells[numRows];
+    };
+    for (const float scale : scales)
+    {
+        Table table;
+        const auto picture = paintWindow (table, scale);
+        for (const float x : { 50.0f, 250.0f })
+        {
+            int numLines = 0, former = 0;
+            for (int y = 0; y < (int) (table.getHeight() * scale); ++y)
+            {
+                const auto light = (int) picture.getPixelAt ((int) (x * scale), y).getRed();
+                ASSERT_TRUE (light == 0 || light == 255) << "soft at scale " << scale;
+                numLines += light > former;
+                former = light;
+            }
+            EXPECT_EQ (numLines, numRows) << "scale " << scale;
+        }
+    }
+}
+
+TEST (QuickRenderer, ThinLinesAreEquallyThick)
+{
+    struct Lines final : juce::Component
+    {
+        void paint (juce::Graphics& g) override
+        {
+            g.fillAll (juce::Colours::black);
+            g.setColour (juce::Colours::white);
+            for (int y = 3; y < getHeight(); y += 7)
+                g.fillRect (0, y, getWidth(), 1);
+        }
+    } lines;
+    lines.setBounds (0, 0, 300, 200);
+    for (const float scale : scales)
+    {
+        const auto picture = paintWindow (lines, scale);
+        std::set<int> thicknesses;
+        for (int y = 0, thickness = 0; y < (int) (200 * scale); ++y)
+            if (picture.getPixelAt (50, y).getRed() > 0)
+                ++thickness;
+            else if (thickness > 0)
+                thicknesses.insert (std::exchange (thickness, 0));
+        EXPECT_EQ (thicknesses, std::set { (int) std::lround (scale) });
+    }
 }
 
 // An indicator's values can lie far beyond the range that its pane shows.

@@ -225,28 +225,27 @@ void CParamComponent::paint (juce::Graphics& g)
     g.setColour (findColour (skin::formula::paramHeader));
     g.fillRect (0, 0, getWidth(), headerHeight);
     g.setFont (makeYaHeiFont (16.0f));
-    g.setColour (findColour (skin::formula::paramTitle));
     for (int column = 0; column < numColumns; ++column)
-        g.drawText (juce::String::fromUTF8 (columns[column].title), getCell (-1, column), juce::Justification::centred, true);
-    g.setColour (juce::Colour (formulaColours::faintText));
-    for (int row = 0; row < numRows; ++row)
-        g.drawText (juce::String (row + 1), getCell (row, 0), juce::Justification::centred, true);
-}
-
-// The cells reach into the lines where a pixel of the table isn't a whole number of the screen's.
-void CParamComponent::paintOverChildren (juce::Graphics& g)
-{
-    g.setColour (juce::Colour (formulaColours::gridLine));
-    for (int row = 1; row < numRows; ++row)
-        g.fillRect (0, getCell (row, 0).getY(), getWidth(), 1);
-    for (int column = 0; column + 1 < numColumns; ++column)
     {
-        const int x = getCell (-1, column).getRight() - 1;
-        g.setColour (juce::Colour (formulaColours::gridLine));
-        g.fillRect (x, headerHeight, 1, getHeight() - headerHeight);
+        const auto header = getCell (-1, column);
+        g.setColour (findColour (skin::formula::paramTitle));
+        g.drawText (juce::String::fromUTF8 (columns[column].title), header, juce::Justification::centred, true);
+        if (column + 1 == numColumns)
+            break;
         g.setColour (findColour (skin::formula::paramSeparator));
-        g.fillRect (x, 0, 1, headerHeight);
+        g.fillRect (header.getRight() - 1, 0, 1, headerHeight);
+        g.setColour (juce::Colour (formulaColours::gridLine));
+        g.fillRect (header.getRight() - 1, headerHeight, 1, getHeight() - headerHeight);
     }
     g.setColour (findColour (skin::formula::paramHeaderLine));
     g.fillRect (0, headerHeight, getWidth(), 1);
+    for (int row = 0; row < numRows; ++row)
+    {
+        const auto cell = getCell (row, 0);
+        g.setColour (juce::Colour (formulaColours::faintText));
+        g.drawText (juce::String (row + 1), cell, juce::Justification::centred, true);
+        g.setColour (juce::Colour (formulaColours::gridLine));
+        if (row > 0)
+            g.fillRect (0, cell.getY(), getWidth(), 1);
+    }
 }

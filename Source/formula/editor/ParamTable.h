@@ -29,7 +29,6 @@ public:
     std::function<void()> onEdited;                      // by the user
 
     void paint (juce::Graphics&) override;
-    void paintOverChildren (juce::Graphics&) override;
     void resized() override;
 
 private:
