@@ -195,6 +195,7 @@ void CQuotationData::removeRow (const std::string& code)
 {
     if (std::erase_if (rows, [&] (const auto& row) { return row.code == code; }) == 0)
         return;
+    numExpected = static_cast<int> (rows.size());
     order = nullptr;                                     // the next answer would bring it back
     isBlock = false;
     quotes.erase (code);

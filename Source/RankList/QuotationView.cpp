@@ -344,6 +344,23 @@ void CQuotationViewBase::selectAgain()
         table.getView().restoreSelection (rows, current >= 0 || rows.isEmpty() ? current : rows[0]);
 }
 
+void CQuotationViewBase::rowsRemoved()
+{
+    const auto marked = table.getSelectedRows();
+    listChanged();
+    markNextOf (marked);
+}
+
+void CQuotationViewBase::markNextOf (const juce::SparseSet<int>& deleted)
+{
+    if (deleted.isEmpty() || ! table.getSelectedRows().isEmpty())
+        return;
+    if (const int last = table.getRowCount() - 1; last >= 0)
+        chooseRow (std::min (deleted[0], last), true);
+    else
+        announceStock ({});                              // linked panels have nothing to show
+}
+
 void CQuotationViewBase::chooseRow (int row, bool scrollTo) { table.getView().selectRow (row, scrollTo); }
 
 void CQuotationViewBase::rowSelected (int row)

@@ -95,7 +95,7 @@ protected:
     void failedOrRecovered() override;                                           // while it has failed, the list says so in place of its rows, or below them
     void rowChanged (const std::string& code) override { updateRow (code); }
     void financialsArrived (const std::vector<std::string>& codes) override;
-    void rowsRemoved() override { listChanged(); }
+    void rowsRemoved() override;
 
     // Of the table
     void cellClicked (int row, int columnId) override;
@@ -114,6 +114,7 @@ protected:
     std::vector<GroupName> getOfferedGroups (bool toRemove) const;               // for the selected rows
     bool openProfileOfSelected();
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
+    void markNextOf (const juce::SparseSet<int>& deleted);                       // the row that stands where the user deleted the marked ones
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with what it couldn't get below it
     void startBlock() { startBlock (juce::String (model->getBlock().blockId), selectedRow); }          // the settings', or what the page showed when it was left

@@ -73,9 +73,12 @@ void MyStockComponent::showCodes()
 {
     const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
     const bool wasEmpty = model->getNumRows() == 0;
+    const auto marked = getTable().getSelectedRows();
     refreshResultStocks (toLibrary (codes));
     if (codes.isEmpty() && ! wasEmpty)
         announceStock ({});
+    else
+        markNextOf (marked);
     updatePlaceholder();
 }
 

@@ -75,7 +75,7 @@ void WindowKeys::keepFromPages (Window window)
 }
 
 // Return and Space press, where they aren't text. They do so once, however long they are held, and Escape closes one thing: otherwise they
-// would answer the question, too, that the first press brings.
+// would answer the question, too, that the first press brings. Delete takes one thing away, not the whole list.
 bool WindowKeys::isPressedAlready (const XEvent& event)
 {
     if (event.type == keyRelease)
@@ -89,7 +89,7 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
     const auto* editor = dynamic_cast<const juce::TextEditor*> (focused);
     const bool isText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr;
     const bool hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
-    const bool presses = symbol == XK_space ? ! isText : (symbol == XK_Return || symbol == XK_KP_Enter) && (! isText || hasOneLine);
+    const bool presses = symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete ? ! isText : (symbol == XK_Return || symbol == XK_KP_Enter) && (! isText || hasOneLine);
     if (! presses && symbol != XK_Escape)
         return false;
 

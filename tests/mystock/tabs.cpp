@@ -121,6 +121,23 @@ TEST_F (Page, RowsAreDraggedInTheGroupsOwnOrder)
     EXPECT_EQ (manager().getGroupCodes (GroupName ("甲"_s)), "SZ000001,SZ000002,SH600000,SH600519");
 }
 
+TEST_F (Page, TheRowBehindADeletedOneIsMarked)
+{
+    open ("甲"_s);
+    juce::String told;
+    list()->rowSelectedHook = [&] (const juce::String& code, const juce::String&) { told = code; };
+    shown();
+    list()->selectStock ("SZ000001");
+    for (const auto* next : { "SZ000002", "SH600519", "SH600000", "" })          // the last row has none behind it
+    {
+        list()->keyPressed (juce::KeyPress (juce::KeyPress::deleteKey));
+        runMessageLoop (20);
+        EXPECT_EQ (list()->getSelectedCodes().joinIntoString (","), next);
+        EXPECT_EQ (told, next) << "the charts beside it";
+    }
+    EXPECT_EQ (shown(), "甲:甲:"_s);
+}
+
 TEST_F (Page, EveryTabOfTenGroupsCanBeReached)
 {
     while (manager().createGroup())

@@ -299,6 +299,14 @@ TEST_F (Views, RefreshedResultsKeepWhatTheReaderMarked)
     runMessageLoop (50);
     EXPECT_EQ (announced().size(), told);
 
+    for (const auto* next : { "SZ000001", "SH600519", "" })                      // behind what the reader removes
+    {
+        result->getModel().removeRow (result->getSelectedCodes()[0].toStdString());
+        EXPECT_EQ (result->getSelectedCodes().joinIntoString (","), next);
+    }
+    EXPECT_EQ (result->getTable().getRowCount(), 0);
+
+    result->refreshResultStocks ({ "SH600519" });
     result->refreshResultStocks ({});
     EXPECT_EQ (result->getTable().getRowCount(), 0);
     EXPECT_EQ (countOrders(), 0) << "nothing to put in order";
