@@ -44,6 +44,8 @@ PositionData::PositionData()
         advice.askAgain();
         earlier.askAgain();
     });
+    advice.failedOrRecovered = [this] { scoresChanged.call(); };
+    earlier.failedOrRecovered = [this] { historyChanged.call(); };
     advice.ask (cwkz::get);
     earlier.ask (cwkz::getHistory);
 }

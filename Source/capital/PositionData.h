@@ -29,6 +29,9 @@ public:
     const std::map<int, PositionRecord>& getHistory() const { return history; }  // by Beijing date, yyyymmdd
     const PositionRecord* findRecord (int64_t time) const;                       // of that day; null: there was no advice
 
+    bool lacksScores() const { return advice.hasFailed() && scores.trend == noScore; }       // they could not be had, and are asked for again
+    bool lacksHistory() const { return earlier.hasFailed(); }
+
     CallbackList<> scoresChanged, historyChanged;
     void reload();                                       // asks for what has not been answered
 

@@ -95,11 +95,10 @@ Position_K::Position_K (PositionData& positionData) : data (positionData), block
     chartChanges = chart.getData().changed.keep ([this] (int event)
     {
         chart.relayout (event);
-        repaint (dateArea);
-        blocks->repaint();
+        repaint();
     });
     chart.setStockPeriod ("SH000001", 5);
-    historyChanges = positionData.historyChanged.keep ([this] { blocks->repaint(); });
+    historyChanges = positionData.historyChanged.keep ([this] { repaint(); });
 
     addAndMakeVisible (chart);
     addAndMakeVisible (*blocks);
@@ -134,6 +133,12 @@ void Position_K::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (14.0f));
     g.drawText (dateText (bars.getBarTime (bars.getFirstIndex())), dateArea, juce::Justification::centredLeft, false);
     g.drawText (dateText (bars.getBarTime (bars.getLastIndex())), dateArea, juce::Justification::centredRight, false);
+}
+
+void Position_K::paintOverChildren (juce::Graphics& g)
+{
+    if (chart.getData().hasFailed() || data.lacksHistory())
+        drawPositionFailure (g, chart.getBounds());
 }
 
 void Position_K::resized()

@@ -6,10 +6,11 @@
 #include "constants/Literals.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
+#include "widgets/Placeholders.h"
 
 namespace
 {
-constexpr int gaugeWidth = 214, gaugeHeight = 127, arcHeight = 87, arcTop = 10, arcRadius = 84;
+constexpr int gaugeWidth = 214, gaugeHeight = 127, gaugeTop = 62, arcHeight = 87, arcTop = 10, arcRadius = 84;
 const juce::Colour darkText (0xff333333), greyText (0xff999999);
 
 struct Level { int highest; ConstantText text; juce::uint32 colour; };           // up to that score
@@ -38,6 +39,13 @@ void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y)
     g.drawText (title, 45, y, getTextWidth (font, title), height, juce::Justification::topLeft, false);
     g.setColour (juce::Colour (0xff169dff));
     g.fillRoundedRectangle (30.0f, (float) y, 5.0f, (float) height, 2.5f);
+}
+
+void drawPositionFailure (juce::Graphics& g, juce::Rectangle<int> area)
+{
+    g.setColour (greyText);
+    g.setFont (makeYaHeiFont (18.0f));
+    g.drawText (getFailureText(), area, juce::Justification::centred, true);
 }
 
 PositionLevel getPositionLevel (PositionAspect aspect, int score)
@@ -98,16 +106,17 @@ void PositionImageCom::paint (juce::Graphics& g)
 }
 
 //======================================================================================================================
-PositionAnalysis::PositionAnalysis (PositionData& data)
+PositionAnalysis::PositionAnalysis (PositionData& positionData) : data (positionData)
 {
     for (auto& gauge : gauges)
         addAndMakeVisible (gauge);
-    changes = data.scoresChanged.keep ([this, &data]
+    changes = positionData.scoresChanged.keep ([this]
     {
         const auto& scores = data.getScores();
         const int values[] { scores.sentiment, scores.trend, scores.getCapitalSum(), scores.fundamentals };
         for (size_t i = 0; i < gauges.size(); ++i)
             gauges[i].setScore (values[i]);
+        repaint();
     });
 }
 
@@ -115,13 +124,15 @@ void PositionAnalysis::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colours::white);
     drawPositionTitle (g, "仓位分析"_s, 24);
+    if (data.lacksScores())
+        drawPositionFailure (g, getLocalBounds().withHeight (gaugeTop));
 }
 
 void PositionAnalysis::resized()
 {
     const int gap = (getWidth() - 4 * gaugeWidth) / 5;
     for (int i = 0; i < 4; ++i)
-        gauges[(size_t) i].setBounds (gap + i * (gaugeWidth + gap), 62, gaugeWidth, gaugeHeight);
+        gauges[(size_t) i].setBounds (gap + i * (gaugeWidth + gap), gaugeTop, gaugeWidth, gaugeHeight);
 }
 
 //======================================================================================================================

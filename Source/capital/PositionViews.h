@@ -33,6 +33,7 @@ public:
 private:
     std::array<PositionImageCom, 4> gauges { PositionImageCom (PositionAspect::sentiment), PositionImageCom (PositionAspect::trend),
                                              PositionImageCom (PositionAspect::capital), PositionImageCom (PositionAspect::fundamentals) };
+    const PositionData& data;
     CallbackHandle changes;
 };
 
@@ -51,5 +52,6 @@ private:
     CallbackHandle changes;
 };
 
-// A title with a blue bar before it, as on each part of the page.
+// A title with a blue bar before it, as on each part of the page. The page is white in both skins.
 void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y);
+void drawPositionFailure (juce::Graphics& g, juce::Rectangle<int> area);

@@ -41,7 +41,7 @@ void CK_Data::reset()
 {
     live.reset();
     request.next();
-    requestRuns = false;
+    requestRuns = isFailing = false;
     earlierExist = true;
     neededFrom = std::numeric_limits<int64_t>::max();
     waiting = Waiting::nothing;
@@ -60,7 +60,11 @@ bool CK_Data::subscribe (int count)
         return false;
     setBarCount (count);
     const LabelExK label { code.toStdString(), period };
-    live = std::make_unique<LiveObject<IKStock>> (label, [this] (const norvek::GluedK& answer) { liveBarsArrived (convert (answer)); });
+    live = std::make_unique<LiveObject<IKStock>> (label, [this] (const norvek::GluedK& answer) { liveBarsArrived (convert (answer)); }, [this]
+    {
+        if (! std::exchange (isFailing, true) && bars.isEmpty())
+            changed.call (newBars);                      // none, and hasFailed() says why
+    });
     if (auto* history = CK_HistoryDataMgr::getInstance())
         if (const auto answer = history->takeAhead (label); answer.message != nullptr)
             liveBarsArrived (convert (answer));          // until the subscription's own come

@@ -25,6 +25,7 @@ public:
     void setAdjustMode (int mode);
     int getAdjustMode() const { return adjustMode; }
     bool subscribe (int count);                          // count: on show at first. False: unknown security
+    bool hasFailed() const { return isFailing && bars.isEmpty(); }               // they are asked for again
     void reset() override;
 
     int size() const override { return bars.size(); }
@@ -82,7 +83,7 @@ private:
     Shown shown;                                         // the first bar on show, and whether the newest one is
     std::unique_ptr<LiveObject<IKStock>> live;
     RequestNumber request;
-    bool requestRuns = false, earlierExist = true;
+    bool requestRuns = false, earlierExist = true, isFailing = false;
     int64_t neededFrom = std::numeric_limits<int64_t>::max();
     CalcKRang zoom;
     Waiting waiting = Waiting::nothing;
