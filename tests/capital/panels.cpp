@@ -175,3 +175,14 @@ TEST_F (CapitalPanels, AdviceStandsUnderItsDay)
     EXPECT_EQ (chart.getCursorText (65), utf8 ("2024-05-10 满仓"));
     EXPECT_EQ (data.findRecord (today.modifyTime + 2 * 86'400), nullptr) << "a day without advice";
 }
+
+TEST_F (CapitalPanels, EarlierAdviceIsMissedUntilItComes)
+{
+    library_test::control ("next cwkz::getHistory fail");
+    library_test::control ("next IKStock::addCallback fail");
+    PositionData data;
+    Position_K chart (data);
+    const auto& candles = chart.getChart().getData();
+    EXPECT_TRUE (waitUntil ([&] { return data.lacksHistory() && candles.hasFailed(); }));
+    EXPECT_TRUE (waitUntil ([&] { return ! data.lacksHistory() && data.getHistory().size() == 250 && ! candles.hasFailed() && candles.size() > 0; }));
+}
