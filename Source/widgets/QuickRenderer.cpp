@@ -109,17 +109,18 @@ private:
     }
 
     // From the nearest pixel to the nearest one: where a scale ends an area within a pixel, neighbours would share it otherwise, and
-    // the later one would cover a thin line of the other. Thin lines are equally thick wherever they stand.
+    // the later one would cover a thin line of the other. Thin lines are equally thick wherever they stand, and never leave the pixels
+    // that they touch, which are all that is painted anew when they change.
     juce::Rectangle<int> toPixels (juce::Rectangle<int> area) const
     {
         const auto& transform = stack->transform;
         if (transform.isOnlyTranslated)
             return transform.translated (area);
         const auto exact = transform.transformed (area.toFloat());
-        const auto nearest = [] (float place) { return (int) std::floor (place + 0.5f); };
+        const auto nearest = [] (float place) { return (int) std::ceil (place - 0.5f); };
         const int left = nearest (exact.getX()), top = nearest (exact.getY());
-        return { left, top, area.getWidth() == 1 ? nearest (exact.getWidth()) : nearest (exact.getRight()) - left,
-                 area.getHeight() == 1 ? nearest (exact.getHeight()) : nearest (exact.getBottom()) - top };
+        return { left, top, area.getWidth() == 1 ? (int) std::lround (exact.getWidth()) : nearest (exact.getRight()) - left,
+                 area.getHeight() == 1 ? (int) std::lround (exact.getHeight()) : nearest (exact.getBottom()) - top };
     }
     Pixel getColour() const { return stack->fillType.colour.getPixelARGB(); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
