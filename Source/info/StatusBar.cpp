@@ -69,10 +69,9 @@ bool StatusComponent::offerKey (const juce::KeyPress& key)
     const auto character = key.getTextCharacter();
     if (editor.hasKeyboardFocus (true) || ! editor.grabFocusOnKey || character >= 128 || ! juce::CharacterFunctions::isLetterOrDigit (character))
         return false;
-    const bool comesAgain = platform::InputMethod::repeatKey();
     editor.grabKeyboardFocus();
     editor.selectAll();
-    if (! comesAgain)
+    if (! platform::InputMethod::repeatKey())
         editor.insertTextAtCaret (juce::String::charToString (character));       // setText would come again later, over what is typed next
     return true;
 }

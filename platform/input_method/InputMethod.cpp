@@ -104,18 +104,16 @@ juce::TextInputTarget* findTarget (juce::Component* focused)
 
 // Events pass through the input method before the toolkit sees them. What the input method takes is replaced by an
 // event that nobody handles; the text that it makes of it is put into the focused editor.
-struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Timer
+struct InputMethod::Bridge : private juce::Timer
 {
     Bridge()
     {
         instance = this;
-        juce::Desktop::getInstance().addFocusChangeListener (this);
         startTimer (queueCheckInterval);
     }
 
     ~Bridge() override
     {
-        juce::Desktop::getInstance().removeFocusChangeListener (this);
         instance = nullptr;                              // context and method end with the connection: closing them here would
                                                          // wait for the input method, which may have ended as well
     }
@@ -123,7 +121,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     int nextEvent (::Display* connection, XEvent* event)
     {
         const int result = toolkitNextEvent.original (connection, event);
-        command = {};
+        latest = *event;
 
         if (event->type == DestroyNotify && event->xdestroywindow.window == asked)
             asked = noWindow;                            // the next one may get the same number
@@ -134,40 +132,33 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
 
         // Where no text is typed, keys are commands and do not concern the input method.
         const bool isKey = event->type == keyPress || event->type == keyRelease;
-        auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        const bool typing = findTarget (focused) != nullptr;
-        if (isKey && ! typing)
+        if (isKey)
         {
-            command = *event;
-            return result;
+            tellFocus();
+            if (told == noWindow)
+                return result;
+            lastKey = juce::Time::getMillisecondCounter();
         }
 
-        // Others are those that the input method gives back, and its text, which comes as a key without a code.
-        const bool isNew = isKey && event->xkey.keycode != 0 && static_cast<juce::int32> (event->xkey.time - latest) > 0;
-        if (isNew)
-            latest = event->xkey.time;
-        if (isNew && focused != told)
-            globalFocusChanged (focused);                // the toolkit tells it later
-        if (isKey)
-            lastKey = juce::Time::getMillisecondCounter();
+        const bool isFirst = isKey && event->xkey.keycode != 0 && std::exchange (isNewField, false);
         bool taken = false;
         ask ([&]
         {
             // Xlib may still wait for a key that the input method gave back after the former field had closed, and take this one for it.
             const auto source = isKey ? window : noWindow;                       // beside web pages, keys come to a part of the window
-            taken = XFilterEvent (event, source) != 0 || (isNew && XFilterEvent (event, source) != 0);
+            taken = XFilterEvent (event, source) != 0 || (isFirst && XFilterEvent (event, source) != 0);
         });
-        if (taken || (typing && event->type == keyPress && event->xkey.keycode == 0 && insertText (event->xkey)))
+        if (taken || (event->type == keyPress && event->xkey.keycode == 0 && insertText (event->xkey)))
             *event = {};
         return result;
     }
 
-    // Ahead of all that has been typed since. Only once: the field may not get the focus.
+    // Ahead of all that has been typed since.
     bool repeatKey()
     {
-        if (command.type != keyPress || std::exchange (repeated, command.xkey.time) == command.xkey.time)
+        if (method == nullptr || latest.type != keyPress || findTarget (juce::Component::getCurrentlyFocusedComponent()) == nullptr)
             return false;
-        XPutBackEvent (display, &command);
+        XPutBackEvent (display, &latest);
         return true;
     }
 
@@ -190,7 +181,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     {
         method = nullptr;
         context = nullptr;
-        window = noWindow;
+        window = told = noWindow;
     }
 
     bool insertText (XKeyEvent& event)
@@ -224,6 +215,7 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
 
         if (method == nullptr && findTarget (juce::Component::getCurrentlyFocusedComponent()) != nullptr)
             look();
+        tellFocus();
 
         // Not between two keys: those that the input method returns while Xlib waits for something else come in reverse order.
         if (context != nullptr && juce::Time::getMillisecondCounter() - lastKey > typingPause)
@@ -292,7 +284,6 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
                 instance->forget();
         } };
         ask ([&] { XSetIMValues (method, XNDestroyCallback, &ended, nullptr); });
-        globalFocusChanged (juce::Component::getCurrentlyFocusedComponent());
     }
 
     // One context, for the window that has the focus.
@@ -315,26 +306,23 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
         window = noWindow;
     }
 
-    void globalFocusChanged (juce::Component* focused) override
+    // At once before a key: the timer waits until all that have come are handled.
+    void tellFocus()
     {
-        if (method == nullptr)
+        auto* focused = juce::Component::getCurrentlyFocusedComponent();
+        const auto* peer = findTarget (focused) != nullptr ? focused->getPeer() : nullptr;
+        const Window field = peer != nullptr ? getWindow (*peer) : noWindow;
+        if (method == nullptr || std::exchange (told, field) == field)
             return;
-        told = focused;
-        auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
-        if (findTarget (focused) != nullptr && peer != nullptr)
+        isNewField = true;
+        ask ([&]
         {
-            ask ([&]
-            {
-                openContext ((Window) peer->getNativeHandle());
-                if (context != nullptr)
-                    XSetICFocus (context);
-            });
-            moveToCaret();
-        }
-        else if (context != nullptr)
-        {
-            ask ([this] { XUnsetICFocus (context); });
-        }
+            if (field != noWindow)
+                openContext (field);
+            if (context != nullptr)
+                (field != noWindow ? XSetICFocus : XUnsetICFocus) (context);
+        });
+        moveToCaret();
     }
 
     // The list of candidates stands below the caret.
@@ -371,9 +359,9 @@ struct InputMethod::Bridge : private juce::FocusChangeListener, private juce::Ti
     XIM method = nullptr;
     XIC context = nullptr;
     Window window = noWindow, asked = noWindow;          // asked: whether it is there
-    const juce::Component* told = nullptr;               // that it has the focus
-    XEvent command {};                                   // the key that is being handled past the input method
-    Time latest = CurrentTime, repeated = CurrentTime;   // of the keys for the input method, and of such commands
+    Window told = noWindow;                              // that a field in it has the focus
+    bool isNewField = false;                             // no key has come since
+    XEvent latest {};
     juce::Point<int> caret;
     juce::uint32 lastLook = 0, lastKey = 0;
 

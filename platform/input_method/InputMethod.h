@@ -17,8 +17,8 @@ public:
 
     bool isConnected() const;                            // an input method answers
 
-    // For a key that opens a field: it comes once more, and the input method sees it, too. Call this before the field gets the focus.
-    // False: no input method is there, or no key is being handled.
+    // For a key that opens a field: it comes once more, and the input method sees it, too. Call this when the field has the focus.
+    // False: no input method is there, or the field hasn't got the focus.
     static bool repeatKey();
 
 private:

@@ -144,8 +144,8 @@ struct TextWindow : juce::Component
     {
         if (key.getTextCharacter() < 'a' || editor.hasKeyboardFocus (false))
             return false;
-        EXPECT_TRUE (platform::InputMethod::repeatKey());
         editor.grabKeyboardFocus();
+        EXPECT_TRUE (platform::InputMethod::repeatKey());
         return true;
     }
 
