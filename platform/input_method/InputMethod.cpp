@@ -148,6 +148,8 @@ struct InputMethod::Bridge : private juce::Timer
             const auto source = isKey ? window : noWindow;                       // beside web pages, keys come to a part of the window
             taken = XFilterEvent (event, source) != 0 || (isFirst && XFilterEvent (event, source) != 0);
         });
+        if (event->type == keyRelease)                   // the toolkit may have seen it go down: Shift would stay pressed
+            return result;
         if (taken || (event->type == keyPress && event->xkey.keycode == 0 && insertText (event->xkey)))
             *event = {};
         return result;

@@ -71,7 +71,7 @@ private:
     std::thread answers;
 };
 
-// Makes a star of each letter, and gives Escape back.
+// Makes a star of each letter and gives Escape back, nothing else.
 class StarMethod
 {
 public:
@@ -107,25 +107,28 @@ private:
             return;
         constexpr int escape = 9;
         auto* key = static_cast<xcb_key_press_event_t*> (event);
-        if ((key->response_type & 127) == XCB_KEY_PRESS && key->detail != escape)
-            xcb_im_commit_string (method, context, XCB_XIM_LOOKUP_CHARS, "*", 1, 0);
-        else
+        if (key->detail == escape)
             xcb_im_forward_event (method, context, key);
+        else if ((key->response_type & 127) == XCB_KEY_PRESS)
+            xcb_im_commit_string (method, context, XCB_XIM_LOOKUP_CHARS, "*", 1, 0);
     }
 
     xcb_connection_t* display = xcb_connect (nullptr, nullptr);
     const xcb_window_t window = xcb_generate_id (display);
+    static constexpr uint32_t keys = XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE;
     uint32_t style = XIMPreeditNothing | XIMStatusNothing;
     const xcb_im_styles_t styles { 1, &style };
     char encoding[14] = "COMPOUND_TEXT", *encodingName = encoding;
     const xcb_im_encodings_t encodings { 1, &encodingName };
-    xcb_im_t* method = xcb_im_create (display, 0, window, "stars", "C,en,zh", &styles, nullptr, nullptr, &encodings, 0, answer, nullptr);
+    xcb_im_t* method = xcb_im_create (display, 0, window, "stars", "C,en,zh", &styles, nullptr, nullptr, &encodings, keys, answer, nullptr);
     std::atomic<bool> ends = false;
     std::thread answers;
 };
 
 struct TextWindow : juce::Component
 {
+    static constexpr int down = 2, up = 3;
+
     TextWindow()
     {
         setSize (100, 100);
@@ -150,9 +153,8 @@ struct TextWindow : juce::Component
     }
 
     // The server repeats a held key by releasing and pressing it at the same time.
-    void type (KeySym symbol, bool held = false)
+    void type (KeySym symbol, const std::vector<int>& actions = { down, up })
     {
-        constexpr int down = 2, up = 3;
         static Time time = 1000;
         auto* display = XOpenDisplay (nullptr);
         XEvent event {};
@@ -160,10 +162,10 @@ struct TextWindow : juce::Component
         event.xkey.root = DefaultRootWindow (display);
         event.xkey.same_screen = True;
         event.xkey.keycode = XKeysymToKeycode (display, symbol);
-        for (const int action : held ? std::vector { down, up, down, up } : std::vector { down, up })
+        for (const int action : actions)
         {
+            event.xkey.time = action == down && event.xkey.type == up ? time : ++time;
             event.xkey.type = action;
-            event.xkey.time = held && action == down ? time : ++time;
             XSendEvent (display, event.xkey.window, False, KeyPressMask, &event);
         }
         XCloseDisplay (display);
@@ -202,9 +204,13 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
 
     window.setWantsKeyboardFocus (true);
     window.grabKeyboardFocus();
-    window.type (XK_Escape, true);
-    for (const auto key : std::initializer_list<KeySym> { XK_p, XK_f, XK_y, XK_h })
+    window.type (XK_Escape, { window.down, window.up, window.down, window.up });
+    window.type (XK_Shift_L, { window.down });
+    window.type (XK_p);
+    window.type (XK_Shift_L, { window.up });
+    for (const auto key : std::initializer_list<KeySym> { XK_f, XK_y, XK_h })
         window.type (key);
     EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "****"; })) << window.editor.getText();
+    EXPECT_FALSE (juce::ModifierKeys::currentModifiers.isShiftDown());
     unsetenv ("XMODIFIERS");
 }
