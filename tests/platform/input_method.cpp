@@ -203,8 +203,10 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
     ASSERT_TRUE (waitUntil ([&] { return window.hasKeys() && method.isConnected(); }));
 
     window.setWantsKeyboardFocus (true);
-    window.grabKeyboardFocus();
+    window.editor.onEscapeKey = [&] { window.grabKeyboardFocus(); };
     window.type (XK_Escape, { window.down, window.up, window.down, window.up });
+    ASSERT_TRUE (waitUntil ([&] { return window.hasKeyboardFocus (false); }));
+    runMessageLoop (100);                                // until the method has given all of it back
     window.type (XK_Shift_L, { window.down });
     window.type (XK_p);
     window.type (XK_Shift_L, { window.up });
