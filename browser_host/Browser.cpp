@@ -440,7 +440,8 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
         reload();
     else if (address.starts_with (ownLinks))
     {
-        if (isOwn)                                       // such a link stands for a call
+        // Such a link stands for a call. A link of the page may also have led to a server of others, which names this one.
+        if (isOwn && ! webkit_navigation_action_is_redirect (action))
             send (address);
     }
     else if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION)

@@ -96,18 +96,13 @@ std::string argumentOf (JSCValue* value)
     return list;
 }
 
-// One function of the object in one frame.
+// One function of the object in one document. It keeps the right of that one: a page can hold it while another comes into
+// the frame.
 struct Call
 {
     const host::PageFunction* function;
     guint64 page;
-    WebKitFrame* frame;
-
-    bool isTrusted() const
-    {
-        const auto* address = webkit_frame_get_uri (frame);
-        return address != nullptr && data.places->isTrusted (address);
-    }
+    bool allowed;
 };
 
 std::string answerText (const std::string& name, JSCContext* context, GPtrArray* arguments)
@@ -169,15 +164,14 @@ JSCValue* run (GPtrArray* arguments, gpointer pointer)
 {
     const auto& call = *static_cast<Call*> (pointer);
     auto* context = jsc_context_get_current();
-    const bool allowed = call.isTrusted();
     switch (call.function->answer)
     {
-        case Answer::text:    return jsc_value_new_string (context, allowed ? answerText (call.function->name, context, arguments).c_str() : "");
-        case Answer::truth:   return jsc_value_new_boolean (context, allowed && answerTruth (call.function->name, context, arguments));
-        case Answer::program: return jsc_value_new_boolean (context, allowed && forward (call, arguments));
+        case Answer::text:    return jsc_value_new_string (context, call.allowed ? answerText (call.function->name, context, arguments).c_str() : "");
+        case Answer::truth:   return jsc_value_new_boolean (context, call.allowed && answerTruth (call.function->name, context, arguments));
+        case Answer::program: return jsc_value_new_boolean (context, call.allowed && forward (call, arguments));
         case Answer::number:
         {
-            const auto channel = allowed ? readUserInfo (context, { "product", "channel" }) : nullptr;
+            const auto channel = call.allowed ? readUserInfo (context, { "product", "channel" }) : nullptr;
             return jsc_value_new_number (context, channel != nullptr ? jsc_value_to_double (channel.get()) : 0.0);
         }
     }
@@ -187,19 +181,16 @@ JSCValue* run (GPtrArray* arguments, gpointer pointer)
 void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
     const std::string address = webkit_frame_get_uri (frame) != nullptr ? webkit_frame_get_uri (frame) : "";
-    if (! address.empty() && ! address.starts_with ("about:") && ! data.places->isTrusted (address))
+    const bool trusted = data.places->isTrusted (address);
+    if (! trusted && ! address.empty() && ! address.starts_with ("about:"))
         webkit_web_page_send_message_to_view (page, webkit_user_message_new (host::strangerMessage, nullptr), nullptr, nullptr, nullptr);
 
     const std::unique_ptr<JSCContext, Unref<JSCContext>> context (webkit_frame_get_js_context_for_script_world (frame, world));
     const ScriptValue object (jsc_value_new_object (context.get(), nullptr, nullptr));
     for (const auto& function : host::pageFunctions)
     {
-        auto* call = new Call { &function, webkit_web_page_get_id (page), WEBKIT_FRAME (g_object_ref (frame)) };   // the script engine deletes it
-        const auto release = [] (gpointer pointer)
-        {
-            const std::unique_ptr<Call> owned (static_cast<Call*> (pointer));
-            g_object_unref (owned->frame);
-        };
+        auto* call = new Call { &function, webkit_web_page_get_id (page), trusted };       // the script engine deletes it
+        const auto release = [] (gpointer pointer) { delete static_cast<Call*> (pointer); };
         const ScriptValue value (jsc_value_new_function_variadic (context.get(), function.name, G_CALLBACK (run), call, release, JSC_TYPE_VALUE));
         jsc_value_object_set_property (object.get(), function.name, value.get());
     }

@@ -11,7 +11,9 @@
 
 namespace
 {
-// A real web server on this computer, which is none of the program's.
+const char* const programLink = "software://newsInfo/http://a.example/";
+
+// A real web server on this computer, which is none of the program's. Its "/call" leads to that link.
 class StrangeServer
 {
 public:
@@ -27,7 +29,8 @@ public:
                 client->read (request, sizeof request - 1, false);
                 const juce::ScopedLock lock (mutex);
                 asked.add (juce::StringArray::fromTokens (request, " ", "")[1]);
-                client->write (answer.toRawUTF8(), static_cast<int> (answer.getNumBytesAsUTF8()));
+                const auto text = asked[asked.size() - 1] == "/call" ? "HTTP/1.0 302 Found\r\nLocation: " + juce::String (programLink) + "\r\nConnection: close\r\n\r\n" : answer;
+                client->write (text.toRawUTF8(), static_cast<int> (text.getNumBytesAsUTF8()));
             }
         });
     }
@@ -52,11 +55,15 @@ private:
     std::thread thread;
 };
 
-// Calls everything, follows a link of the program, and tells its own server what came of it.
-const char* const askAll = "const answers = Object.keys (qzClient).map (name => qzClient[name] ('SH600000', 'key', 'text'));"
+// Calls everything, also by what it held back from a frame before one of the program's pages came there, follows a link of the
+// program, and tells its own server what came of it.
+const char* const askAll = "const ask = client => Object.keys (client).map (name => client[name] ('SH600000', 'key', 'text'));"
+                           "const answers = ask (qzClient), frame = document.createElement ('iframe');"
+                           "document.body.append (frame);"
+                           "const held = frame.contentWindow.qzClient;"
                            "Object.assign (document.createElement ('a'), { href: 'http://a.example/', target: '_blank' }).click();"
                            "setTimeout (() => location.href = 'software://newsInfo/http://a.example/', 200);"
-                           "setTimeout (() => location.href = '/' + [...new Set (answers)].join ('-'), 600)";
+                           "setTimeout (() => { frame.onload = () => location.href = '/' + [...new Set ([...answers, ...ask (held)])].join ('-'); frame.src = 'tarnwick://web.tarnwick.test/quiet' }, 600)";
 
 std::vector<int> hostsOf (uint32_t browserId)
 {
@@ -103,6 +110,7 @@ TEST (Host, OtherPagesLearnNothingOfTheUserAndAskForNothing)
     for (const bool framed : { false, true })
     {
         const StrangeServer server (askAll);
+        writeWebPage ("web.tarnwick.test/quiet.html", {});
         writeWebPage ("web.tarnwick.test/frame.html", "document.body.append (Object.assign (document.createElement ('iframe'), { src: '" + server.getAddress() + "' }))");
         ShownBrowser shown;
         shown.browser->launchHost();
@@ -113,6 +121,16 @@ TEST (Host, OtherPagesLearnNothingOfTheUserAndAskForNothing)
         for (const auto& text : shown.texts)
             EXPECT_TRUE (text == "HWND" || text.startsWith ("OnLoad")) << text;
     }
+}
+
+TEST (Host, AServerOfOthersThatAPageLinksToAsksForNothing)
+{
+    const StrangeServer server ({});
+    writeWebPage ("web.tarnwick.test/link.html", "location.href = '" + server.getAddress() + "call'");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/link");
+    ASSERT_TRUE (waitUntil ([&] { return server.wasAskedFor ("/call"); }));
+    EXPECT_FALSE (waitUntil ([&] { return shown.hasSaid (programLink); }, 500));
 }
 
 TEST (Host, APageHasTheSizeOfTheProgramWhateverTheDesktopsIs)
