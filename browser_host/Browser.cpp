@@ -100,6 +100,20 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     g_signal_connect (view, "decide-policy", G_CALLBACK (+[] (WebKitWebView*, WebKitPolicyDecision* d, WebKitPolicyDecisionType t, Browser* self) -> gboolean
                       { return self->decide (d, t); }), this);
     g_signal_connect (view, "web-process-terminated", G_CALLBACK (+[] (WebKitWebView*, WebKitWebProcessTerminationReason, Browser* self) { self->pageProcessEnded(); }), this);
+
+    // A page that hangs after it was left would keep the next one waiting, and a processor busy.
+    g_signal_connect (view, "notify::is-web-process-responsive", G_CALLBACK (+[] (WebKitWebView* page, GParamSpec*, Browser* self)
+    {
+        if (self->baseAddress == blankPage && ! webkit_web_view_get_is_web_process_responsive (page))
+            webkit_web_view_terminate_web_process (page);
+    }), this);
+    g_signal_connect (view, "script-dialog", G_CALLBACK (+[] (WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean
+    {
+        if (webkit_script_dialog_get_dialog_type (dialog) != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
+            return FALSE;
+        webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);               // no page keeps the program from showing another
+        return TRUE;
+    }), nullptr);
     g_signal_connect (view, "context-menu", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     g_signal_connect (view, "print", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     g_signal_connect (view, "permission-request", G_CALLBACK (+[] (WebKitWebView*, WebKitPermissionRequest* request) -> gboolean
@@ -473,6 +487,8 @@ void Browser::loadChanged (WebKitLoadEvent event)
         send ("OnLoadStart");
     if (counts && event == WEBKIT_LOAD_COMMITTED)
         send ("OnLoadShown");                            // there is something to see
+    else if (event == WEBKIT_LOAD_COMMITTED && address == blankPage)
+        send ("qzLeft");                                 // the page before
     if (event == WEBKIT_LOAD_FINISHED)
     {
         if (std::exchange (started, false) && counts)
@@ -516,10 +532,10 @@ bool Browser::messageArrived (WebKitUserMessage* message)
 // Once it comes back by itself; a page that ends its process again and again stays away.
 void Browser::pageProcessEnded()
 {
-    const auto now = g_get_monotonic_time(), before = std::exchange (lastCrash, now);
     const auto address = addressOf (view);
     if (address.empty() || address == blankPage)
-        return;
+        return send ("qzLeft");
+    const auto now = g_get_monotonic_time(), before = std::exchange (lastCrash, now);
     if (before != 0 && now - before < 60 * G_TIME_SPAN_SECOND)
         return showError (address);
     returning = true;

@@ -249,10 +249,11 @@ void CCefBrowser::loadString (const juce::String& html)
 
 void CCefBrowser::show (const juce::String& command)
 {
+    content = command;
+    if (hangs())
+        return hostEnded();
     if (! launchHost())
         return;
-    content = command;
-    askedAt = askedAt != 0 ? askedAt : juce::Time::getMillisecondCounter();
     lookAndFeelChanged();                                // it may have waited in the pool since another skin was on
     sendPage (content);
 }
@@ -261,15 +262,17 @@ void CCefBrowser::show (const juce::String& command)
 void CCefBrowser::sendPage (const juce::String& command)
 {
     id = id / 10 * 10 + (id + 1) % 10;
+    if (host != nullptr && askedAt == 0)
+        askedAt = juce::Time::getMillisecondCounter();
     send ("qzBrowserId=" + juce::String (id));
     send (command);
 }
 
+bool CCefBrowser::hangs() const { return askedAt != 0 && juce::Time::getMillisecondCounter() - askedAt > patience; }
+
 void CCefBrowser::reload()
 {
-    if (askedAt != 0 && juce::Time::getMillisecondCounter() - askedAt > patience)
-        hostEnded();
-    else if (host != nullptr)
+    if (host != nullptr && ! hangs())
         send ("qzReload");
     else if (content.isNotEmpty())
         show (content);
@@ -292,7 +295,6 @@ void CCefBrowser::setHidden (bool shouldBeHidden)
         sendPage (blankPage);
         content = {};
         place = 0;
-        askedAt = 0;
     }
     placePage();
 }

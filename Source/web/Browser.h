@@ -64,7 +64,7 @@ public:
 
     juce::uint32 patience = 60000;                       // milliseconds: a host that says nothing for so long hangs
     bool launchHost();                                   // false: there is none. Loading does it by itself
-    bool isReady() const { return page != nullptr; }     // the host has answered
+    bool isReady() const { return page != nullptr && askedAt == 0; }             // the host answers
 
     void loadURL (const juce::String& url, bool force = false) override;
     void loadString (const juce::String& html) override;
@@ -95,6 +95,7 @@ private:
     void send (const juce::String& text);
     void show (const juce::String& command);             // an address or a text
     void sendPage (const juce::String& command);
+    bool hangs() const;
     void readHost();
     void hostEnded();
     void fetch (const juce::String& request);            // a page of the library, for the host

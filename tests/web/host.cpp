@@ -23,15 +23,9 @@ public:
         listener.createListener (0, "127.0.0.1");
         thread = std::thread ([this]
         {
-            while (const std::unique_ptr<juce::StreamingSocket> client { listener.waitForNextConnection() })
-            {
-                char request[4096] {};
-                client->read (request, sizeof request - 1, false);
-                const juce::ScopedLock lock (mutex);
-                asked.add (juce::StringArray::fromTokens (request, " ", "")[1]);
-                const auto text = asked[asked.size() - 1] == "/call" ? "HTTP/1.0 302 Found\r\nLocation: " + juce::String (programLink) + "\r\nConnection: close\r\n\r\n" : answer;
-                client->write (text.toRawUTF8(), static_cast<int> (text.getNumBytesAsUTF8()));
-            }
+            std::vector<std::jthread> connections;       // browsers also connect in advance, and say nothing yet
+            while (std::unique_ptr<juce::StreamingSocket> client { listener.waitForNextConnection() })
+                connections.emplace_back ([this, client = std::move (client)] { serve (*client); });
         });
     }
     ~StrangeServer()
@@ -48,6 +42,18 @@ public:
     }
 
 private:
+    void serve (juce::StreamingSocket& client)
+    {
+        char request[4096] {};
+        client.waitUntilReady (true, -1);
+        client.read (request, sizeof request - 1, false);
+        const auto path = juce::StringArray::fromTokens (request, " ", "")[1];
+        const juce::ScopedLock lock (mutex);
+        asked.add (path);
+        const auto text = path == "/call" ? "HTTP/1.0 302 Found\r\nLocation: " + juce::String (programLink) + "\r\nConnection: close\r\n\r\n" : answer;
+        client.write (text.toRawUTF8(), static_cast<int> (text.getNumBytesAsUTF8()));
+    }
+
     const juce::String answer;
     juce::CriticalSection mutex;
     juce::StringArray asked;
@@ -242,25 +248,48 @@ TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
     EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
 }
 
-TEST (Host, OneThatHangsIsReplaced)
+TEST (Host, OneThatHangsIsReplacedAlsoAfterItWasOutOfSight)
 {
     writeWebPage ("web.tarnwick.test/alive.html", "qzClient.setBrowserTitle ('alive')");
-    uint32_t id = 0;
+    for (const bool hidden : { false, true })
     {
-        ShownBrowser shown;
-        id = shown.browser->getId();
-        shown.browser->loadURL ("https://web.tarnwick.test/alive");
-        ASSERT_TRUE (shown.waitForTitle ("alive"));
-        kill (hostsOf (id).at (0), SIGSTOP);
-        shown.texts.clear();
-        shown.browser->loadURL ("https://web.tarnwick.test/alive", true);
-        shown.browser->reload();
-        EXPECT_FALSE (waitUntil ([&] { return shown.hasTitle ("alive"); }, 500)) << "it may be busy";
-        shown.browser->patience = 400;
-        shown.browser->reload();
-        EXPECT_TRUE (shown.waitForTitle ("alive"));
+        uint32_t id = 0;
+        {
+            ShownBrowser shown;
+            id = shown.browser->getId();
+            shown.browser->loadURL ("https://web.tarnwick.test/alive");
+            ASSERT_TRUE (shown.waitForTitle ("alive"));
+            kill (hostsOf (id).at (0), SIGSTOP);
+            shown.texts.clear();
+            shown.browser->setHidden (hidden);
+            shown.browser->setHidden (false);
+            shown.browser->loadURL ("https://web.tarnwick.test/alive", true);
+            shown.browser->reload();
+            EXPECT_FALSE (waitUntil ([&] { return shown.hasTitle ("alive"); }, 500)) << "it may be busy";
+            shown.browser->patience = 400;
+            hidden ? shown.browser->loadURL ("https://web.tarnwick.test/alive", true) : shown.browser->reload();
+            EXPECT_TRUE (shown.waitForTitle ("alive"));
+        }
+        EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
     }
-    EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
+}
+
+TEST (Host, NoPageStaysWhenTheProgramLeavesIt)
+{
+    writeWebPage ("web.tarnwick.test/next.html", "qzClient.setBrowserTitle ('next')");
+    for (const auto* script : { "setTimeout (() => { while (true); }, 100)", "onbeforeunload = event => event.preventDefault()" })
+    {
+        writeWebPage ("web.tarnwick.test/stays.html", "qzClient.setBrowserTitle ('stays');" + juce::String (script));
+        ShownBrowser shown;
+        shown.browser->loadURL ("https://web.tarnwick.test/stays");
+        ASSERT_TRUE (shown.waitForTitle ("stays"));
+        runMessageLoop (500);
+        shown.browser->setHidden (true);
+        EXPECT_TRUE (waitUntil ([&] { return shown.browser->isReady(); })) << script;
+        shown.browser->setHidden (false);
+        shown.browser->loadURL ("https://web.tarnwick.test/next");
+        EXPECT_TRUE (shown.waitForTitle ("next")) << script;
+    }
 }
 
 // The host paints when it gets to it. Until then nothing of the former page may stay on the screen.
