@@ -1,10 +1,9 @@
 // Function keys and typed shortcuts of the frame.
 #include <dvex/lookups.h>
 
-#include "constants/Pages.h"
-#include "constants/Tables.h"
 #include "shell/FrameActions.h"
 #include "shell/framework/ComponentMgr.h"
+#include "shell/framework/PageTitles.h"
 
 namespace
 {
@@ -19,15 +18,7 @@ constexpr Ranking rankings[] { { "ranklist.json", 1, 7 }, { "increase_ranks.json
 struct IndexList { const char* code; const char* block; };
 constexpr IndexList indexLists[] { { "998", "qz_1_sec_7" }, { "999", "qz_1_sec_6" } };
 
-// Asks for the same right as the page's entry in the navigation.
-stMenuItem pageEntry (const char* page, const char* block = "")
-{
-    stMenuItem entry { .page_name = page };
-    if (const auto* known = findRow (NavigationPageTable, &stNavigationPage::page, page))
-        entry = { .funcid = known->id, .menu_name = known->title, .page_name = page };
-    entry.page_block = block;
-    return entry;
-}
+stMenuItem pageEntry (const char* page, const char* block = "") { return { .menu_name = pageTitleOf (page), .page_name = page, .page_block = block }; }
 }
 
 void FrameActions::openRanking (const juce::String& page, size_t board)
