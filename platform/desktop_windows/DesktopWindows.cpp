@@ -50,7 +50,6 @@ struct DesktopWindows::Watch
     Watch()
     {
         instance = this;
-        XInternAtom (getDisplay(), "_NET_WM_STATE_FULLSCREEN", False);           // without it the toolkit wouldn't say when a window leaves it
         constexpr long chosenByToolkit = SubstructureNotifyMask;
         XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), chosenByToolkit | StructureNotifyMask | PropertyChangeMask);
     }
