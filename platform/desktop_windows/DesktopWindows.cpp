@@ -73,6 +73,7 @@ struct DesktopWindows::Watch
         else if (getMapState (window) == IsUnmapped)
         {
             introduce (*peer);
+            setLastUse (window, keys.getLastPress());
             owners.willOpen (*peer);
             places.willOpen (window);
             minimised.windowOpened (peer->getComponent());
@@ -126,8 +127,9 @@ struct DesktopWindows::Watch
         }
         // The toolkit brings the waiting dialog forward with each other window. It doesn't want the keyboard for it, but the window
         // manager gives that along, and keeps the dialog above its owner by itself. Where the keyboard is wanted, the toolkit shows
-        // the window first.
-        return std::exchange (shown, 0) == window;
+        // the window first. While one opens beside another program, the window manager decides, by the last use that goes with it.
+        const bool hasLastUse = event.xclient.data.l[1] != CurrentTime;
+        return std::exchange (shown, 0) == window && ! hasLastUse;
     }
 
     //==================================================================================================================
@@ -162,6 +164,7 @@ struct DesktopWindows::Watch
         if (! peer->getComponent().isVisible())
             return close (window, XUnmapWindow);         // it was closed while it was still opening, which X ignores
         places.opened (window);
+        setLastUse (window, CurrentTime);                // from now on its user decides
         if (peer->getComponent().isCurrentlyModal())
             putAboveMenus (window);
     }

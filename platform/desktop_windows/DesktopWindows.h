@@ -10,6 +10,7 @@ namespace platform
 
 // Alive between the start and the end of the toolkit, on the message thread. While it lives
 // - a window opens where the program has put it, and fills the screen up to the desktop's panels,
+// - a window that opens by itself leaves the keyboard to another program that is in use,
 // - it can be maximised by the desktop's own means, too,
 // - a dialog stays above the window that it belongs to,
 // - a window that closes leaves the keyboard to the one that is in front then,

@@ -97,7 +97,9 @@ void setOwner (Window window, Window owner)
         last = next;
     auto* peer = findPeer (last);
     const bool canBeMinimised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
-    changeState (window, canBeMinimised && peer->getComponent().isAlwaysOnTop(), "_NET_WM_STATE_ABOVE");
+    const bool isOnTop = canBeMinimised && peer->getComponent().isAlwaysOnTop();
+    if (isOnTop != hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE"))     // some window managers bring it forward with each request
+        changeState (window, isOnTop, "_NET_WM_STATE_ABOVE");
 }
 
 bool belongsTo (Window window, Window owner)
@@ -133,6 +135,18 @@ void activate (Window window)
 {
     constexpr unsigned long fromPanel = 2;               // which is never refused
     ask (window, "_NET_ACTIVE_WINDOW", { fromPanel });
+}
+
+// Only beside another program: clicks into web pages don't count as a use of this one, which would leave it without keyboard, too.
+void setLastUse (Window window, Time time)
+{
+    const auto property = getAtom ("_NET_WM_USER_TIME");
+    const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
+    const bool isElsewhere = ! active.empty() && active[0] != 0 && findPeer (active[0]) == nullptr && findPeer (getOwner (active[0])) == nullptr;
+    if (isElsewhere && time != CurrentTime)
+        XChangeProperty (getDisplay(), window, property, XA_CARDINAL, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (&time), 1);
+    else
+        XDeleteProperty (getDisplay(), window, property);
 }
 
 void bringForward (Window window)

@@ -46,7 +46,8 @@ void WindowPlaces::willOpen (Window window)
     auto& place = places[window];
     place.isOpening = true;
     place.wasMaximised = place.isMaximised;
-    maximise (window, place.isMaximised);
+    if (place.isMaximised != platform::isMaximised (window))
+        maximise (window, place.isMaximised);
 }
 
 const juce::Point<int>* WindowPlaces::findWanted (Window window) const

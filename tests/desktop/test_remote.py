@@ -130,6 +130,20 @@ class Remote(ProgramCase):
         self.expect(lambda: not self.small_window(), "the former yes still holds")
         self.assertEqual(list(self.runtime.glob("tarnwick-*")), [])
 
+    @unittest.skipIf("xfwm4" in os.environ.get("WINDOW_MANAGER", ""), "it gives the keyboard to each window that opens")
+    def test_the_question_leaves_the_keyboard_to_another_program(self):
+        self.enter_as_user()
+        other = subprocess.Popen(["xev", "-name", "other"], env=self.desktop.environment(), stdout=subprocess.DEVNULL)
+        self.addCleanup(other.wait)
+        self.addCleanup(other.kill)
+        self.expect_window("other")
+        self.desktop.xdotool("mousemove", "--window", self.desktop.find("^other$")[-1], 20, 120, "click", 1)
+        self.expect_keys("other")
+        self.desktop.ctl("agent", "control")
+        self.expect(self.question, "no question")
+        time.sleep(1)
+        self.assertTrue(self.desktop.takes_keys("other"))
+
     def test_adviser_who_left_before_the_yes_is_not_waited_for(self):
         self.enter_as_user()
         self.desktop.ctl("agent", "control")
@@ -155,7 +169,7 @@ class Remote(ProgramCase):
             self.desktop.click(left + width - 110, top + height - 60)
             self.expect_window(DEMONSTRATION)
             self.assertFalse(self.desktop.window(LOGIN), "two questions")
-            self.expect(lambda: self.desktop.window(DEMONSTRATION)[2] > 1900, "it doesn't fill the screen")
+            self.expect(lambda: (place := self.desktop.window(DEMONSTRATION)) and place[2] > 1900 and place[3] > 950, "it doesn't fill the screen")
             self.expect(self.moves, "the picture stands still")
 
         enter()
