@@ -24,10 +24,11 @@ bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
     auto& place = places[window];
     if (std::exchange (place.ignoresNextMove, false))
         return false;
+    // After the desktop has maximised it, the toolkit takes that size for the one to go back to. The window manager knows the right one.
     const bool isMaximised = fillsScreen (bounds) && canMaximise();
-    if (! isFollowing && place.isMaximised != isMaximised && (isMaximised || ! peer->isFullScreen()))
+    if (! isFollowing && place.isMaximised != isMaximised && ! peer->isFullScreen())
         maximise (window, place.isMaximised = isMaximised);
-    if (isFollowing || place.isMaximised)
+    if (isFollowing || place.isMaximised || isMaximised)
         return false;
     place.position = bounds.getPosition();
     return true;

@@ -40,7 +40,12 @@ class Formulas(ProgramCase):
         self.open_manager()
         self.make_group("mine")
         self.desktop.key("Return")                       # 添加
-        self.expect_keys(EDITOR)
+        place = self.expect_keys(EDITOR)
+        self.desktop.maximise(self.desktop.find(f"^{EDITOR}$")[-1])              # by the desktop, and back by its own title bar
+        self.expect_equal(lambda: self.desktop.window(EDITOR), (0, 0, self.width, self.height))
+        time.sleep(0.5)                                  # the program hears of it a little later
+        self.desktop.click(200, 12, times=2)
+        self.expect_equal(lambda: self.desktop.window(EDITOR), place)
         self.desktop.type("MY7")
         unfocused = self.colour_in(EDITOR, *SOURCE_FRAME)
         self.desktop.click_in(EDITOR, *SOURCE)
