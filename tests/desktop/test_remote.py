@@ -137,8 +137,11 @@ class Remote(ProgramCase):
         self.addCleanup(other.wait)
         self.addCleanup(other.kill)
         self.expect_window("other")
-        self.desktop.xdotool("mousemove", "--window", self.desktop.find("^other$")[-1], 20, 120, "click", 1)
+        window = self.desktop.find("^other$")[-1]
+        self.desktop.xdotool("mousemove", "--window", window, 20, 120, "click", 1)
         self.expect_keys("other")
+        now = str(int(time.monotonic() * 1000) % 2**32)  # by the clock of the display; most programs tell this with each key
+        subprocess.run(["xprop", "-id", window, "-f", "_NET_WM_USER_TIME", "32c", "-set", "_NET_WM_USER_TIME", now], env=self.desktop.environment(), check=True)
         self.desktop.ctl("agent", "control")
         self.expect(self.question, "no question")
         time.sleep(1)
@@ -183,7 +186,12 @@ class Remote(ProgramCase):
         self.expect(lambda: not self.moves(), "the picture goes on")
         self.assertTrue(self.desktop.window(DEMONSTRATION))
         self.desktop.xdotool("windowactivate", self.desktop.find(f"^{MAIN[:4]}（")[0])
-        self.expect(lambda: self.desktop.windows()[-1] == MAIN, "the main window stays behind it")
+        self.expect(lambda: self.layer_of(MAIN) > self.layer_of(DEMONSTRATION), "the main window stays behind it")
+
+    def layer_of(self, title):
+        """Counted from below, as the window manager tells."""
+        order = subprocess.run(["xprop", "-root", "_NET_CLIENT_LIST_STACKING"], env=self.desktop.environment(), capture_output=True, text=True).stdout
+        return order.split("# ")[1].strip().split(", ").index(hex(int(self.desktop.find(f"^{title}$")[-1])))
 
     def moves(self):
         """Something in the middle of the screen."""
