@@ -93,10 +93,10 @@ struct DesktopWindows::Watch
             peer.setIcon (icon);
     }
 
-    // Its user goes on in what he sees in front then. Some window managers leave its keyboard to any other window.
-    static void close (Window window, int (*function) (::Display*, Window))
+    // Some window managers leave its keyboard to any other window.
+    void close (Window window, int (*function) (::Display*, Window))
     {
-        const auto next = juce::XWindowSystem::getInstance()->isFocused (window) ? DialogOwners::findFront (window) : 0;
+        const auto next = juce::XWindowSystem::getInstance()->isFocused (window) ? owners.findNext (window) : 0;
         function (getDisplay(), window);
         if (next != 0)
             activate (next);
@@ -197,7 +197,7 @@ struct DesktopWindows::Watch
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();    // the window manager leaves them on the empty screen
         owners.update();
-        minimised.bringBackFront();
+        minimised.bringBackFront (owners);
         if (window != nullptr && window->getPeer() == &peer)
             WindowKeys::pass (peer);
     }
@@ -233,14 +233,14 @@ struct DesktopWindows::Watch
     {
         if (const auto* peer = findPeer (window); peer != nullptr && ! isManaged (*peer))
             instance->keys.giveBack (window, instance->owners.getUsed());
-        close (window, XUnmapWindow);
+        instance->close (window, XUnmapWindow);
     } };
 
     Replaced<juce::X11Symbols::XDestroyWindow> destroyWindow { table.xDestroyWindow, [] (::Display*, Window window)
     {
         instance->places.closed (window);
         instance->minimised.closed (window);
-        close (window, XDestroyWindow);
+        instance->close (window, XDestroyWindow);
     } };
 
     Replaced<juce::X11Symbols::XMoveResizeWindow> moveWindow { table.xMoveResizeWindow,

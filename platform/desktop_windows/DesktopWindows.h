@@ -13,7 +13,7 @@ namespace platform
 // - a window that opens by itself leaves the keyboard to another program that is in use,
 // - it can be maximised by the desktop's own means, too,
 // - a dialog stays above the window that it belongs to,
-// - a window that closes leaves the keyboard to the one that is in front then,
+// - a window that closes leaves the keyboard to the one that waits for an answer, otherwise to the one that was used before,
 // - open windows come back into a screen that shrinks,
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
 // - what was in front then is in front again, with the keyboard,

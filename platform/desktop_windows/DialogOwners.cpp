@@ -22,6 +22,22 @@ static Window findForemost (Window owner)
     return owner;
 }
 
+void DialogOwners::windowUsed (Window window)
+{
+    std::erase (used, window);
+    used.push_back (window);
+}
+
+Window DialogOwners::getUsed()
+{
+    std::erase_if (used, [] (Window window)
+    {
+        auto* peer = findPeer (window);
+        return peer == nullptr || ! peer->getComponent().isVisible();
+    });
+    return used.empty() ? 0 : used.back();
+}
+
 static bool isWaiting (juce::ComponentPeer& peer) { return peer.getComponent().isCurrentlyModal (false); }
 
 // What waits for an answer, and what can't be minimised. Not what can fill the screen, where its owner would stay out of reach.
@@ -46,7 +62,7 @@ static bool wouldHide (juce::ComponentPeer& uncovered, juce::ComponentPeer& dial
 
 // The foremost of the others. What doesn't wait outlives others of its kind, and belongs to a waiting or an uncovered one only when it
 // was opened from there, or couldn't be seen otherwise.
-Window DialogOwners::findOwner (juce::ComponentPeer& dialog) const
+Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
     const auto& desktop = juce::Desktop::getInstance();
     for (int i = desktop.getNumComponents(); --i >= 0;)
@@ -56,23 +72,29 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog) const
         if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
             continue;
         const bool isUncovered = &peer->getComponent() == uncovered;
-        if (isWaiting (dialog) || ! isDialog (*peer) || ((isWaiting (*peer) || isUncovered) && getWindow (*peer) == used) || (isUncovered && wouldHide (*peer, dialog)))
+        if (isWaiting (dialog) || ! isDialog (*peer) || ((isWaiting (*peer) || isUncovered) && getWindow (*peer) == getUsed()) || (isUncovered && wouldHide (*peer, dialog)))
             if (! belongsTo (getWindow (*peer), getWindow (dialog)))
                 return findForemost (getWindow (*peer));
     }
     return 0;
 }
 
-void DialogOwners::willOpen (juce::ComponentPeer& peer) { setOwner (getWindow (peer), isDialog (peer) ? findOwner (peer) : 0); }
+void DialogOwners::willOpen (juce::ComponentPeer& peer)
+{
+    const auto window = getWindow (peer);
+    std::erase (used, window);                           // the toolkit opens it twice
+    setOwner (window, isDialog (peer) ? findOwner (peer) : 0);
+    windowUsed (window);
+}
 
 // For something else, perhaps, unless its user has clicked into it. What it is opened from no longer belongs to it then.
 void DialogOwners::willShowAgain (juce::ComponentPeer& peer)
 {
-    const auto window = getWindow (peer);
-    if (! isDialog (peer) || isWaiting (peer) || used == window)
+    const auto window = getWindow (peer), last = getUsed();
+    if (! isDialog (peer) || isWaiting (peer) || last == window)
         return;
-    if (findPeer (used) != nullptr && getOwner (used) == window)
-        setOwner (used, getOwner (window));
+    if (last != 0 && getOwner (last) == window)
+        setOwner (last, getOwner (window));
     willOpen (peer);
 }
 
@@ -112,18 +134,22 @@ void DialogOwners::update()
 // With the desktop's file dialog.
 static bool isOurs (Window window) { return findPeer (window) != nullptr || findPeer (getOwner (window)) != nullptr; }
 
-// What is always on top, and belongs to no other window, only lies beside them.
-Window DialogOwners::findFront (Window closing)
+// Its user was there last, or it waits for him. The login does so, too, also when it blocks nothing, and so does the desktop's file dialog.
+bool DialogOwners::getsKeys (Window window)
+{
+    auto* peer = findPeer (window);
+    return peer == nullptr || window == getUsed() || isWaiting (*peer) || &peer->getComponent() == uncovered;
+}
+
+Window DialogOwners::findNext (Window closing)
 {
     for (const auto window : getWindowOrder())
     {
-        if (window == closing || isMinimised (window) || isPanel (window))
+        if (window == closing || getMapState (window) != IsViewable || isMinimised (window) || isPanel (window))
             continue;
         if (! isOurs (window))
             return 0;
-        auto* peer = findPeer (window);
-        const bool isOpen = peer == nullptr || peer->getComponent().isVisible();
-        if (isOpen && (getOwner (window) != 0 || ! peer->getComponent().isAlwaysOnTop()))
+        if (getsKeys (window))
             return window;
     }
     return 0;

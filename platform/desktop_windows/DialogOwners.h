@@ -1,6 +1,8 @@
 // Which window each dialog belongs to. The window manager does the rest: it keeps a dialog above its owner, and minimises and restores
-// both together.
+// both together. And which one gets the keyboard when another closes.
 #pragma once
+
+#include <vector>
 
 #include "platform/desktop_windows/ToolkitWindows.h"
 
@@ -13,19 +15,20 @@ public:
     void willOpen (juce::ComponentPeer& peer);
     void willShowAgain (juce::ComponentPeer& peer);
     void update();                                       // after windows have changed their order, gone or come back
-    void windowUsed (Window window) { used = window; }   // with mouse or keyboard
-    Window getUsed() const { return used; }
+    void windowUsed (Window window);                     // with mouse or keyboard, or opened
+    Window getUsed();                                    // the last one of those that are still open
 
     static bool isMinimisedWithOwner (Window window);
-    static Window findFront (Window closing);            // once that one has closed; 0: another program's, or none
+    bool getsKeys (Window window);                       // when it is in front of all others that would
+    Window findNext (Window closing);                    // which gets its keyboard; 0: the window manager decides
 
     juce::Component::SafePointer<juce::Component> uncovered;                     // what comes to lie over it becomes its owner
 
 private:
-    Window findOwner (juce::ComponentPeer& dialog) const;
+    Window findOwner (juce::ComponentPeer& dialog);
     void uncover() const;
 
-    Window used = 0;
+    std::vector<Window> used;                            // the latest one last
 };
 
 }

@@ -1,5 +1,6 @@
 #include "platform/desktop_windows/MinimisedWindows.h"
 
+#include "platform/desktop_windows/DialogOwners.h"
 #include "platform/desktop_windows/Screens.h"
 #include "platform/desktop_windows/WindowManager.h"
 
@@ -7,10 +8,10 @@ namespace platform
 {
 
 // Of those that are minimised with the main window.
-static juce::Component* findForemost()
+static juce::Component* findForemost (DialogOwners& owners)
 {
     for (const auto window : getWindowOrder())
-        if (auto* peer = findPeer (window); peer != nullptr && (getOwner (window) != 0 || ! peer->getComponent().isAlwaysOnTop()))
+        if (auto* peer = findPeer (window); peer != nullptr && owners.getsKeys (window))
             return &peer->getComponent();
     return nullptr;
 }
@@ -32,12 +33,12 @@ void MinimisedWindows::windowOpened (juce::Component& window)
         front = &window;
 }
 
-void MinimisedWindows::bringBackFront()
+void MinimisedWindows::bringBackFront (DialogOwners& owners)
 {
     if (includeMainWindow())
     {
         if (front == nullptr)
-            front = findForemost();
+            front = findForemost (owners);
     }
     else if (front != nullptr && front->isVisible())
     {

@@ -8,6 +8,8 @@
 namespace platform
 {
 
+class DialogOwners;
+
 class MinimisedWindows
 {
 public:
@@ -19,7 +21,7 @@ public:
     void windowOpened (juce::Component& window);         // beside the minimised ones it will be in front
     void windowUsed() { front = nullptr; }               // with mouse or keyboard: they are all back
     bool areComingBack() const { return front != nullptr; }
-    void bringBackFront();                               // they come one by one: after each
+    void bringBackFront (DialogOwners& owners);          // they come one by one: after each
 
 private:
     std::set<Window> windows;                            // as the window manager told it last

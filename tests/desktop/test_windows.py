@@ -72,6 +72,22 @@ class Windows(ProgramCase):
         self.desktop.key("Escape")
         self.desktop.click(x + width - 15, y + 15)
 
+    def test_one_that_only_stays_on_top_gets_no_keys_of_others(self):
+        self.open(RISK, "风险提示")
+        self.use_main_window()
+        self.desktop.key("ctrl+f")
+        self.expect_keys("公式管理")
+        self.close("公式管理")
+        self.expect_keys(MAIN)
+        main = self.minimise()
+        self.expect_gone("风险提示")
+        self.desktop.restore(main)
+        self.expect_window("风险提示")
+        time.sleep(0.5)                                  # they come one by one
+        self.assertTrue(self.desktop.takes_keys(MAIN))
+        self.desktop.request_close(self.desktop.find("^风险提示$")[0])
+        self.expect_gone("风险提示")
+
     def test_others_go_and_come_with_the_main_window(self):
         self.open(SIGN_IN, LOGIN)
         main = self.minimise()
