@@ -60,13 +60,12 @@ int CQZCommonDialog::runModal()
     // the window: to change it there takes a new one, which loses its place.
     setAlwaysOnTop (isAnyWindowOnTop() || getCurrentlyModalComponent() != nullptr);
     joinDesktop();
-    const auto* before = getCurrentlyModalComponent();
     enterModalState (true);
-    const int result = runModalLoop();
-    // The toolkit gives the keyboard back to who had it before, also when another dialog has come meanwhile.
-    if (auto* newer = getCurrentlyModalComponent(); newer != nullptr && newer != before)
-        newer->toFront (true);
-    return result;
+    // The toolkit would give the keyboard back to who has it now, also when another window has come meanwhile.
+    const auto* former = getCurrentlyFocusedComponent();
+    if (auto* peer = former != nullptr ? former->getPeer() : nullptr; peer != nullptr && peer != getPeer())
+        peer->handleFocusLoss();
+    return runModalLoop();
 }
 
 void CQZCommonDialog::showNonModal()
