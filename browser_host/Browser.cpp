@@ -101,12 +101,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
                       { return self->decide (d, t); }), this);
     g_signal_connect (view, "web-process-terminated", G_CALLBACK (+[] (WebKitWebView*, WebKitWebProcessTerminationReason, Browser* self) { self->pageProcessEnded(); }), this);
 
-    // A page that hangs after it was left would keep the next one waiting, and a processor busy.
-    g_signal_connect (view, "notify::is-web-process-responsive", G_CALLBACK (+[] (WebKitWebView* page, GParamSpec*, Browser* self)
-    {
-        if (self->baseAddress == blankPage && ! webkit_web_view_get_is_web_process_responsive (page))
-            webkit_web_view_terminate_web_process (page);
-    }), this);
+    g_signal_connect (view, "notify::is-web-process-responsive", G_CALLBACK (+[] (WebKitWebView*, GParamSpec*, Browser* self) { self->endLeftPage(); }), this);
     g_signal_connect (view, "script-dialog", G_CALLBACK (+[] (WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean
     {
         if (webkit_script_dialog_get_dialog_type (dialog) != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
@@ -281,6 +276,14 @@ void Browser::load (const std::string& address)
     scrolled = { { withoutStyle (baseAddress), place } };
     returning = place > 0;
     open (baseAddress);
+    endLeftPage();                                       // it may have hung before
+}
+
+// A page that hangs after it was left would keep the next one waiting, and a processor busy.
+void Browser::endLeftPage()
+{
+    if (baseAddress == blankPage && ! webkit_web_view_get_is_web_process_responsive (view))
+        webkit_web_view_terminate_web_process (view);
 }
 
 void Browser::open (const std::string& address)

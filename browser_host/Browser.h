@@ -35,6 +35,7 @@ private:
 
     void load (const std::string& address);
     void open (const std::string& address);              // the way back stays
+    void endLeftPage();
     void reload();
     void followDay();
     void showText (const std::string& html);

@@ -277,13 +277,16 @@ TEST (Host, OneThatHangsIsReplacedAlsoAfterItWasOutOfSight)
 TEST (Host, NoPageStaysWhenTheProgramLeavesIt)
 {
     writeWebPage ("web.tarnwick.test/next.html", "qzClient.setBrowserTitle ('next')");
-    for (const auto* script : { "setTimeout (() => { while (true); }, 100)", "onbeforeunload = event => event.preventDefault()" })
+    constexpr const char* hangs = "setTimeout (() => { while (true); }, 100)";
+    constexpr int noticed = 4000;                        // the engine has seen that it hangs
+    for (const auto& [script, time] : { std::pair (hangs, 500), { hangs, noticed }, { "onbeforeunload = event => event.preventDefault()", 500 } })
     {
         writeWebPage ("web.tarnwick.test/stays.html", "qzClient.setBrowserTitle ('stays');" + juce::String (script));
         ShownBrowser shown;
         shown.browser->loadURL ("https://web.tarnwick.test/stays");
         ASSERT_TRUE (shown.waitForTitle ("stays"));
-        runMessageLoop (500);
+        shown.browser->pressKey (0x20);
+        runMessageLoop (time);
         shown.browser->setHidden (true);
         EXPECT_TRUE (waitUntil ([&] { return shown.browser->isReady(); })) << script;
         shown.browser->setHidden (false);
