@@ -11,8 +11,8 @@ namespace
 {
 constexpr juce::int64 mostPoints = 40'000'000;
 
-// The end is looked for, too: a file that was cut off is no error to the loader.
-constexpr struct { const char* name; std::string_view start, end; } formats[] { { "png", "\x89PNG", "IEND" }, { "jpeg", "\xff\xd8\xff", "\xff\xd9" }, { "gif", "GIF8", ";" } };
+// A PNG or JPEG that was cut off is no error to its loader, so their end is looked for.
+constexpr struct { const char* name; std::string_view start, end; } formats[] { { "png", "\x89PNG", "IEND" }, { "jpeg", "\xff\xd8\xff", "\xff\xd9" }, { "gif", "GIF8", {} } };
 
 // Before there is any memory for them.
 void refuseHugeImage (GdkPixbufLoader* loader, int width, int height)
