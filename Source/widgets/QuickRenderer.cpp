@@ -23,10 +23,10 @@ public:
 
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
     {
+        if (stack->clip == nullptr || stack->transform.isRotated)
+            return LowLevelGraphicsSoftwareRenderer::fillRect (area, replace);
         const auto* parts = getParts();
         const auto colour = getColour();
-        if (stack->transform.isRotated)
-            return LowLevelGraphicsSoftwareRenderer::fillRect (area, replace);
         if (parts == nullptr || colour.getAlpha() != 255)
             return stack->fillTargetRect (toPixels (area), replace);
         for (const auto& part : *parts)

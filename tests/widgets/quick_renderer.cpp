@@ -27,6 +27,13 @@ public:
         for (int i = 0; i < 60; ++i)
             path.lineTo (100 + (float) i * 4, 100 + 110 * std::sin ((float) i * 0.4f));
         strokeLine (g, path, juce::PathStrokeType (1.0f, juce::PathStrokeType::mitered, juce::PathStrokeType::butt));
+
+        g.reduceClipRegion (getLocalBounds().translated (2 * getWidth(), 0));    // nothing is left to paint on
+        for (const float alpha : { 1.0f, 0.5f })
+        {
+            g.setColour (juce::Colours::white.withAlpha (alpha));
+            g.fillRect (getLocalBounds());
+        }
     }
 };
 
