@@ -118,9 +118,10 @@ private:
             return transform.translated (area);
         const auto exact = transform.transformed (area.toFloat());
         const auto nearest = [] (float place) { return (int) std::ceil (place - 0.5f); };
+        const auto thicknessOf = [] (float line) { return (int) std::lround (line + 0.1f); };    // a scale of 1.5 is 1.4997 in many a window: all of it must fit
         const int left = nearest (exact.getX()), top = nearest (exact.getY());
-        return { left, top, area.getWidth() == 1 ? (int) std::lround (exact.getWidth()) : nearest (exact.getRight()) - left,
-                 area.getHeight() == 1 ? (int) std::lround (exact.getHeight()) : nearest (exact.getBottom()) - top };
+        return { left, top, area.getWidth() == 1 ? thicknessOf (exact.getWidth()) : nearest (exact.getRight()) - left,
+                 area.getHeight() == 1 ? thicknessOf (exact.getHeight()) : nearest (exact.getBottom()) - top };
     }
     Pixel getColour() const { return stack->fillType.colour.getPixelARGB(); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }

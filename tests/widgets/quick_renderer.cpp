@@ -137,7 +137,7 @@ TEST (QuickRenderer, ThinLinesAreEquallyThick)
     lines.setBounds (0, 0, 300, 200);
     for (const float scale : scales)
     {
-        const auto picture = paintWindow (lines, scale);
+        const auto picture = paintWindow (lines, scale * 0.9998f);               // as in a window that isn't a whole number of its own pixels wide
         std::set<int> thicknesses;
         for (int y = 0, thickness = 0; y < (int) (200 * scale); ++y)
             if (picture.getPixelAt (50, y).getRed() > 0)
