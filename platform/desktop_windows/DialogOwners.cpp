@@ -145,12 +145,12 @@ Window DialogOwners::findNext (Window closing)
 {
     for (const auto window : getWindowOrder())
     {
-        if (window == closing || getMapState (window) != IsViewable || isMinimised (window) || isPanel (window))
+        if (window == closing || getMapState (window) != IsViewable || isMinimised (window))
             continue;
-        if (! isOurs (window))
-            return 0;
-        if (getsKeys (window))
+        if (isOurs (window) && getsKeys (window))
             return window;
+        if (! isOurs (window) && ! staysOnTop (window))
+            return 0;
     }
     return 0;
 }

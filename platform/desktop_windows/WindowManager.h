@@ -22,7 +22,7 @@ bool belongsTo (Window window, Window owner);            // itself, or by way of
 
 int getMapState (Window window);                         // IsUnviewable: the window manager is about to open it
 bool isMinimised (Window window);
-bool isPanel (Window window);                             // of the desktop, or the desktop itself
+bool staysOnTop (Window window);                         // a panel, or a clock that its user wants to see
 bool isMaximised (Window window);
 bool canMaximise();
 void maximise (Window window, bool maximised);
