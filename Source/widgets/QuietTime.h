@@ -19,6 +19,7 @@ public:
     void begin()
     {
         turns = 0;
+        setVisible (true);
         startTimer (50);                                 // milliseconds
     }
 

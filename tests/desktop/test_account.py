@@ -206,7 +206,8 @@ class Account(ProgramCase):
         self.expect_home()
         self.desktop.ctl("elsewhere", "login")
         self.expect_keys("提醒")
-        self.desktop.key("a")                            # he is typing
+        time.sleep(1.5)                                  # it would take an answer by now
+        self.desktop.key("a")                            # but he is typing
         os.kill(self.program.pid, signal.SIGSTOP)        # a busy moment, in which he goes on
         time.sleep(1.5)
         self.desktop.click_in("提醒", 135, 266)
