@@ -137,12 +137,13 @@ void activate (Window window)
     ask (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Only beside another program: clicks into web pages don't count as a use of this one, which would leave it without keyboard, too.
+// Only beside another program: clicks into web pages don't count as a use of this one, which would leave it without keyboard, too. A dialog
+// that has just closed may still be named as the active window.
 void setLastUse (Window window, Time time)
 {
     const auto property = getAtom ("_NET_WM_USER_TIME");
     const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
-    const bool isElsewhere = ! active.empty() && active[0] != 0 && findPeer (active[0]) == nullptr && findPeer (getOwner (active[0])) == nullptr;
+    const bool isElsewhere = ! active.empty() && getMapState (active[0]) == IsViewable && findPeer (active[0]) == nullptr && findPeer (getOwner (active[0])) == nullptr;
     if (isElsewhere && time != CurrentTime)
         XChangeProperty (getDisplay(), window, property, XA_CARDINAL, 32, PropModeReplace, reinterpret_cast<const unsigned char*> (&time), 1);
     else
