@@ -60,15 +60,18 @@ public:
             else if (direction < 0 && reaches (up - low, low))
                 turn (i, low, up, high);
         }
+        const bool isHigh = direction != 0 ? direction > 0 : getHigh (candidate) >= high;
+        lastExtreme = { candidate, isHigh ? high : low, isHigh };
         if (direction != 0)
-            points.push_back ({ candidate, direction > 0 ? high : low, direction > 0 });
+            points.push_back (lastExtreme);
     }
 
     const std::vector<TurningPoint>& getPoints() const { return points; }
+    const TurningPoint& getLastExtreme() const { return lastExtreme; }       // also of a path that never moved by the threshold
 
     double getEnd (int last) const                    // where the line ends after its last extreme
     {
-        return ! points.empty() && ! points.back().isPeak ? getHigh (last) : values[last];
+        return lastExtreme.isPeak ? values[last] : getHigh (last);
     }
 
 private:
@@ -97,6 +100,7 @@ private:
     int direction = 0;                                // 1 rising, -1 falling, 0 not known yet
     double high = 0, low = 0;
     std::vector<TurningPoint> points;
+    TurningPoint lastExtreme {};
 };
 
 template <bool absolute, bool flat> int drawZigzag (const KernelCall& call)
@@ -118,6 +122,7 @@ template <bool absolute, bool flat> int drawZigzag (const KernelCall& call)
     };
     for (const auto& point : zigzag.getPoints())
         drawTo (point);
+    drawTo (zigzag.getLastExtreme());
     drawTo ({ last, zigzag.getEnd (last), false });
     return call.x.first;
 }
