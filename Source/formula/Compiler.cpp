@@ -10,7 +10,6 @@
 namespace {
 
 constexpr size_t maxSourceLength = 500000;            // what a stored field holds
-constexpr int lineStyleCategory = 21;                 // words that describe an output, in the table for their help
 
 }
 
@@ -128,7 +127,7 @@ void FuncParser::addVariable (const std::string& name)
 // Functions hide keywords, keywords hide attributes, and parameters hide variables.
 FuncParser::Word FuncParser::resolve (const std::string& name)
 {
-    if (const auto* function = findFunction (name); function != nullptr && function->category != lineStyleCategory)
+    if (const auto* function = findFunction (name); function != nullptr && function->category != FormulaFunction::lineStyleCategory)
     {
         if (getDrawCode (function->id) != 0 && formula.formulaType != 0)
             fail (41);

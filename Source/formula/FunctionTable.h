@@ -7,6 +7,7 @@
 struct FormulaFunction
 {
     static constexpr int documentationOnly = 65535;   // words of the language that can't be called
+    static constexpr int lineStyleCategory = 21;      // words that describe an output: STICK ... LINEDASHDOT have ids of their own
 
     int id;
     std::string_view name;

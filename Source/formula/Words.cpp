@@ -1,5 +1,7 @@
 #include "formula/Words.h"
 
+#include "formula/FunctionTable.h"
+
 #include <algorithm>
 #include <array>
 #include <charconv>
@@ -23,9 +25,6 @@ constexpr std::array<Entry<Keyword>, 31> keywords { {
     { "DATA2", Keyword::otherSecurity }, { "DATA3", Keyword::otherSecurity }, { "DATA4", Keyword::otherSecurity },
     { "DATA5", Keyword::otherSecurity }, { "DATA6", Keyword::otherSecurity }, { "DATA7", Keyword::otherSecurity },
     { "DATA8", Keyword::otherSecurity }, { "DATA9", Keyword::otherSecurity }, { "DATA10", Keyword::otherSecurity } } };
-
-constexpr std::array<Entry<int>, 10> lineStyles { { { "STICK", 2 }, { "COLORSTICK", 3 }, { "VOLSTICK", 4 }, { "LINESTICK", 5 },
-    { "CROSSDOT", 6 }, { "CIRCLEDOT", 7 }, { "POINTDOT", 8 }, { "LINEDASH", 9 }, { "LINEDOT", 10 }, { "LINEDASHDOT", 11 } } };
 
 constexpr std::array<Entry<int>, 10> colours { { { "RED", 0xff0000 }, { "GREEN", 0x00ff00 }, { "BLUE", 0x0000ff }, { "BLACK", 0x000001 },
     { "WHITE", 0xffffff }, { "GRAY", 0x808080 }, { "YELLOW", 0xffff00 }, { "CYAN", 0x00ffff }, { "MAGENTA", 0xff00ff },
@@ -55,6 +54,14 @@ constexpr std::array<ValueWord, 6> valueWords { {
 
 constexpr std::string_view colourPrefix = "COLOR";
 
+// 2 STICK ... 11 LINEDASHDOT, also by their Chinese names; 0: the word is none.
+int getLineStyle (std::string_view word)
+{
+    constexpr int idOfNone = 672;
+    const auto* entry = findFunction (word);
+    return entry != nullptr && entry->category == FormulaFunction::lineStyleCategory ? entry->id - idOfNone : 0;
+}
+
 int getColour (std::string_view name)
 {
     if (const int named = find (colours, name, 0))
@@ -72,13 +79,13 @@ int findPeriodCode (std::string_view word) { return find (periods, word, -1); }
 
 bool isAttribute (std::string_view word)
 {
-    return word == "NOAXIS" || word == "TFILTER" || word.starts_with (colourPrefix) || find (lineStyles, word, 0) != 0
+    return word == "NOAXIS" || word == "TFILTER" || word.starts_with (colourPrefix) || getLineStyle (word) != 0
         || std::any_of (valueWords.begin(), valueWords.end(), [&] (auto& entry) { return word.starts_with (entry.prefix); });
 }
 
 void applyAttribute (std::string_view word, OutputAttributes& output)
 {
-    if (const int style = find (lineStyles, word, 0))
+    if (const int style = getLineStyle (word))
         output.style = style;
     else if (word.starts_with (colourPrefix))
         output.colour = getColour (word.substr (colourPrefix.size()));

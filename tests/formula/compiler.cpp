@@ -104,6 +104,11 @@ TEST (Compiler, describesOutputs)
     EXPECT_LT (formula->outputs[2].thickness, 0.0f);
     EXPECT_EQ (formula->outputs[3].style, -3);
     EXPECT_EQ (formula->usageFlags, CFormula::usesVolume);
+
+    const auto chinese = market.compile ("TEST", "成交量,成交量柱状线;收盘价 长虚线;");
+    ASSERT_EQ (chinese->outputs.size(), 2u);
+    EXPECT_EQ (chinese->outputs[0].style, 4);
+    EXPECT_EQ (chinese->outputs[1].style, 9);
 }
 
 TEST (Compiler, keepsTheUsersParameterValues)
