@@ -92,6 +92,7 @@ void IndicatorMenu::addSubMenus (CBuryPopupMenu& menu)
 {
     const bool overCandles = pane < 0;
     CBuryPopupMenu actions, others;
+    menu.addSeparator();
     addActions (actions);
     if (! actions.isEmpty())
         menu.addSubMenu (overCandles ? "当前主图指标"_s : "当前副图指标"_s, actions);
