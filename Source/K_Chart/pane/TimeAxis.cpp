@@ -81,6 +81,19 @@ void CX_Coordinate::showCursorTimeAt (float x)
 
 void CX_Coordinate::hideCursorTime() { vernier.hide(); }
 
+// The mouse on the axis itself. The cross-hair keeps the label for its bar.
+void CX_Coordinate::mouseMove (const juce::MouseEvent& event)
+{
+    if (series.getAnchorOffset() < 0)
+        showCursorTimeAt (event.position.x);
+}
+
+void CX_Coordinate::mouseExit (const juce::MouseEvent&)
+{
+    if (series.getAnchorOffset() < 0)
+        hideCursorTime();
+}
+
 void CX_Coordinate::paint (juce::Graphics& g)
 {
     if (getWidth() - reservedRight < smallestWidth)
