@@ -141,6 +141,7 @@ TEST_F (IndicatorTest, saysWhyItShowsNothing)
         { "主力资金", "SH900950", 5, notThisOne },
         { "主力资金", "SH000001", 5, {} },
         { "资金雷达", "SH000001", 5, notThisOne },
+        { "融资余额", "SH000001", 6, notThisPeriod },
         { "MACD", "SH900950", 6, {} },
     };
     for (const auto& test : cases)

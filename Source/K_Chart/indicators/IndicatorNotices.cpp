@@ -25,10 +25,10 @@ juce::String getMisfitNotice (const CFormula_Data& data)
     {
         if (! data.isCalled (rule.indicator) || security.code.empty())
             continue;
-        if ((rule.notForBShares && security.checkType (bShare)) || (rule.notForIndices && security.isIndex()))
-            return "本指标不适用于当前品种"_s;
         if (rule.period != anyPeriod && rule.period != data.getBars().getPeriod())
             return "本指标不适用于当前周期"_s;
+        if ((rule.notForBShares && security.checkType (bShare)) || (rule.notForIndices && security.isIndex()))
+            return "本指标不适用于当前品种"_s;
         if (rule.onlyStockConnect && ! security.checkLuGuTong (stockConnect))
             return "本指标不适用于非沪股通（深股通）成分股"_s;
     }
