@@ -201,7 +201,7 @@ SecondBlock::SecondBlock (const Min_Data& data, const XCoordinate& axis, const j
     addChildComponent (*notice);
     addAndMakeVisible (*title);
     addChildComponent (learnButton);
-    learnButton.onClick = [] { getFeatureWindows().showUsageFilms ({ "资金流入"_s }, {}); };
+    learnButton.onClick = [] { getFeatureWindows().showUsageFilms ({ "资金流入"_s }); };
     setFormula (formula);
 }
 

@@ -7,7 +7,7 @@
 
 void registerWebPanels (PanelFactory& factory)
 {
-    getFeatureWindows().showUsageFilms = [] (const juce::StringArray& indicators, const juce::String& title) { showIndicatorUsage (indicators, title); };
+    getFeatureWindows().showUsageFilms = showIndicatorUsage;
     getFeatureWindows().showArticle = [] (const juce::String& link, bool isAnnouncement)
     {
         WebDialog::getInstance()->showUrl (link, isAnnouncement ? BaseAddress::announcement : BaseAddress::news);

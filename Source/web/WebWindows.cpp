@@ -237,11 +237,11 @@ void CVideoWindow::showVideo (const juce::String& address, const juce::String& t
         loadPage (address);
 }
 
-void showIndicatorUsage (const juce::StringArray& names, const juce::String& title)
+void showIndicatorUsage (const juce::StringArray& names)
 {
     if (! names.isEmpty())
         CVideoWindow::getInstance()->showVideo (WebPageBaseUrl.toString() + juce::String (VideoPagePath) + urlEncode (names.joinIntoString (",")) + "&style=#style#",
-                                                "指标用法-"_s + (title.isNotEmpty() ? title : names[0]));
+                                                "指标用法-"_s + names[0]);
 }
 
 //======================================================================================================================

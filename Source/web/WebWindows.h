@@ -130,4 +130,4 @@ private:
     std::unique_ptr<LookAndFeel_ImageTitleBar> titleLook;
 };
 
-void showIndicatorUsage (const juce::StringArray& names, const juce::String& title = {});        // the video window; no title: the first name
+void showIndicatorUsage (const juce::StringArray& names);        // the video window; the first name is its title

@@ -13,6 +13,7 @@
 #include "QZ_Common/Json.h"
 #include "dvex/market/Signals.h"
 #include "formula/FormulaStore.h"
+#include "shell/framework/FeatureWindows.h"
 #include "tests/dvex/market_support.h"
 
 using library_test::control;
@@ -397,6 +398,12 @@ TEST_F (IndicatorTest, theStripMarksWhatIsShown)
     chart.shown = { "MA", "VOL" };                       // this one leaves the indicator over the candles
     tools.updateTabs();
     EXPECT_EQ (strip.getToggledTexts(), juce::StringArray ("陆股通"_s));
+
+    juce::StringArray films;
+    getFeatureWindows().showUsageFilms = [&films] (const auto& names) { films = names; };
+    strip.owner->btnContentClicked ("指标视频"_s);
+    getFeatureWindows().showUsageFilms = nullptr;
+    EXPECT_EQ (films, juce::StringArray ("陆股通"_s, "VOL"));
 }
 
 TEST_F (IndicatorTest, theTitleFollowsParametersAndSecurity)

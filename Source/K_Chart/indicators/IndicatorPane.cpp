@@ -97,7 +97,7 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
     axis->titleBand = false;
     legend = std::make_unique<CLegend> (*data);
     learnButton = std::make_unique<LearnFormulaButton> (0);
-    learnButton->onClick = [this] { getFeatureWindows().showUsageFilms ({ getIndicatorName() }, {}); };
+    learnButton->onClick = [this] { getFeatureWindows().showUsageFilms ({ getIndicatorName() }); };
     changeButton = std::make_unique<LearnFormulaButton> (1);
     changeButton->onClick = [this]
     {

@@ -260,7 +260,9 @@ void CK_FormulaTools::btnContentClicked (const juce::String& id)
         for (const auto& text : content.getToggledTexts())
             if (groups.contains (text))
                 group = text;
-        getFeatureWindows().showUsageFilms (getNamesOfGroup (group), group);
+        auto names = getNamesOfGroup (group);
+        names.insert (0, group);
+        getFeatureWindows().showUsageFilms (names);
     }
     else if (listener != nullptr)
     {

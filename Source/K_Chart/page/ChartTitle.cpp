@@ -104,7 +104,7 @@ void ChartTitle::learnButtonClicked()
 {
     for (const auto& name : indicators.getMainNames())
         if (const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString()); formula != nullptr && formula->isHouseIndicator())
-            return getFeatureWindows().showUsageFilms ({ name }, {});
+            return getFeatureWindows().showUsageFilms ({ name });
 }
 
 void ChartTitle::refreshParamsButton()

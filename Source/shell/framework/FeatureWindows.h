@@ -7,8 +7,8 @@
 
 struct FeatureWindows
 {
-    // 学指标, 指标视频. Title: of a combination, else empty
-    std::function<void (const juce::StringArray& indicators, const juce::String& title)> showUsageFilms;
+    // 学指标, 指标视频. Of a combination: its name, then its indicators
+    std::function<void (const juce::StringArray& names)> showUsageFilms;
     std::function<void (const juce::String& link, bool isAnnouncement)> showArticle;
     std::function<void()> chooseBlocks;
 };
