@@ -10,7 +10,7 @@
 namespace
 {
 constexpr uint32_t textColour = 0xff333333, rangeColour = 0xffa0a7b9, rowGround = 0xfffafafa, frameColour = 0xffa0a0a0, arrowGround = 0xffd5d5d5,
-                   arrowOver = 0xff2289e7, scrollThumb = 0xff9c9fa9;
+                   arrowOver = 0xff2289e7, scrollThumb = 0xff9c9fa9, rowsFrame = 0xff404040;
 constexpr int rowHeight = 40, emptyHeight = 290, rowWidth = 340, margin = 20;
 
 bool isAverages (const CFormula& formula) { return juce::String (formula.getName()).equalsIgnoreCase ("MA") && CFormulaMgr::getInstance()->hasShippedText (formula); }
@@ -369,6 +369,15 @@ void CFormulaParamter::resized()
     okButton.setBounds (buttons.removeFromRight (70));
     hint.setBounds (area.removeFromBottom (30));
     viewport.setBounds (area);
+}
+
+// A frame around the rows, open towards the tabs.
+void CFormulaParamter::paintOverChildren (juce::Graphics& g)
+{
+    const auto area = viewport.getBounds();
+    g.reduceClipRegion (area);
+    g.setColour (juce::Colour (rowsFrame));
+    g.drawRect (area.withTop (area.getY() - 1));
 }
 
 void showIndicatorParams (const juce::StringArray& indicators, std::function<void (const juce::String& formula)> onChanged)

@@ -35,6 +35,7 @@ public:
     std::function<void (const juce::String& formula)> onParamChanged;
 
     void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
+    void paintOverChildren (juce::Graphics& g) override;
     void resized() override;
 
 private:
