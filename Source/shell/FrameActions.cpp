@@ -91,7 +91,6 @@ constexpr WebEntry webEntries[]
     { "免责声明", DisclaimerPageTemplate },
     { "意见反馈", FeedbackPageTemplate, true },
     { "每日特刊", DailySpecialPageTemplate, true },
-    { "视频版", "#addr#/helpvideo?pid=#level#", true },
     { "开户", OpenAccountPageTemplate },
 };
 }
@@ -217,6 +216,7 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
         { "投资者教育", [&] { openAddress (CompanySiteUrl, title); } },
         { "修改密码", [] { showChangePasswordDialog ("系统菜单"_s); } },
         { "文字版", [] { openWindow (manualOfLevel (CUserMgr::getInstance()->getUserLevel()), "文字版说明书"_s); } },
+        { "视频版", [] { openWindow ("#addr#/helpvideo?pid=#level#", "视频版说明书"_s); } },
         { "系统设置", showSystemSettings },
         { "关于塔恩维克", [] { showAboutDialog(); } },
         { "客服", [this] { serviceWindow = showServiceDialog(); } },
