@@ -77,11 +77,10 @@ void carryOut (const Change& change)
     getCallbacks (UserChangeStep::loadNewUser).call();
 
     if (! change.user)
-    {
         waitForMarketConnection ({});                    // who signs in has told the market already
+    if (users.isVisitor())
         Analytics::getInstance()->clearLogin (users.getDeviceId());
-    }
-    else if (change.user->loginType != LoginType::visitor)
+    else
         Analytics::getInstance()->login (change.user->userId);
     getSignInCallbacks().call (change.backToHome);
 }

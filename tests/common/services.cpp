@@ -309,6 +309,26 @@ TEST_F (Services, OpenPagesFormAStackAndWaitInAFile)
     EXPECT_GE (readInt64 (second, "end"), readInt64 (second, "start"));
 }
 
+TEST_F (Services, EventsBelongToWhoIsSignedIn)
+{
+    const auto queue = getFile ("UserCustom/events.temp");
+    auto& analytics = *Analytics::getInstance();
+    analytics.start ({ queue, "http://127.0.0.1:1/sa", "device" });
+    for (const auto type : { LoginType::password, LoginType::visitor })
+    {
+        changeUser ({ .userName = "user" + juce::String ((int) type), .userId = "10016", .loginType = type });
+        analytics.track ("Event");
+    }
+    Analytics::deleteInstance();
+
+    juce::StringArray lines, owners;
+    queue.readLines (lines);
+    for (const auto& line : lines)
+        if (const auto event = parseJson (line); readText (event, "event") == "Event")
+            owners.add (readText (event, "distinct_id"));
+    EXPECT_EQ (owners, juce::StringArray ("10016", users().getDeviceId()));
+}
+
 TEST_F (Services, EventsSurviveAMissingCollectionServer)
 {
     const auto queue = getFile ("UserCustom/sensor.temp");
