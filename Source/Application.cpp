@@ -68,7 +68,7 @@ void startUsageRecords()
 {
     auto& analytics = *Analytics::getInstance();
     const auto deviceId = CUserMgr::getInstance()->getDeviceId();
-    analytics.start ({ .queue = platform::fileInRunFolder ("UserCustom/sensor.temp"), .address = AnalyticsCollectUrl, .distinctId = deviceId });
+    analytics.start ({ .queue = platform::fileInRunFolder ("UserCustom/sensor.temp"), .address = getAnalyticsUrl(), .distinctId = deviceId });
 
     Analytics::Properties properties;
     properties.set ("all_platform_type", "PC");

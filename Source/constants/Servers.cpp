@@ -85,6 +85,12 @@ juce::String getContactNumber (const juce::String& name)
     return found != contacts.end() ? found->second : juce::String();
 }
 
+juce::String getAnalyticsUrl()
+{
+    const auto address = AnalyticsCollectUrl.toString();
+    return address.isEmpty() ? address : address + "&token=" + readSection ("[analytics]")["token"];
+}
+
 juce::String ServerAddress::toString() const
 {
     const auto name = getServerHost (host);

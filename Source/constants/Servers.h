@@ -11,6 +11,7 @@ enum class ServerHost { account, update, web, news, live, liveapi, f10, home, co
 juce::String getServerHost (ServerHost host);            // empty: not configured
 bool isConfiguredHost (const juce::String& hostName);    // only these are given the user's token
 juce::String getContactNumber (const juce::String& name); // telephone: "hotline", "complaints", "service"; empty: not configured
+juce::String getAnalyticsUrl();                          // with the token of the project; empty: nothing is collected
 
 // An address on one of the hosts. Its text is empty when the host is not configured.
 struct ServerAddress

@@ -106,11 +106,12 @@ TEST (Servers, AddressesAreMadeOfTheConfiguredHosts)
     // Hosts are read once, so this test writes them before anything asks.
     const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("system/servers.ini");
     file.create();
-    file.replaceWithText ("[other]\nweb=wrong\n[hosts]\naccount = account.example \nweb=web.example\nlive=a b\nhome=home.example\nanalytics=\n");
+    file.replaceWithText ("[other]\nweb=wrong\n[hosts]\naccount = account.example \nweb=web.example\nlive=a b\nhome=home.example\nchat=\nanalytics=events.example\n[analytics]\ntoken=3b8e0c6a9d2f7145\n");
 
     EXPECT_EQ (AccountApiBaseUrl.toString(), "https://account.example");
     EXPECT_EQ (WebPageBaseUrlHttp.toString(), "http://web.example");
     EXPECT_EQ (HomeSiteUrl.toString(), "https://home.example/");
+    EXPECT_EQ (getAnalyticsUrl(), "http://events.example/sa?project=tewkzs&token=3b8e0c6a9d2f7145");
     EXPECT_EQ (LiveVideoPageUrl.toString(), "") << "a value that is no host name is no host";
     EXPECT_EQ (F10PageUrl.toString(), "") << "no address is made up for a missing host";
     EXPECT_TRUE (isConfiguredHost ("WEB.example"));
