@@ -25,7 +25,7 @@ juce::String dayOf (const juce::String& time) { return time.upToFirstOccurrenceO
 selfStockIncome::selfStockIncome (const juce::String& code)
 {
     setOpaque (true);
-    setSize (700, 410);
+    setSize (480, 373);
     if (code.isEmpty())
         return;
     v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
@@ -146,9 +146,9 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
         g.fillRect (cell);
         g.setColour (juce::Colours::black);
         g.setFont (makeYaHeiFont (hasFigures() ? 24.0f : 20.0f));
-        g.drawText (getText (figure.key), cell.removeFromTop (52), juce::Justification::centred);
+        g.drawFittedText (getText (figure.key), cell.removeFromTop (52), juce::Justification::centred, 1, 0.7f);
         g.setColour (black (0.6f));
         g.setFont (makeYaHeiFont (18.0f));
-        g.drawText (figure.caption, cell, juce::Justification::centred);
+        g.drawFittedText (figure.caption, cell, juce::Justification::centred, 1, 0.8f);
     }
 }
