@@ -35,7 +35,7 @@ juce::String page (const juce::String& body)
 juce::String agreementHtml()
 {
     return page ("<div class=\"word hide\">您有一条需要补签的协议待处理，为了不影响您的产品使用，请尽快处理。</div>"
-                 "<div class=\"lookdetail\"><div class=\"btn\" onclick=\"qzClient.toUserCenter('/center/4?p=2')\">协议补签</div></div>"_s);
+                 "<div class=\"lookdetail\" style=\"left:12px;text-align:center\"><div class=\"btn\" onclick=\"qzClient.toUserCenter('/center/4?p=2')\">协议补签</div></div>"_s);
 }
 }
 
