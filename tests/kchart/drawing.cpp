@@ -541,7 +541,7 @@ TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)
     palette.openOver (page, *layer, { 0, 18 });
     click ("删除线");
     ASSERT_EQ (palette.getActiveToolId(), deleteOne);
-    layer->pressedBeside();
+    layer->pressedBeside (false);
     EXPECT_EQ (palette.getActiveToolId(), -1);
 
     click ("随笔");
@@ -557,6 +557,18 @@ TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)
         EXPECT_TRUE (page.getLocalBounds().contains (child->getBounds())) << child->getBounds().toString();
     click ("样式切换");
     page.removeAllChildren();
+}
+
+TEST_F (DrawnLayer, ADrawingStaysSelectedForItsMenu)
+{
+    const auto layer = makeLayer ("SH600008");
+    choose (1);
+    drag (*layer, { 100, 300 }, { 300, 200 });
+    ASSERT_TRUE (layer->hasSelectedLine());
+    layer->pressedBeside (true);
+    EXPECT_TRUE (layer->hasSelectedLine());
+    layer->pressedBeside (false);
+    EXPECT_FALSE (layer->hasSelectedLine());
 }
 
 TEST_F (DrawnLayer, DamagedAndUnknownEntriesCostNothingElse)

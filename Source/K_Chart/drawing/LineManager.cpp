@@ -485,9 +485,10 @@ void CLine_Manager::select (std::shared_ptr<Line_Data> line)
         repaint();
 }
 
-void CLine_Manager::pressedBeside()
+void CLine_Manager::pressedBeside (bool forMenu)
 {
-    deselect();
+    if (! forMenu)
+        deselect();
     CDrawLineTools::getInstance()->releaseTool (deleteOne);
 }
 

@@ -33,7 +33,8 @@ public:
 
     bool hasSelectedLine() const { return selected != nullptr; }
     bool isEditingLine() const;                          // the mouse is the drawings'
-    void pressedBeside();                                // nothing is selected any more, and the eraser is put away
+    void pressedBeside (bool forMenu);                   // the eraser is put away; what is selected stays so only for its menu
+    void showContextMenu();                              // of the selected object
     void onToolCommand (int id);                         // 47 deletes, 50 opens the settings
     void onPaletteAction (int id);                       // 46 hides or shows, 48 deletes all, 50 opens the settings
 
@@ -92,7 +93,6 @@ private:
     void deselect();
     void dragSelected (juce::Point<float> place);
     void finishDrag();
-    void showContextMenu();
     void showSettings();
     void updateCursor (juce::Point<float> place);
 

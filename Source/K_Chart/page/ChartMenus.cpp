@@ -1,5 +1,6 @@
 #include "K_Chart/page/ChartMenus.h"
 
+#include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/page/KChart.h"
 #include "K_Chart/pane/CandleStyle.h"
 #include "K_Chart/series/BarPeriods.h"
@@ -167,6 +168,8 @@ void ChartMenus::showAt (juce::Point<int> position)
     const int pane = chart.getPanes().findPane (position);
     if (chart.getStockCode().isEmpty() || pane == ChartPanes::none)
         return;
+    if (auto* drawings = chart.getPricePane().getDrawings(); drawings != nullptr && drawings->hasSelectedLine() && pane == ChartPanes::candles)
+        return drawings->showContextMenu();
     CBuryPopupMenu menu (&chart);
     indicatorMenu.setPane (pane);
     if (chart.isFull() && indicatorMenu.isLineSelected())

@@ -254,7 +254,7 @@ void CK_MainBlock::mouseExit (const juce::MouseEvent& event)
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
     if (drawings != nullptr)
-        drawings->pressedBeside();
+        drawings->pressedBeside (event.mods.isPopupMenu());
     for (auto& indicator : indicators)
         if (indicator->isVisible())
             indicator->mouseDown (event.getEventRelativeTo (indicator.get()));
