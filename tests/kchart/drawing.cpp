@@ -559,16 +559,22 @@ TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)
     page.removeAllChildren();
 }
 
-TEST_F (DrawnLayer, ADrawingStaysSelectedForItsMenu)
+TEST_F (DrawnLayer, ADrawingStaysSelectedForItsMenuButNotForTheNextTool)
 {
+    juce::Component page;
     const auto layer = makeLayer ("SH600008");
-    choose (1);
-    drag (*layer, { 100, 300 }, { 300, 200 });
-    ASSERT_TRUE (layer->hasSelectedLine());
-    layer->pressedBeside (true);
-    EXPECT_TRUE (layer->hasSelectedLine());
-    layer->pressedBeside (false);
-    EXPECT_FALSE (layer->hasSelectedLine());
+    CDrawLineTools::getInstance()->openOver (page, *layer, {});
+    const std::function<void()> endings[] { [&] { layer->pressedBeside (false); }, [] { choose (29); } };
+    for (const auto& end : endings)
+    {
+        choose (1);
+        drag (*layer, { 100, 300 }, { 300, 200 });
+        layer->pressedBeside (true);
+        EXPECT_TRUE (layer->hasSelectedLine());
+        end();
+        EXPECT_FALSE (layer->hasSelectedLine());
+    }
+    page.removeAllChildren();
 }
 
 TEST_F (DrawnLayer, DamagedAndUnknownEntriesCostNothingElse)

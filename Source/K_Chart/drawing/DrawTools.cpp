@@ -251,7 +251,11 @@ void CDrawLineTools::pressed (CDrawItem& item)
                 openBrush();
             return;
 
-        default: closeBrush(); return;                   // the chart asks for the pressed tool when the mouse goes down
+        default:                                         // the chart asks for the pressed tool when the mouse goes down
+            closeBrush();
+            if (item.isPressed && target != nullptr)
+                target->deselect();
+            return;
     }
 }
 

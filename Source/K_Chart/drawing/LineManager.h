@@ -33,6 +33,7 @@ public:
 
     bool hasSelectedLine() const { return selected != nullptr; }
     bool isEditingLine() const;                          // the mouse is the drawings'
+    void deselect();
     void pressedBeside (bool forMenu);                   // the eraser is put away; what is selected stays so only for its menu
     void showContextMenu();                              // of the selected object
     void onToolCommand (int id);                         // 47 deletes, 50 opens the settings
@@ -90,7 +91,6 @@ private:
     void moveDraft (juce::Point<float> place, bool isDragged = true);
     void fixDraftPoint (juce::Point<float> place);
     void select (std::shared_ptr<Line_Data> line);
-    void deselect();
     void dragSelected (juce::Point<float> place);
     void finishDrag();
     void showSettings();
