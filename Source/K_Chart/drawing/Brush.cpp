@@ -153,12 +153,16 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
 {
     explicit ColourLook (const Brush& shown) : brush (shown) {}
 
-    void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH, juce::ComboBox&) override
+    void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH, juce::ComboBox& box) override
     {
+        g.fillAll (box.findColour (juce::ComboBox::backgroundColourId));
         g.setColour (juce::Colour (brush.getStyle().colour));
         g.fillRect (0, 0, buttonX - 5, height);
-        g.setColour (juce::Colour (0xff666666));
+        g.setColour (juce::Colour (0xff252b33));
+        g.fillRect (buttonX - 5, buttonY, 1, buttonH);
+        g.setColour (box.getParentComponent()->findColour (skin::drawPalette::border));
         g.drawRect (0, 0, width, height);
+        g.setColour (juce::Colour (0xff666666));
         juce::Path arrow;
         const auto x = (float) buttonX - 2, y = (float) buttonY, w = (float) buttonW, h = (float) buttonH;
         arrow.addTriangle (x + 0.5f * w, y + 0.7f * h, x + 0.8f * w, y + 0.4f * h, x + 0.2f * w, y + 0.4f * h);
