@@ -96,6 +96,7 @@ public:
         }
         for (int i = 0; i < 3; ++i)
             modes.addItem (LineStyleNames[i], i + 1);
+        modes.setJustificationType (juce::Justification::centred);
         modes.setSelectedId ((int) line.style.lineMode, juce::dontSendNotification);
         modes.onChange = [this]
         {
@@ -136,6 +137,8 @@ public:
         for (int i = 0; i < (int) std::size (FontNames); ++i)
             if (style.font.getTypefaceName() == juce::String (FontNames[i]))
                 faces.setSelectedId (i + 1, juce::dontSendNotification);
+        for (auto* choice : { &faces, &sizes })
+            choice->setJustificationType (juce::Justification::centred);
         faces.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setTypefaceName (faces.getText()); }); };
         sizes.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setHeight ((float) sizeOf (sizes.getSelectedItemIndex())); }); };
 
@@ -295,6 +298,7 @@ public:
 
 private:
     int getNumRows() override { return (int) rows.size(); }
+    juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
     {
