@@ -622,4 +622,10 @@ TEST_F (DrawnLayer, RegressionStaysOnTheBarsAndThreePointsNeedThree)
     drag (*layer, { 300, 200 }, { 300, 200 });
     ASSERT_EQ (layer->getCurrentLines().size(), 1u);
     EXPECT_EQ (layer->getCurrentLines()[0]->keyPoints.size(), 3u);
+
+    choose (5);                                          // begun over days, it isn't finished over weeks
+    drag (*layer, { 100, 300 }, { 300, 300 });
+    layer->setPeriod (weekBars);
+    drag (*layer, { 300, 200 }, { 300, 200 });
+    EXPECT_TRUE (layer->getCurrentLines().empty());
 }

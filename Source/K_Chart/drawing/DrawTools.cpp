@@ -253,7 +253,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
 
         default:                                         // the chart asks for the pressed tool when the mouse goes down
             closeBrush();
-            if (item.isPressed && target != nullptr)
+            if (target != nullptr)
                 target->deselect();
             return;
     }

@@ -495,6 +495,8 @@ void CLine_Manager::pressedBeside (bool forMenu)
 void CLine_Manager::deselect()
 {
     dragPoints.clear();
+    if (std::exchange (draft, std::nullopt))
+        repaint();
     select (nullptr);
 }
 

@@ -33,7 +33,7 @@ public:
 
     bool hasSelectedLine() const { return selected != nullptr; }
     bool isEditingLine() const;                          // the mouse is the drawings'
-    void deselect();
+    void deselect();                                     // gives up what is being placed, too
     void pressedBeside (bool forMenu);                   // the eraser is put away; what is selected stays so only for its menu
     void showContextMenu();                              // of the selected object
     void onToolCommand (int id);                         // 47 deletes, 50 opens the settings
