@@ -282,7 +282,7 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
     {
         if (quote->last > 0)
             price = juce::String (quote->last, juce::jmax (2, security.getDecimal()));
-        change = (quote->changePercent > 0 ? "+" : "") + juce::String (quote->changePercent, 2) + "%";
+        change = (quote->changePercent > 0 ? "+" : "") + formatFixed (quote->changePercent, 2) + "%";
         colour = quote->changePercent > 0 ? skin::window::rise : quote->changePercent < 0 ? skin::window::fall : skin::window::flat;
     }
     g.setColour (findColour (colour));

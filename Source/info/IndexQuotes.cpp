@@ -43,8 +43,8 @@ void Quote_Label::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (15.0f, juce::Font::bold));
     g.setColour (findColour (change > 0 ? skin::window::rise : change < 0 ? skin::window::fall : skin::window::flat));
     draw (quote.last > 0 ? juce::String (quote.last, 2) : juce::String ("-"), 40);
-    draw (juce::String (change, 2), 40);
-    draw (juce::String (percent, 2) + "%", 40);
+    draw (formatFixed (change, 2), 40);
+    draw (formatFixed (percent, 2) + "%", 40);
 }
 
 void Quote_Label::mouseDoubleClick (const juce::MouseEvent&) { openStockMinute ({ .sender = "Status", .params = { .code = code } }); }

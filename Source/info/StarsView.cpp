@@ -4,6 +4,7 @@
 #include <boost/date_time/gregorian/parsers.hpp>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Text.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "shell/framework/ComponentMgr.h"
 #include "widgets/Fonts.h"
@@ -63,7 +64,7 @@ void CStarsTitle::paint (juce::Graphics& g)
     g.setFont (makeYaHeiFont (16.0f));
     area.removeFromBottom (2);                           // on one line with the larger text
     write ("强度:"_s, skin::hotSpot::selectedBlock, 0);
-    write (value ? juce::String (value->strength, 2) : juce::String ("    "), value && value->strength < 0 ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
+    write (value ? formatFixed (value->strength, 2) : juce::String ("    "), value && value->strength < 0 ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
     write ("  力度:"_s, skin::hotSpot::selectedBlock, 0);
     write (value ? juce::String (value->force, 2) : juce::String(), skin::hotSpot::selectedBlock, 0);
 }

@@ -56,7 +56,7 @@ function amount (number, digits = 2)
          : Number.isInteger (number) ? String (number) : number.toFixed (digits)
 }
 const priceText = (price, code) => price.toFixed (code.startsWith ('SH9') ? 3 : 2)            // shares traded in dollars
-const percent = number => (number > 0 ? '+' : '') + number.toFixed (2) + '%'
+const percent = number => (number >= 0.005 ? '+' : '') + number.toFixed (2).replace ('-0.00', '0.00') + '%'
 
 function cellOf (value, kind)
 {
