@@ -19,7 +19,6 @@ public:
     // What is listed
     virtual void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0);   // row -1 selects none
     void showRows (const std::vector<v1::Minimal>& rows);                        // a fixed list
-    void restartBlock() { setBlock (juce::String (model->getBlock().blockId)); }
 
     // Rows
     virtual void refreshRows (bool reselect);                                    // after a change of the list

@@ -87,7 +87,7 @@ void CRankComponent::periodChosen()
     setSortField (chosen->field, false);
     setTableType (rankingTable);
     model->reset();                                      // the first ten of the other period are none of this one
-    restartBlock();
+    setBlock (juce::String (model->getBlock().blockId), {}, selectedCode.isNotEmpty() ? 0 : -1);         // the mark stays in the list that has it
 }
 
 void CRankComponent::lookAndFeelChanged()

@@ -62,6 +62,12 @@ TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
     EXPECT_TRUE (lists[0]->getSelectedCodes().isEmpty()) << "only one row is marked";
     runMessageLoop (20);
     EXPECT_EQ (announced()[announced().size() - 1], wanted);
+
+    for (auto* child : lists[3]->getChildren())
+        if (auto* period = dynamic_cast<juce::ComboBox*> (child))
+            period->setSelectedId (1, juce::sendNotificationSync);
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (*lists[3], 0).isNotEmpty(); }));
+    EXPECT_EQ (page->getStockCode(), wanted) << "another period of another list doesn't move the mark";
 }
 
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
