@@ -186,15 +186,19 @@ void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* 
         webkit_web_page_send_message_to_view (page, webkit_user_message_new (host::strangerMessage, nullptr), nullptr, nullptr, nullptr);
 
     const std::unique_ptr<JSCContext, Unref<JSCContext>> context (webkit_frame_get_js_context_for_script_world (frame, world));
-    const ScriptValue object (jsc_value_new_object (context.get(), nullptr, nullptr));
-    for (const auto& function : host::pageFunctions)
+    const auto makeFunction = [&] (const host::PageFunction& function)
     {
         auto* call = new Call { &function, webkit_web_page_get_id (page), trusted };       // the script engine deletes it
         const auto release = [] (gpointer pointer) { delete static_cast<Call*> (pointer); };
-        const ScriptValue value (jsc_value_new_function_variadic (context.get(), function.name, G_CALLBACK (run), call, release, JSC_TYPE_VALUE));
-        jsc_value_object_set_property (object.get(), function.name, value.get());
-    }
+        return ScriptValue (jsc_value_new_function_variadic (context.get(), function.name, G_CALLBACK (run), call, release, JSC_TYPE_VALUE));
+    };
+    const ScriptValue object (jsc_value_new_object (context.get(), nullptr, nullptr));
+    for (const auto& function : host::pageFunctions)
+        jsc_value_object_set_property (object.get(), function.name, makeFunction (function).get());
     jsc_context_set_value (context.get(), "qzClient", object.get());
+
+    static constexpr host::PageFunction registration { "RegisterFunc", Answer::program };  // pages may call it, nothing comes of it
+    jsc_context_set_value (context.get(), registration.name, makeFunction (registration).get());
 }
 
 void takeData (const std::string& text)

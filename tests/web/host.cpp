@@ -91,7 +91,8 @@ std::vector<int> hostsOf (uint32_t browserId)
 TEST (Host, PagesOfTheLibraryKnowTheUserAtOnce)
 {
     signInUser();
-    writeWebPage ("web.tarnwick.test/user.html", "qzClient.setBrowserTitle ([qzClient.getToken(), qzClient.getUserId(), qzClient.isLogin(), qzClient.inMyStock ('SH600000'), qzClient.getChannel()].join());"
+    writeWebPage ("web.tarnwick.test/user.html", "RegisterFunc ('pushKData');"
+                                                 "qzClient.setBrowserTitle ([qzClient.getToken(), qzClient.getUserId(), qzClient.isLogin(), qzClient.inMyStock ('SH600000'), qzClient.getChannel()].join());"
                                                  "qzClient.toPage ('home.json', 5); qzClient.toGraphWithStocks ('a;b', ['SZ000001', 'SH600519']); qzClient.toHistoryIncome (1.5); qzClient.toLHRanks (1e10);"
                                                  "window.pushKData = text => qzClient.setBrowserTitle (text)");
     ShownBrowser shown;
