@@ -273,6 +273,7 @@ bool MinuteView::showIndicator (const juce::String& anyName)
             subPanes.back()->setFormula (name);
         refreshIndicatorTabs();
         resized();
+        saveArchive();
         return true;
     }
 
@@ -283,6 +284,7 @@ bool MinuteView::showIndicator (const juce::String& anyName)
     }
     wantsBreakthrough = true;
     minDataChanged();
+    saveArchive();
     return isBreakthroughOn();
 }
 
@@ -299,8 +301,7 @@ void MinuteView::applyBreakthrough()
 
 void MinuteView::btnContentClicked (const juce::String& indicator)
 {
-    if (showIndicator (indicator))
-        saveArchive();
+    showIndicator (indicator);
     refreshIndicatorTabs();                              // also the old choice, after a refusal
 }
 

@@ -196,11 +196,11 @@ void MinuteView::toggleBreakthrough()
     {
         wantsBreakthrough = false;
         minDataChanged();
+        saveArchive();
     }
     else
         showIndicator ("STZF");
     titleButtons->showBreakthrough (isBreakthroughOn());
-    saveArchive();
 
     auto* usage = QZBuriedMgr::getInstance();
     if (isBreakthroughOn())
@@ -341,8 +341,8 @@ void MinuteView::menuItemChosen (int id)
     {
         if (const juce::String name = minuteIndicators[id - firstIndicator].name; name == "STZF")
             toggleBreakthrough();
-        else if (showIndicator (name))
-            saveArchive();
+        else
+            showIndicator (name);
     }
     else if (id == kLine)
         openKLine();

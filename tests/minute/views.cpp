@@ -123,7 +123,6 @@ TEST_F (MinuteViews, IndicatorIsThereTheNextDay)
     EXPECT_EQ (chart->getSubIndicator(), "VOL");
     EXPECT_TRUE (chart->showIndicator ("MACD"));
     EXPECT_FALSE (chart->showIndicator ("KDJ"));
-    chart->saveArchive();
     chart = nullptr;
     chart = makeChart (settings);
     EXPECT_EQ (chart->getSubIndicator(), "MACD");
