@@ -31,7 +31,7 @@ void DayPanel::mouseDoubleClick (const juce::MouseEvent&) { openPage(); }
 void DayPanel::openPage()
 {
     if (! isFullPage() && params.code.isNotEmpty())
-        openFullPage ({ .sender = getComponentName(), .params = { .code = params.code } });
+        openFullPage ({ .sender = getComponentName(), .params = params });
 }
 
 bool DayPanel::keyPressed (const juce::KeyPress& key)

@@ -177,7 +177,7 @@ TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
 
 TEST_F (StockPanels, TheColumnBesideTheChart)
 {
-    auto& page = openPage ("SH600000");
+    auto& page = openPage ("SH600000", {}, { "SZ000001", "SH600000" });
     auto& column = *find<SingleVarietyInformation> (page);
     auto& book = *find<CStockInfoFive> (column);
     EXPECT_TRUE (book.isVisible());
@@ -187,6 +187,11 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
     EXPECT_EQ (column.getContent()->getBottom(), scrolled.getViewArea().getBottom()) << "the newest trades are in sight";
     scrolled.setViewPositionProportionately (0, 1);
     EXPECT_GE (column.getContent()->getHeight(), 200);
+
+    column.getContent()->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    runMessageLoop (20);
+    ASSERT_NE (frame.last (201), nullptr);
+    EXPECT_EQ (frame.last (201)->getTexts ("StockList").size(), 2) << "the page of all trades has the same neighbours";
 
     column.tabBar->setCurrentIndex (3);
     EXPECT_EQ (PanelFactory::kindOf (column.getContent()->getComponentName()), "FinancialView");
