@@ -189,6 +189,7 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), true); };
     searchBar.onEmptied = [this] { showBlock (getBlock()); };                    // perhaps another search follows, over the same days
     searchBar.onCleared = [this] { restoreLists(); };
+    searchBar.noticeArea = this;                         // the bar is so short that it would cover the text
     addAndMakeVisible (searchBar);
 
     for (const auto& [label, text] : { std::pair (&customTimeLabel, "自定义时间"_s), std::pair (&toLabel, "至"_s) })

@@ -97,7 +97,7 @@ void CSearchBar::onNothingChosen (const juce::String& typedText)
     editor.clearOnFocusLost = typedText.isEmpty();
     if (typedText.isNotEmpty())
     {
-        showBubbleOver (*this, "暂无搜索结果"_s);
+        showBubbleOver (*noticeArea, "暂无搜索结果"_s);
         editor.showText (typedText);
     }
     else if (onCleared)

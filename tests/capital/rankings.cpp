@@ -215,6 +215,22 @@ TEST_F (Rankings, ASearchEndsWithItsTextOrByItsTab)
     }
 }
 
+TEST_F (Rankings, AFruitlessSearchIsToldBesideItsText)
+{
+    const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000);
+    auto& search = *page->getChildComponent (0);
+    auto& editor = *dynamic_cast<MyEditor*> (*std::ranges::find_if (search.getChildren(), [] (auto* child) { return dynamic_cast<MyEditor*> (child) != nullptr; }));
+    editor.setText ("qqqq");
+    editor.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+
+    const juce::Component* notice = nullptr;
+    for (int i = 0; i < juce::Desktop::getInstance().getNumComponents(); ++i)
+        if (auto* window = juce::Desktop::getInstance().getComponent (i); window->isVisible())
+            notice = window;
+    ASSERT_NE (notice, nullptr);
+    EXPECT_FALSE (notice->getScreenBounds().intersects (search.getScreenBounds()));
+}
+
 TEST_F (Rankings, APageComesBackAsItWasLeft)
 {
     const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509", "SZI00131"));
