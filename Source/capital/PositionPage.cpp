@@ -181,7 +181,7 @@ void Position_K::mouseMove (const juce::MouseEvent& event)
 
 void Position_K::mouseDown (const juce::MouseEvent& event)
 {
-    if (event.mods.isLeftButtonDown() && ! cursor.getBounds().contains (event.getPosition()))
+    if (event.mods.isLeftButtonDown() && ! chart.getBounds().getUnion (blocks->getBounds()).contains (event.getPosition()))
         hideCursor();
 }
 
