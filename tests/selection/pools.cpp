@@ -409,6 +409,15 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
     EXPECT_EQ (save ("Second", "SZI00131", true), "First");
     EXPECT_EQ (conditions.getChoices().ranges[0], "SHind365");
     EXPECT_EQ (save ("Third", "SZI00051", false), "Third");
+
+    // What is ticked is saved, also before 确定, and its shares come.
+    const juce::StringArray ticked { "量能黄金放量金柱"_s };
+    conditions.setChoices ({ .ranges = { "SZI00051" }, .signals = ticked }, false);
+    answerDialog ("Fourth");
+    conditions.onSaveCombination();
+    ASSERT_TRUE (waitUntil ([&] { return sidebar.getSelectedTitle() == "Fourth"; }));
+    EXPECT_EQ (groups->find (sidebar.getSelectedId())->conditions.signals, ticked);
+    EXPECT_EQ (conditions.getCommittedChoices().signals, ticked);
 }
 
 TEST_F (Pools, WhatShowsAUsersThingsClosesWhenAnotherSignsIn)

@@ -73,7 +73,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     conditions.setSaveButtonVisible (false);
     conditions.onConfirm = [this] { confirm(); };
     conditions.onRestoreDefault = [this] { restoreDefault(); };
-    conditions.onSaveCombination = [this] { saveCombination (used); };
+    conditions.onSaveCombination = [this] { saveCombination (getWanted()); };
     addAndMakeVisible (conditions);
 
     listPanel.show ({ .componentName = getComponentName() + "List", .groupName = "一箭三雕"_s }, {}, [] (const PanelContext& inner)
@@ -208,16 +208,21 @@ int CYIJianSanDiao::findHistoryGroup() const
 }
 
 //======================================================================================================================
-// Without a range or a signal the last confirmed ones count, and the buttons say so.
+SelectStockChoices CYIJianSanDiao::getWanted() const
+{
+    auto wanted = conditions.getChoices();
+    const auto& committed = conditions.getCommittedChoices();
+    if (wanted.ranges.isEmpty())
+        wanted.ranges = committed.ranges;
+    if (wanted.signals.isEmpty())
+        wanted.signals = committed.signals;
+    return wanted;
+}
+
 void CYIJianSanDiao::request()
 {
-    used = conditions.getChoices();
-    const auto& committed = conditions.getCommittedChoices();
-    if (used.ranges.isEmpty())
-        used.ranges = committed.ranges;
-    if (used.signals.isEmpty())
-        used.signals = committed.signals;
-    conditions.setChoices (used, false);
+    used = getWanted();
+    conditions.setChoices (used, false);                 // the buttons say so
     list->refreshList();
     PoolRequest wanted { .conditions = used.signals, .withST = used.includeST };
     for (const auto& range : used.ranges)
@@ -283,9 +288,11 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
         }
         else if (self != nullptr)
         {
-            if (self->used == wanted)                    // else the user has gone on to others
+            if (self->getWanted() == wanted)             // else the user has gone on to others
             {
-                self->awaitedEntry = entry;              // its shares are on show already
+                self->conditions.setChoices (wanted, true);
+                if (self->used == wanted)
+                    self->awaitedEntry = entry;          // its shares are on show already
                 self->sidebar.selectItem (self->sidebar.findItem (entry));
                 self->conditions.setSaveButtonVisible (false);
             }
