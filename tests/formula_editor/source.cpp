@@ -164,3 +164,30 @@ TEST (FunctionCatalogue, ListsAndFinds)
     catalogue.sortBy (CInsertFunctionComponent::aliasColumn);
     EXPECT_GT (catalogue.getShownFunctions().indexOf ("AMOUNT"), catalogue.getShownFunctions().indexOf ("CLOSE"));
 }
+
+TEST (SearchBox, SaysThatNothingWasFoundUntilTheUserGoesOn)
+{
+    FormulaPanel window;
+    CLookComponent box;
+    juce::TextEditor other;
+    window.setSize (400, 300);
+    box.setBounds (0, 0, 195, 24);
+    box.addToParent (window);
+    window.addAndMakeVisible (other);
+    window.addToDesktop (0);
+    window.setVisible (true);
+    const auto& children = window.getChildren();
+    const auto isSaid = [&children] { return std::any_of (children.begin(), children.end(), [] (auto* child) { return dynamic_cast<juce::Label*> (child) != nullptr && child->isVisible(); }); };
+    auto& button = dynamic_cast<juce::Button&> (*box.getChildComponent (1));
+
+    ASSERT_TRUE (waitUntil ([&button]
+    {
+        button.grabKeyboardFocus();
+        return button.hasKeyboardFocus (false);
+    }));
+    box.getEditor().setText ("zzz", false);
+    button.onClick();
+    EXPECT_TRUE (isSaid());
+    other.grabKeyboardFocus();
+    EXPECT_FALSE (isSaid());
+}

@@ -155,6 +155,13 @@ void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
         choose (juce::String (matches[list.getSelectedRow()]));
 }
 
+// The button says that nothing was found, until the user goes on elsewhere.
+void CLookComponent::focusOfChildComponentChanged (FocusChangeType)
+{
+    if (! hasKeyboardFocus (true))
+        notFound.setVisible (false);
+}
+
 // The list may have taken the focus: the user scrolls in it.
 void CLookComponent::editorFocusLost()
 {

@@ -17,6 +17,7 @@ public:
     std::function<void (const juce::String& match)> onChosen;
 
     void resized() override;
+    void focusOfChildComponentChanged (FocusChangeType) override;
 
 private:
     class Matches;
