@@ -1,10 +1,12 @@
 #include "formula/editor/SearchBox.h"
 
 #include "widgets/Fonts.h"
+#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int rowHeight = 24, mostRows = 10, editorWidth = 145, longKeyword = 8;
+constexpr uint32_t searchBlue = 0xff1563a9;
 }
 
 class CLookComponent::Matches final : public juce::ListBoxModel
@@ -47,13 +49,16 @@ CLookComponent::CLookComponent() : button ("查找"_s, CFormulaDrawButton::confi
     editor.setTextToShowWhenEmpty ("请输入关键字"_s, juce::Colour (formulaColours::hint));
     editor.keepsHint = true;
     editor.setInputRestrictions (maxNameCharacters);
+    editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (searchBlue));
     editor.listener = this;
     editor.onTextChange = [this] { search(); };
     button.onClick = [this] { findExact(); };
+    button.setColour (skin::formula::button, juce::Colour (searchBlue));
 
     list.setModel (model.get());
     list.setRowHeight (rowHeight);
     list.setOutlineThickness (1);
+    list.setColour (juce::ListBox::outlineColourId, juce::Colour (searchBlue));
     notFound.setColour (juce::Label::backgroundColourId, juce::Colours::white);
     notFound.setColour (juce::Label::outlineColourId, juce::Colour (formulaColours::text));
     notFound.setFont (makeYaHeiFont (15.0f));
