@@ -10,7 +10,7 @@
 namespace
 {
 constexpr int tipHeight = 7;
-constexpr uint32_t scrollThumb = 0xffcacaca, menuGround = 0xfffafafa, menuMarked = 0xffc2c2c2;
+constexpr uint32_t scrollThumb = 0xffcacaca, scrollThumbOver = 0xff9c9fa9, menuGround = 0xfffafafa, menuMarked = 0xffc2c2c2;
 }
 
 FormulaLook::FormulaLook()
@@ -27,7 +27,6 @@ FormulaLook::FormulaLook()
         { skin::window::menuOver, menuMarked }, { skin::window::menuTextOver, 0xffffffff }, { skin::window::menuTextInactive, hint },
         { juce::ListBox::backgroundColourId, listGround }, { juce::ListBox::outlineColourId, frame }, { juce::ListBox::textColourId, text },
         { juce::TreeView::backgroundColourId, 0xffffffff }, { juce::TreeView::selectedItemBackgroundColourId, marked },
-        { juce::ScrollBar::thumbColourId, scrollThumb }, { juce::ScrollBar::trackColourId, 0x00ffffff }, { juce::ScrollBar::backgroundColourId, 0x00ffffff },
         { juce::Label::textColourId, text },
     };
     for (const auto& [id, colour] : settings)
@@ -35,6 +34,17 @@ FormulaLook::FormulaLook()
 }
 
 juce::Font FormulaLook::getComboBoxFont (juce::ComboBox&) { return makeYaHeiFont (17.0f); }
+
+// Half as wide as the room that it has.
+void FormulaLook::drawScrollbar (juce::Graphics& g, juce::ScrollBar&, int x, int y, int width, int height, bool vertical, int thumbStart, int thumbSize, bool over, bool down)
+{
+    if (thumbSize <= 0)
+        return;
+    const float thickness = (float) (vertical ? width : height);
+    const auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize) : juce::Rectangle<int> (thumbStart, y, thumbSize, height);
+    g.setColour (juce::Colour (over || down ? scrollThumbOver : scrollThumb));
+    g.fillRoundedRectangle (thumb.toFloat().reduced (thickness / 4), thickness / 4);
+}
 
 void drawFrame (juce::Graphics& g, juce::Rectangle<int> area, uint32_t colour)
 {

@@ -19,6 +19,7 @@ class FormulaLook : public LookAndFeelBase
 public:
     FormulaLook();
     juce::Font getComboBoxFont (juce::ComboBox&) override;
+    void drawScrollbar (juce::Graphics&, juce::ScrollBar&, int x, int y, int width, int height, bool vertical, int thumbStart, int thumbSize, bool over, bool down) override;
 };
 
 class FormulaPanel : public juce::Component
