@@ -145,7 +145,8 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     {
         if (static_cast<Browser*> (self)->readChannel())
             return G_SOURCE_CONTINUE;
-        gtk_main_quit();
+        if (! static_cast<Browser*> (self)->closing)
+            gtk_main_quit();
         return G_SOURCE_REMOVE;
     }, this);
     webkit_web_view_load_uri (view, blankPage);          // so that the first page finds its process running
@@ -264,8 +265,11 @@ void Browser::carryOut (const std::string& text)
     else if (text == "qzNewDay")
         followDay();
     else if (text == "qzCloseBrowser")
+    {
+        closing = true;
         webkit_web_view_evaluate_javascript (view, "typeof viewportOnClose == 'function' && viewportOnClose()", -1, nullptr, nullptr, nullptr,
                                              [] (GObject*, GAsyncResult*, gpointer) { gtk_main_quit(); }, nullptr);
+    }
 }
 
 //======================================================================================================================

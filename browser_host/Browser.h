@@ -70,6 +70,7 @@ private:
     TrustedPlaces places;
     platform::HostChannel channel { platform::hostDescriptor };
     bool flushing = false;
+    bool closing = false;                                // ends once the page has heard of it
 
     GtkWidget* plug = nullptr;
     GtkWidget* stage = nullptr;                          // the view's own window while a film fills the screen

@@ -65,6 +65,7 @@ public:
     juce::uint32 patience = 60000;                       // milliseconds: a host that says nothing for so long hangs
     bool launchHost();                                   // false: there is none. Loading does it by itself
     bool isReady() const { return page != nullptr && askedAt == 0; }             // the host answers
+    void closeBrowser() { send ("qzCloseBrowser"); }     // tells the page and ends the host
 
     void loadURL (const juce::String& url, bool force = false) override;
     void loadString (const juce::String& html) override;

@@ -121,11 +121,12 @@ void WebWindow::closeWindow()
     // A page may have asked for this: its browser still runs.
     callLater (*this, [this]
     {
-        if (! isVisible())
+        if (! isVisible() && browser != nullptr)
         {
             market.forget();
             market.browser = nullptr;
             view.setBrowser (nullptr);
+            browser->closeBrowser();
             browser = nullptr;
         }
     });

@@ -8,6 +8,7 @@
 #include "tests/dvex/library_support.h"
 #include "web/BrowserPool.h"
 #include "web/UserData.h"
+#include "web/WebWindows.h"
 
 namespace
 {
@@ -342,6 +343,17 @@ TEST (Host, MayGoWhileItsLastWordsWait)
     EXPECT_FALSE (shown.hasSaid ("OnHostEnded"));
     close (ends[0]);
     close (ends[1]);
+}
+
+TEST (Host, APageHearsThatItsWindowCloses)
+{
+    writeWebPage ("web.tarnwick.test/closes.html", "viewportOnClose = () => qzClient.addTextWithKey ('user', 'state', 'closed'); qzClient.setBrowserTitle ('open')");
+    auto& window = *WebDialog::getInstance();
+    window.showUrl ("https://web.tarnwick.test/closes");
+    ASSERT_TRUE (waitUntil ([&] { return window.getName() == "open"; }));
+    window.closeWindow();
+    EXPECT_TRUE (waitUntil ([] { return fileInTestFolder ("wb_storage.bin").loadFileAsString().contains ("closed"); }));
+    EXPECT_TRUE (waitUntil ([] { return hostsOf (500000).empty(); }));
 }
 
 TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
