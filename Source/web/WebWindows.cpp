@@ -143,7 +143,7 @@ void WebWindow::focusGained (FocusChangeType)
 bool WebWindow::keyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::escapeKey)
-        closeButtonPressed();
+        escapePressed();
     return true;
 }
 
@@ -157,7 +157,7 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
     else if (message.text == "OnLoadShown")
         pageShown();
     else if (message.text == "juceBack")
-        closeButtonPressed();
+        escapePressed();
     else if (! message.text.startsWith ("OnLoad") && message.text != "HWND")
         requestArrived (message.text);
 }

@@ -40,6 +40,7 @@ protected:
     bool mayLeavePage();                                 // asks the user when something typed would be lost
     void apply (const WebDialogParam& param);
     virtual void closed() {}
+    virtual void escapePressed() { closeButtonPressed(); }                       // here, or in the page at its first address
     virtual void requestArrived (const juce::String& text) { handlePageRequest (text); }
 
 private:
@@ -101,6 +102,7 @@ public:
 
 private:
     CVideoWindow();
+    void escapePressed() override {}                     // it ends the full screen, not the film
 };
 
 // Pages of the account.

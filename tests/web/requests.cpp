@@ -76,6 +76,19 @@ TEST_F (Requests, WindowsFitTheScreenWhateverSizeAPageAsksFor)
     WebDialog::getInstance()->closeWindow();
 }
 
+TEST (Windows, EscapeClosesAllButTheFilm)
+{
+    WebDialog::getInstance()->showUrl ("https://web.tarnwick.test/x");
+    showIndicatorUsage ({ "MACD" });
+    const std::pair<WebWindow*, bool> cases[] { { WebDialog::getInstance(), false }, { CVideoWindow::getInstance(), true } };
+    for (const auto& [window, stays] : cases)
+    {
+        window->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
+        EXPECT_EQ (window->isVisible(), stays) << window->getName();
+        window->closeWindow();
+    }
+}
+
 TEST_F (Requests, TheLevelChangesOnlyWithAToken)
 {
     signInUser();
