@@ -79,7 +79,7 @@ void CTreeListItem::paintItem (juce::Graphics& g, int width, int height)
     const auto* list = getList();
     if (list == nullptr)
         return;
-    const bool isEntry = getLevel() == entryLevel, isLit = isEntry && (isSelected() || list->isUnderMouse (*this));
+    const bool isEntry = getLevel() == entryLevel, isLit = isSelected() || (isEntry && list->isUnderMouse (*this));
     if (isLit)
         g.fillAll (list->findColour (skin::selection::accent));
     else if (getLevel() == groupLevel)

@@ -17,6 +17,7 @@ CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBase
 {
     tree.oneGroupOpen = true;
     tree.listener = this;
+    tree.setColour (skin::selection::treeGroup, juce::Colours::transparentBlack);
     tree.addMouseListener (this, true);
     addAndMakeVisible (tree);
     build();
