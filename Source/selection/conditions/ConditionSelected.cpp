@@ -143,6 +143,13 @@ void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<in
                                                             .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }
 
+void CConditionSelected::paint (juce::Graphics& g)
+{
+    CBaseConditionCom::paint (g);
+    g.setColour (findColour (skin::window::separator));
+    g.fillRect (viewport.getBounds().withHeight (1).translated (0, -1));
+}
+
 void CConditionSelected::resized()
 {
     CBaseConditionCom::resized();

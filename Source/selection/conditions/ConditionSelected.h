@@ -39,6 +39,7 @@ public:
     bool isIncludeST() const { return stYesButton.getToggleState(); }
     void setOptions (bool includeST, bool allSatisfy);
 
+    void paint (juce::Graphics& g) override;
     void resized() override;
     void lookAndFeelChanged() override;
 
