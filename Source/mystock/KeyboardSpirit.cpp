@@ -85,6 +85,7 @@ int keyboardspirit::getNumRows() { return options.rowLimit < 0 ? (int) rows.size
 void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, int selected)
 {
     rows = newRows;
+    rowUnderMouse = -1;
     categories.clear();
     std::ranges::transform (rows, std::back_inserter (categories), getCategory);
     list.setVisible (! rows.empty());
@@ -178,15 +179,27 @@ void keyboardspirit::pick (const juce::String& text)
 //======================================================================================================================
 void keyboardspirit::listBoxItemClicked (int row, const juce::MouseEvent&)
 {
-    if (historyShown && options.clickableHistory && juce::isPositiveAndBelow (row, getNumRows()))
+    if (canClickRows() && juce::isPositiveAndBelow (row, getNumRows()))
         pickLater();
+}
+
+int keyboardspirit::findRow (const juce::MouseEvent& event)
+{
+    return event.eventComponent == this ? -1 : list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y);
+}
+
+void keyboardspirit::mouseMove (const juce::MouseEvent& event) { setRowUnderMouse (findRow (event)); }
+
+void keyboardspirit::setRowUnderMouse (int row)
+{
+    for (const int changed : { std::exchange (rowUnderMouse, row), row })
+        list.repaintRow (changed);
 }
 
 void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (event.eventComponent == this || list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y) < 0)
-        return;
-    pickLater();
+    if (findRow (event) >= 0)
+        pickLater();
 }
 
 // The list is still in its own handler.
@@ -201,7 +214,7 @@ void keyboardspirit::pickLater()
 
 juce::MouseCursor keyboardspirit::getMouseCursorForRow (int)
 {
-    return historyShown && options.clickableHistory ? juce::MouseCursor::PointingHandCursor : juce::MouseCursor::NormalCursor;
+    return canClickRows() ? juce::MouseCursor::PointingHandCursor : juce::MouseCursor::NormalCursor;
 }
 
 //======================================================================================================================
@@ -214,7 +227,7 @@ void keyboardspirit::paintListBoxItem (int index, juce::Graphics& g, int width, 
         return;
     const auto& row = rows[(size_t) index];
     const auto text = getTextColour();
-    if (selected)
+    if (selected || (canClickRows() && index == rowUnderMouse))
         g.fillAll (text.withAlpha (0.14f));
 
     g.setFont (makeYaHeiFont (16.0f));

@@ -48,6 +48,8 @@ public:
     void paint (juce::Graphics&) override;
     void resized() override;
     void lookAndFeelChanged() override;
+    void mouseMove (const juce::MouseEvent&) override;
+    void mouseExit (const juce::MouseEvent&) override { setRowUnderMouse (-1); }
     void mouseDoubleClick (const juce::MouseEvent&) override;
 
 protected:
@@ -55,6 +57,9 @@ protected:
 
 private:
     void setRows (const std::vector<v1::ObjInfo>& newRows, int selected);
+    bool canClickRows() const { return historyShown && options.clickableHistory; }
+    int  findRow (const juce::MouseEvent&);
+    void setRowUnderMouse (int row);
     void pick (const juce::String& text);
     void pickLater();
     juce::Colour getGround() const;
@@ -68,6 +73,7 @@ private:
     std::vector<juce::String> categories;                     // of the rows
     juce::String typedText, searchedText, helpText;
     bool titleShown = true, historyShown = false;
+    int  rowUnderMouse = -1;
     juce::ListBox list;
 };
 

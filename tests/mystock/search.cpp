@@ -6,6 +6,7 @@
 #include "mystock/SearchHistory.h"
 #include "mystock/StockImport.h"
 #include "QZ_Common/Text.h"
+#include "tests/widgets/Mouse.h"
 
 using Key = juce::KeyPress;
 
@@ -95,6 +96,25 @@ TEST_F (Search, ListFollowsTheTypedTextAndItsKeys)
     list.handleKey (Key ('6'), "6");
     EXPECT_TRUE (list.handleKey (back, {}));
     EXPECT_FALSE (list.isVisible());
+}
+
+TEST_F (Search, TodaysPicksAreMarkedUnderTheMouse)
+{
+    keyboardspirit list { { .historyKind = 4, .background = juce::Colours::white, .text = juce::Colours::black, .clickableHistory = true } };
+    list.setSize (200, 200);
+    KeyboardSpiritHistory::getInstance()->addRecord (security ("SH600000"), 4);
+    KeyboardSpiritHistory::getInstance()->addRecord (security ("SZ000001"), 4);
+    list.loadHistory (0);
+
+    auto& rows = *list.getChildComponent (0);
+    const auto getGround = [&] (int row) { return list.createComponentSnapshot (list.getLocalBounds()).getPixelAt (4, rows.getY() + 24 * row + 2).toString(); };
+    const auto plain = getGround (1);
+    list.mouseMove (makeMouseEvent (rows, { 20, 30 }, {}, {}));
+    EXPECT_EQ (getGround (0), plain);
+    EXPECT_NE (getGround (1), plain);
+    list.search ("6000");
+    list.mouseMove (makeMouseEvent (rows, { 20, 30 }, {}, {}));
+    EXPECT_EQ (getGround (1), plain) << "matches wait for Return or a double click";
 }
 
 TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
