@@ -111,7 +111,7 @@ void keyboardspirit::loadHistory (int kindMask)
     typedText = searchedText = {};
     historyShown = true;
     setRows (KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask), options.clickableHistory ? -1 : 0);
-    setVisible (true);
+    setVisible (! rows.empty() || helpText.isNotEmpty());
     toFront (false);
 }
 
@@ -261,7 +261,7 @@ void keyboardspirit::paint (juce::Graphics& g)
 
     g.setColour (text.withAlpha (0.6f));
     if (historyShown && ! rows.empty())
-        g.drawText ("搜索记录："_s, area.removeFromTop (labelHeight).reduced (margin, 0), juce::Justification::centredLeft);
+        g.drawText (options.historyCaption, area.removeFromTop (labelHeight).reduced (margin, 0), juce::Justification::centredLeft);
     else if (historyShown)
         drawLines (g, wrapText (makeYaHeiFont (16.0f), helpText, (float) (area.getWidth() - 2 * margin)), area.reduced (margin), juce::Justification::topLeft);
     else if (rows.empty())

@@ -13,6 +13,7 @@ struct SpiritOptions
     juce::Colour background {}, text {};                 // transparent: the skin's
     bool clickableHistory = false;
     int  rowLimit = -1;
+    juce::String historyCaption { "搜索记录："_s };
 };
 
 class keyboardspirit : public juce::Component, private juce::ListBoxModel
@@ -37,6 +38,7 @@ public:
     // Beside its field: within the parent, or as a window of its own that stays on the screen.
     void place (const juce::Component& field, juce::Point<int> size, bool above);
     void setTitleShown (bool shown);
+    void setHelpText (const juce::String& text);         // in place of picks; empty: without picks the list stays closed
 
     bool isHistoryShown() const { return historyShown; }
     int  getNumRows() override;
@@ -51,9 +53,6 @@ public:
     void mouseMove (const juce::MouseEvent&) override;
     void mouseExit (const juce::MouseEvent&) override { setRowUnderMouse (-1); }
     void mouseDoubleClick (const juce::MouseEvent&) override;
-
-protected:
-    void setHelpText (const juce::String& text);
 
 private:
     void setRows (const std::vector<v1::ObjInfo>& newRows, int selected);

@@ -101,10 +101,14 @@ TEST_F (Search, ListFollowsTheTypedTextAndItsKeys)
 TEST_F (Search, TodaysPicksAreMarkedUnderTheMouse)
 {
     keyboardspirit list { { .historyKind = 4, .background = juce::Colours::white, .text = juce::Colours::black, .clickableHistory = true } };
+    list.setHelpText ({});
     list.setSize (200, 200);
+    list.loadHistory (0);
+    EXPECT_FALSE (list.isVisible()) << "an empty box";
     KeyboardSpiritHistory::getInstance()->addRecord (security ("SH600000"), 4);
     KeyboardSpiritHistory::getInstance()->addRecord (security ("SZ000001"), 4);
     list.loadHistory (0);
+    EXPECT_TRUE (list.isVisible());
 
     auto& rows = *list.getChildComponent (0);
     const auto getGround = [&] (int row) { return list.createComponentSnapshot (list.getLocalBounds()).getPixelAt (4, rows.getY() + 24 * row + 2).toString(); };
