@@ -324,6 +324,7 @@ void Browser::showText (const std::string& html)
     const auto server = settings.hosts.substr (0, settings.hosts.find (','));
     baseAddress = toInside ("https://" + server + "/");
     showsError = false;
+    nextIsOwn = true;                                    // no server answers for it
     webkit_web_view_load_html (view, html.c_str(), baseAddress.c_str());
 }
 
@@ -450,10 +451,23 @@ void Browser::finishRequest (const std::string& text)
     g_object_unref (request);
 }
 
+// Each document comes by here before anything in it can ask. What the view says of its address may already be the next page.
+void Browser::judge (WebKitResponsePolicyDecision* decision)
+{
+    const bool own = places.isTrusted (webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (decision)));
+    if (webkit_response_policy_decision_is_main_frame_main_resource (decision))
+        nextIsOwn = own;
+    else if (! own)
+        isOwn = false;
+}
+
 bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
 {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
+    {
+        judge (WEBKIT_RESPONSE_POLICY_DECISION (decision));
         return false;
+    }
     auto* action = webkit_navigation_policy_decision_get_navigation_action (WEBKIT_NAVIGATION_POLICY_DECISION (decision));
     const std::string address = webkit_uri_request_get_uri (webkit_navigation_action_get_request (action));
 
@@ -487,7 +501,7 @@ void Browser::loadChanged (WebKitLoadEvent event)
     const auto address = addressOf (view);
     const bool counts = ! showsError && ! address.empty() && address != blankPage;
     if (event == WEBKIT_LOAD_COMMITTED)
-        isOwn = places.isTrusted (address);
+        isOwn = std::exchange (nextIsOwn, false);
 
     // While the first page is on its way, the view may still name the blank one.
     if (counts && (event == WEBKIT_LOAD_STARTED || event == WEBKIT_LOAD_COMMITTED) && ! std::exchange (started, true))
@@ -519,11 +533,8 @@ bool Browser::loadFailed (const char* address, GError* error)
 
 bool Browser::messageArrived (WebKitUserMessage* message)
 {
-    const std::string name = webkit_user_message_get_name (message);
-    if (name == strangerMessage)
-        isOwn = false;
-    if (name != callMessage)
-        return name == strangerMessage;
+    if (std::strcmp (webkit_user_message_get_name (message), callMessage) != 0)
+        return false;
 
     const char *function, *arguments;
     g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &function, &arguments);

@@ -52,6 +52,7 @@ private:
     // Signals of the web engine
     void prepareProcess (WebKitWebContext* context);
     void pageRequested (WebKitURISchemeRequest* request);
+    void judge (WebKitResponsePolicyDecision* decision);
     bool decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
     void loadChanged (WebKitLoadEvent event);
     bool loadFailed (const char* address, GError* error);
@@ -83,6 +84,7 @@ private:
     std::map<unsigned, WebKitURISchemeRequest*> requests;   // waiting for the program
     unsigned lastRequest = 0;
     bool isOwn = false;                                  // the page on show is the program's, and all frames that were ever in it
+    bool nextIsOwn = false;                              // the page that has answered
     bool started = false;                                // a load runs
     bool showsError = false;                             // in place of the page
     std::string failedAddress;

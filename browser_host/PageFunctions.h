@@ -108,5 +108,4 @@ inline const PageFunction* findPageFunction (const char* name)
 // Names of the messages between the page's process and the host.
 constexpr const char* callMessage = "Browser_Message";           // (name, arguments)
 constexpr const char* dataMessage = "Render_Message";            // (text)
-constexpr const char* strangerMessage = "Stranger_Message";      // a frame of somebody else's has appeared in the page
 }

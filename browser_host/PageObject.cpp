@@ -180,10 +180,8 @@ JSCValue* run (GPtrArray* arguments, gpointer pointer)
 
 void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
-    const std::string address = webkit_frame_get_uri (frame) != nullptr ? webkit_frame_get_uri (frame) : "";
-    const bool trusted = data.places->isTrusted (address);
-    if (! trusted && ! address.empty() && ! address.starts_with ("about:"))
-        webkit_web_page_send_message_to_view (page, webkit_user_message_new (host::strangerMessage, nullptr), nullptr, nullptr, nullptr);
+    const char* address = webkit_frame_get_uri (frame);
+    const bool trusted = address != nullptr && data.places->isTrusted (address);
 
     const std::unique_ptr<JSCContext, Unref<JSCContext>> context (webkit_frame_get_js_context_for_script_world (frame, world));
     const auto makeFunction = [&] (const host::PageFunction& function)

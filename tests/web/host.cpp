@@ -14,7 +14,8 @@ namespace
 {
 const char* const programLink = "software://newsInfo/http://a.example/";
 
-// A real web server on this computer, which is none of the program's. Its "/call" leads to that link.
+// A real web server on this computer, which is none of the program's. Its "/call" leads to that link, and so does a frame in
+// its "/silent", a page that forbids itself all scripts.
 class StrangeServer
 {
 public:
@@ -51,7 +52,10 @@ private:
         const auto path = juce::StringArray::fromTokens (request, " ", "")[1];
         const juce::ScopedLock lock (mutex);
         asked.add (path);
-        const auto text = path == "/call" ? "HTTP/1.0 302 Found\r\nLocation: " + juce::String (programLink) + "\r\nConnection: close\r\n\r\n" : answer;
+        const auto text = path == "/call" ? "HTTP/1.0 302 Found\r\nLocation: " + juce::String (programLink) + "\r\nConnection: close\r\n\r\n"
+                        : path == "/silent" ? "HTTP/1.0 200 OK\r\nContent-Type: text/html\r\nContent-Security-Policy: sandbox\r\nConnection: close\r\n\r\n<iframe src='"
+                                                  + juce::String (programLink) + "'></iframe>"
+                        : answer;
         client.write (text.toRawUTF8(), static_cast<int> (text.getNumBytesAsUTF8()));
     }
 
@@ -131,14 +135,19 @@ TEST (Host, OtherPagesLearnNothingOfTheUserAndAskForNothing)
     }
 }
 
-TEST (Host, AServerOfOthersThatAPageLinksToAsksForNothing)
+TEST (Host, AServerOfOthersThatAPageLeadsToAsksForNothing)
 {
     const StrangeServer server ({});
-    writeWebPage ("web.tarnwick.test/link.html", "location.href = '" + server.getAddress() + "call'");
-    ShownBrowser shown;
-    shown.browser->loadURL ("https://web.tarnwick.test/link");
-    ASSERT_TRUE (waitUntil ([&] { return server.wasAskedFor ("/call"); }));
-    EXPECT_FALSE (waitUntil ([&] { return shown.hasSaid (programLink); }, 500));
+    const auto address = server.getAddress();
+    for (const auto& [path, script] : { std::pair ("call", "location.href = '" + address + "call'"),
+                                        { "silent", "document.body.append (Object.assign (document.createElement ('iframe'), { src: '" + address + "silent' }))" } })
+    {
+        writeWebPage ("web.tarnwick.test/lead.html", script);
+        ShownBrowser shown;
+        shown.browser->loadURL ("https://web.tarnwick.test/lead");
+        ASSERT_TRUE (waitUntil ([&] { return server.wasAskedFor (juce::String ("/") + path); })) << path;
+        EXPECT_FALSE (waitUntil ([&] { return shown.hasSaid (programLink); }, 500)) << path;
+    }
 }
 
 TEST (Host, APageHasTheSizeOfTheProgramWhateverTheDesktopsIs)
