@@ -99,7 +99,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
                       { return self->loadFailed (address, nullptr); }), this);
     g_signal_connect (view, "decide-policy", G_CALLBACK (+[] (WebKitWebView*, WebKitPolicyDecision* d, WebKitPolicyDecisionType t, Browser* self) -> gboolean
                       { return self->decide (d, t); }), this);
-    g_signal_connect (view, "web-process-terminated", G_CALLBACK (+[] (WebKitWebView*, WebKitWebProcessTerminationReason, Browser* self) { self->pageProcessEnded(); }), this);
+    g_signal_connect (view, "web-process-terminated", G_CALLBACK (+[] (WebKitWebView*, WebKitWebProcessTerminationReason reason, Browser* self) { self->pageProcessEnded (reason); }), this);
 
     g_signal_connect (view, "notify::is-web-process-responsive", G_CALLBACK (+[] (WebKitWebView*, GParamSpec*, Browser* self) { self->endLeftPage(); }), this);
     g_signal_connect (view, "script-dialog", G_CALLBACK (+[] (WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean
@@ -280,7 +280,23 @@ void Browser::load (const std::string& address)
     scrolled = { { withoutStyle (baseAddress), place } };
     returning = place > 0;
     open (baseAddress);
+    endQuestions();
     endLeftPage();                                       // it may have hung before
+}
+
+// A page that has asked something would keep the next one waiting for an answer that nobody gives any more.
+void Browser::endQuestions()
+{
+    bool asks = false;
+    gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer found)
+    {
+        if (! gtk_widget_get_visible (part))             // a helper of the engine
+            return;
+        *static_cast<bool*> (found) = true;
+        gtk_widget_destroy (part);
+    }, &asks);
+    if (asks)
+        webkit_web_view_terminate_web_process (view);    // it could ask again and again
 }
 
 // A page that hangs after it was left would keep the next one waiting, and a processor busy.
@@ -548,11 +564,13 @@ bool Browser::messageArrived (WebKitUserMessage* message)
 }
 
 // Once it comes back by itself; a page that ends its process again and again stays away.
-void Browser::pageProcessEnded()
+void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     const auto address = addressOf (view);
     if (address.empty() || address == blankPage)
         return send ("qzLeft");
+    if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
+        return open (address);                           // it was the page before
     const auto now = g_get_monotonic_time(), before = std::exchange (lastCrash, now);
     if (before != 0 && now - before < 60 * G_TIME_SPAN_SECOND)
         return showError (address);

@@ -35,6 +35,7 @@ private:
 
     void load (const std::string& address);
     void open (const std::string& address);              // the way back stays
+    void endQuestions();
     void endLeftPage();
     void reload();
     void followDay();
@@ -57,7 +58,7 @@ private:
     void loadChanged (WebKitLoadEvent event);
     bool loadFailed (const char* address, GError* error);
     bool messageArrived (WebKitUserMessage* message);
-    void pageProcessEnded();
+    void pageProcessEnded (WebKitWebProcessTerminationReason reason);
     void askForKeys();
     void pressKey (unsigned keyValue);                   // for a page that was clicked
     void watchPlace();

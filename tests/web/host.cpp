@@ -290,7 +290,7 @@ TEST (Host, NoPageStaysWhenTheProgramLeavesIt)
     writeWebPage ("web.tarnwick.test/next.html", "qzClient.setBrowserTitle ('next')");
     constexpr const char* hangs = "setTimeout (() => { while (true); }, 100)";
     constexpr int noticed = 4000;                        // the engine has seen that it hangs
-    for (const auto& [script, time] : { std::pair (hangs, 500), { hangs, noticed }, { "onbeforeunload = event => event.preventDefault()", 500 } })
+    for (const auto& [script, time] : { std::pair (hangs, 500), { hangs, noticed }, { "onbeforeunload = event => event.preventDefault()", 500 }, { "for (;;) alert ('still here')", 500 } })
     {
         writeWebPage ("web.tarnwick.test/stays.html", "qzClient.setBrowserTitle ('stays');" + juce::String (script));
         ShownBrowser shown;
