@@ -36,10 +36,12 @@ static juce::String withStyle (const juce::String& url)
 
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
-    auto url = address.replace ("#localfile#", juce::URL (platform::fileInRunFolder ("Page/html")).toString (false))
-                      .replace ("#addr#", WebPageBaseUrl.toString()).replace ("#reportAddr#", WebPageBaseUrlHttp.toString()).replace ("#newsAddr#", NewsApiBaseUrl.toString())
-                      .replace ("#F10#", F10PageUrl.toString()).replace ("#Live#", LivePageBaseUrl.toString())
-                      .replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));
+    // An address may come from a page of others: their servers learn nothing of this computer and its user.
+    const juce::String localPages = "#localfile#";
+    auto url = address.startsWith (localPages) ? juce::URL (platform::fileInRunFolder ("Page/html")).toString (false) + address.substring (localPages.length()) : address;
+    url = url.replace ("#addr#", WebPageBaseUrl.toString()).replace ("#reportAddr#", WebPageBaseUrlHttp.toString()).replace ("#newsAddr#", NewsApiBaseUrl.toString())
+             .replace ("#F10#", F10PageUrl.toString()).replace ("#Live#", LivePageBaseUrl.toString())
+             .replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));
 
     const bool own = isOwnServer (url);
     const auto& users = *CUserMgr::getInstance();
@@ -51,8 +53,8 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
         url = url.replace ("#token#", token);
     }
     url = url.replace ("#mystocks#", own ? getMyStockCodes().joinIntoString (",") : juce::String())
-             .replace ("#level#", nameOfLevel (users.getUserLevel()))
-             .replace ("#channel#", readChannel().name)
+             .replace ("#level#", own ? nameOfLevel (users.getUserLevel()) : juce::String())
+             .replace ("#channel#", own ? readChannel().name : juce::String())
              .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
     return own ? withStyle (url) : url;
 }
