@@ -78,9 +78,16 @@ void WindowKeys::keepFromPages (Window window)
 // would answer the question, too, that the first press brings. Delete takes one thing away, not the whole list.
 bool WindowKeys::isPressedAlready (const XEvent& event)
 {
+    if ((event.type != keyPress && event.type != keyRelease) || event.xkey.keycode == 0)        // 0: text of the input method
+        return false;
+
+    // An input method gives back what it doesn't need, perhaps before anything else is done: that has been judged.
+    constexpr uint32_t longestWait = 5000;               // milliseconds
+    auto& last = event.type == keyPress ? judged : released;
+    if (static_cast<uint32_t> (last.time - event.xkey.time) < longestWait)
+        return false;
+    last = event.xkey;
     if (event.type == keyRelease)
-        released = event.xkey;
-    if (event.type != keyPress)
         return false;
 
     auto key = event.xkey;

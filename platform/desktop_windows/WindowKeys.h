@@ -24,7 +24,7 @@ private:
 
     Time latest = CurrentTime;                           // of the changes with a time
     Time lastPress = CurrentTime;
-    XKeyEvent released {};                               // the last one
+    XKeyEvent judged {}, released {};                    // the last press, the last release
     static inline bool isPressing = false;
 };
 

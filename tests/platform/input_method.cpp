@@ -71,7 +71,7 @@ private:
     std::thread answers;
 };
 
-// Makes a star of each letter and gives Escape back, nothing else.
+// Makes a star of each letter and gives Escape and Return back, nothing else.
 class StarMethod
 {
 public:
@@ -105,9 +105,9 @@ private:
     {
         if (question->major_opcode != XCB_XIM_FORWARD_EVENT)
             return;
-        constexpr int escape = 9;
+        constexpr int escape = 9, enter = 36;
         auto* key = static_cast<xcb_key_press_event_t*> (event);
-        if (key->detail == escape)
+        if (key->detail == escape || key->detail == enter)
             xcb_im_forward_event (method, context, key);
         else if ((key->response_type & 127) == XCB_KEY_PRESS)
             xcb_im_commit_string (method, context, XCB_XIM_LOOKUP_CHARS, "*", 1, 0);
@@ -150,6 +150,19 @@ struct TextWindow : juce::Component
         editor.grabKeyboardFocus();
         EXPECT_TRUE (platform::InputMethod::repeatKey());
         return true;
+    }
+
+    void mouseDown (const juce::MouseEvent&) override { juce::Thread::sleep (100); }         // a busy moment
+
+    void click()
+    {
+        auto* display = XOpenDisplay (nullptr);
+        XEvent event {};
+        event.xbutton.type = ButtonPress;
+        event.xbutton.window = (Window) getPeer()->getNativeHandle();
+        event.xbutton.button = Button1;
+        XSendEvent (display, event.xbutton.window, False, ButtonPressMask, &event);
+        XCloseDisplay (display);
     }
 
     // The server repeats a held key by releasing and pressing it at the same time.
@@ -214,5 +227,12 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
         window.type (key);
     EXPECT_TRUE (waitUntil ([&] { return window.editor.getText() == "****"; })) << window.editor.getText();
     EXPECT_FALSE (juce::ModifierKeys::currentModifiers.isShiftDown());
+
+    window.setMouseClickGrabsKeyboardFocus (false);
+    int returns = 0;
+    window.editor.onReturnKey = [&] { ++returns; };
+    window.type (XK_Return);
+    window.click();                                      // the method gives the key back meanwhile
+    EXPECT_TRUE (waitUntil ([&] { return returns == 1; }));
     unsetenv ("XMODIFIERS");
 }
