@@ -175,7 +175,10 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
         return;
 
     if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
+    {
         draggedRow = getRowAt (event.getMouseDownY());
+        rowsAtStart = table.getNumRows();
+    }
     if (draggedRow < 0)
         return;
 
@@ -197,6 +200,6 @@ void TableBody::mouseUp (const juce::MouseEvent&)
     repaint();
     if (to > from)                                       // counted without the row itself
         --to;
-    if (to != from && from < table.getNumRows() && table.listener != nullptr)
+    if (to != from && table.getNumRows() == rowsAtStart && table.listener != nullptr)        // else the rows are others now
         table.listener->rowMoved (from, to);
 }

@@ -60,5 +60,5 @@ private:
     CTableView& table;
     juce::Font font;
     int hoveredRow = -1;
-    int draggedRow = -1, dropRow = -1;
+    int draggedRow = -1, dropRow = -1, rowsAtStart = 0;
 };

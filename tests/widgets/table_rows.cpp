@@ -170,6 +170,17 @@ TEST_F (TableFixture, DraggedRowReportsItsNewPlace)
         std::erase_if (reported, [] (const auto& text) { return ! text.startsWith ("moved"); });
         EXPECT_EQ (reported, event.isEmpty() ? std::vector<juce::String>() : std::vector<juce::String> { event });
     }
+
+    // A row that goes meanwhile leaves the others where they are.
+    auto& body = *findAt (table, cell (2, 2));
+    const auto down = body.getLocalPoint (&table, cell (2, 2)), up = body.getLocalPoint (&table, cell (6, 2));
+    const juce::ModifierKeys left (juce::ModifierKeys::leftButtonModifier);
+    body.mouseDown (makeMouseEvent (body, down, down, left));
+    body.mouseDrag (makeMouseEvent (body, up, down, left));
+    table.setRowCount (99);
+    settle();
+    body.mouseUp (makeMouseEvent (body, up, down, left));
+    EXPECT_THAT (takeEvents(), ElementsAre());
 }
 
 TEST_F (TableFixture, ChangedPriceIsMarkedForTheSameSecurityOnly)
