@@ -28,7 +28,7 @@ struct ResultKind { int kind; const char* name; int tableType, sortField; };
 constexpr ResultKind resultKinds[] =
 {
     { 0, "BasicSelectStockResultList", 10, 258 },
-    { 1, "FormulaSelectStockResultList", 11, changePercent },
+    { 1, "FormulaSelectStockResultList", 11, unsorted },
     { 2, "FundsSelectStockResultList", 17, unsorted },
     { 3, "MixFundsSelectStockResultList", 20, unsorted },
     { 4, "TeacherTargerSelectStockResultList", 22, mainForceToday },

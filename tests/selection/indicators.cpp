@@ -76,6 +76,24 @@ TEST_F (Indicators, APageOfOneSignalAsksForIt)
     EXPECT_EQ (page->getPageState()["curFormula"].toString(), "多头启动"_s);
 }
 
+// The server puts first what the main force buys most. Another order is the reader's, for this selection.
+TEST_F (Indicators, PicksStandAsTheyAreSent)
+{
+    const juce::String settings (R"({"signalFormula":"多头启动","formulaId":"0"})"_s);
+    const auto orderOf = [] (CFormulaSelectStock& page) { return findChild<CSelectStockResult> (page)->getView().getModel().getBlock().sortField; };
+    auto page = makePanel<CFormulaSelectStock> (settings);
+    EXPECT_EQ (orderOf (*page), -1);
+
+    findChild<CSelectStockResult> (*page)->getView().setSortField (199);
+    const auto state = page->getPageState();
+    findChild<CSelectStockCondition> (*page)->onConfirm();
+    EXPECT_EQ (orderOf (*page), -1);
+
+    CFormulaSelectStock again { PanelContext { .componentName = "Again", .pageParams = [state] { return state; } } };
+    again.applyLayoutParams (juce::JSON::parse (settings));
+    EXPECT_EQ (orderOf (again), 199) << "as it was left";
+}
+
 // Without rights nothing is asked for; when they come, the page is as it was left.
 TEST_F (Indicators, APageWaitsForItsRights)
 {

@@ -19,6 +19,7 @@ namespace
 constexpr int listWidth = 140, explanationHeight = 130, historyWidth = 180, activityPicture = 80;
 constexpr int runningActivity = 2, endedActivity = 3, trialLevel = 4;
 constexpr int usualDays = 10, longStartDays = 6;         // without the signal before it counts as new
+constexpr int asSent = -1;                               // order of the list: what the main force buys most comes first
 const auto pageTitle = "特色指标选股"_s, longStart = "多头启动"_s, allShares = "qz_1_sec_8"_s;
 
 const std::vector<IndicatorGroup>& allIndicators()
@@ -168,8 +169,6 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
     SelectStockChoices choices { .ranges = readTexts (kept["range"]), .includeST = readBool (kept, "isIncludeSt") };
     if (choices.ranges.isEmpty())
         choices.ranges.add (allShares);
-    list->getView().restoreListState (kept["List"]);
-    kept = juce::var();
     conditions.setChoices (choices, true);
 
     list->clearResults();                                // those of another signal won't do if nothing comes
@@ -177,6 +176,8 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
     static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen) + "&pid=" + (isTrial ? "1" : "0"));
     request();
+    list->getView().restoreListState (kept["List"]);
+    kept = juce::var();
 }
 
 // The right to the last one was withdrawn.
@@ -203,6 +204,7 @@ void CFormulaSelectStock::request()
     PoolRequest wanted { .signal = chosen, .withST = choices.includeST, .days = chosen == longStart ? longStartDays : usualDays };
     for (const auto& range : choices.ranges)
         wanted.blocks.push_back (range.toStdString());
+    list->getView().setSortField (asSent);
     list->refreshList();
     data.request (wanted);
 }
