@@ -106,7 +106,7 @@ private:
     }
 
     RollingNewsComponent& owner;
-    const juce::Font font = makeYaHeiFont (15.0f);
+    const juce::Font font = makeYaHeiFont (18.0f);
     std::vector<Item> items;
     std::vector<int> ends;                               // right edge of each
     int hovered = -1, pressed = -1, lastDragX = 0;

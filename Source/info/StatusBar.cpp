@@ -15,6 +15,8 @@ namespace
 constexpr int editorWidth = 175, editorHeight = 20, clockWidth = 110, upperHeight = 20, lastMinute = 10080;
 constexpr const char* shownIndices[] { "SH000001", "SZ399001", "SZ399006", "SH000300" };
 
+juce::Font getSearchFont() { return makeYaHeiFont (16.0f).withHorizontalScale (0.9f); }
+
 juce::String getMarketTime() { return juce::Time (dvex::marketTime() * 1000).formatted ("%Y-%m-%d %H:%M"); }
 
 // The notice speaks otherwise to those whose tier is the first of the upper three alone.
@@ -32,7 +34,7 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     setOpaque (true);
     editor.setBorder ({});
     editor.setIndents (4, 0);
-    editor.setFont (makeYaHeiFont (14.0f));
+    editor.setFont (getSearchFont());
     editor.setKeyboardSpirit (&searchList);
     editor.listener = this;
     searchList.listener = this;
@@ -61,7 +63,7 @@ void StatusComponent::lookAndFeelChanged()
     editor.setColour (juce::CaretComponent::caretColourId, textColour);
     editor.applyColourToAllText (textColour);
     editor.setTextToShowWhenEmpty ("代码/名称/简拼"_s, textColour.withMultipliedAlpha (0.6f));
-    editor.applyFontToAllText (makeYaHeiFont (14.0f));
+    editor.applyFontToAllText (getSearchFont());
 }
 
 bool StatusComponent::offerKey (const juce::KeyPress& key)
