@@ -18,7 +18,7 @@ CAppendCondition::CAppendCondition() : question ("打开开关特色指标与其
     choice.setClickingTogglesState (true);
     addAndMakeVisible (choice);
 
-    const auto font = makeYaHeiFont (18.0f);
+    const auto font = makeYaHeiFont (20.0f);
     for (auto* label : { &choiceCaption, &caption })
     {
         label->setFont (font);
