@@ -1,6 +1,7 @@
 #include "shell/MenuProperty.h"
 
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
 #include "constants/Product.h"
 #include "platform/paths/Paths.h"
@@ -49,11 +50,11 @@ JUCE_IMPLEMENT_SINGLETON (MenuPropery)
 MenuPropery::MenuPropery()
 {
     const auto file = platform::fileInRunFolder (SystemFolder).getChildFile ("system_menu.json");
-    juce::var json;
+    const auto json = parseJson (file.loadFileAsString());
     juce::String problem;
     if (! file.existsAsFile())
         problem = "菜单文件不存在"_s;
-    else if (juce::JSON::parse (file.loadFileAsString(), json).failed())
+    else if (json.isVoid())
         problem = "菜单文件格式错误"_s;
 
     if (problem.isEmpty())

@@ -68,7 +68,7 @@ juce::Colour CLookAndFeelMgr::getFormulaColour (int number) const
 
 void CLookAndFeelMgr::loadFormulaColours()
 {
-    const auto file = juce::JSON::parse (platform::fileInRunFolder ("system/FormulaColorSet.json"));
+    const auto file = parseJson (platform::fileInRunFolder ("system/FormulaColorSet.json").loadFileAsString());
     for (size_t skin = 0; skin < std::size (styleNames); ++skin)
         if (auto* entries = file[styleNames[skin]].getDynamicObject())
             for (auto& entry : entries->getProperties())

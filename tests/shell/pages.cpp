@@ -203,10 +203,13 @@ TEST_F (PageHosts, TabsNameWhatTheirPageShows)
 TEST_F (PageHosts, BrokenPagesSayWhichAndAreReadAgain)
 {
     const auto file = fileInTestFolder ("Page/lh.json");
-    file.replaceWithText ("{ broken");
-    EXPECT_TRUE (open ("lh"));
-    EXPECT_EQ (host.getMainPanel(), nullptr);
-    EXPECT_FALSE (host.isShowing ("lh.json")) << "so that the next click reads the file again";
+    for (const auto& text : { juce::String ("{ broken"), juce::String::repeatedString ("[", 100000) })
+    {
+        file.replaceWithText (text);
+        EXPECT_TRUE (open ("lh"));
+        EXPECT_EQ (host.getMainPanel(), nullptr);
+        EXPECT_FALSE (host.isShowing ("lh.json")) << "so that the next click reads the file again";
+    }
     writePage ("lh");
     EXPECT_TRUE (open ("lh"));
     EXPECT_NE (host.getMainPanel(), nullptr);

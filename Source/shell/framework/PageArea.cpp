@@ -1,5 +1,6 @@
 #include "shell/framework/PageArea.h"
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/MessageThread.h"
 #include "constants/Literals.h"
@@ -16,14 +17,13 @@ PageArea::PageArea() : content (std::make_unique<BaseContent>())
 bool PageArea::showPage (const PageFile& page)
 {
     const auto file = platform::fileInRunFolder (PageFolder).getChildFile (page.name);
-    juce::var layout;
-    const auto parsed = file.existsAsFile() ? juce::JSON::parse (file.loadFileAsString(), layout) : juce::Result::fail ("no such file");
+    const auto layout = parseJson (file.loadFileAsString());
 
     failure = nullptr;
     replaceContent (std::make_unique<BaseContent> (page.openSource));
-    if (parsed.failed() || ! layout.isObject())
+    if (! layout.isObject())
     {
-        getLogger().error ("<load_page>::{}: {}", page.name.toStdString(), parsed.getErrorMessage().toStdString());
+        getLogger().error ("<load_page>::{}: {}", page.name.toStdString(), file.existsAsFile() ? "no page" : "no such file");
         auto notice = std::make_unique<emptyData_Component>();
         notice->text = "页面加载失败"_s + " " + page.name;
         failure = std::move (notice);
