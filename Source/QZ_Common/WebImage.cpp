@@ -21,11 +21,9 @@ void refuseHugeImage (GdkPixbufLoader* loader, int width, int height)
         gdk_pixbuf_loader_set_size (loader, 0, 0);
 }
 
-juce::Image readImage (const juce::File& file)
+juce::Image readKept (const juce::File& file)
 {
-    juce::MemoryBlock content;
-    file.loadFileAsData (content);
-    auto image = readWebImage (content.getData(), content.getSize());
+    auto image = readWebImage (file);
     if (image.isNull())
         file.deleteFile();
     return image;
@@ -70,6 +68,13 @@ juce::Image readWebImage (const void* data, size_t size)
     return image;
 }
 
+juce::Image readWebImage (const juce::File& file)
+{
+    juce::MemoryBlock content;
+    file.loadFileAsData (content);
+    return readWebImage (content.getData(), content.getSize());
+}
+
 // Names come from servers: nothing of them but their number gets into the file system.
 juce::File WebImageCache::getFile (const juce::String& address) const
 {
@@ -79,7 +84,7 @@ juce::File WebImageCache::getFile (const juce::String& address) const
 juce::Image WebImageCache::find (const juce::String& address) const
 {
     const auto file = getFile (address);
-    return address.isNotEmpty() && file.existsAsFile() ? readImage (file) : juce::Image();
+    return address.isNotEmpty() && file.existsAsFile() ? readKept (file) : juce::Image();
 }
 
 juce::Image WebImageCache::findLatest() const
@@ -87,7 +92,7 @@ juce::Image WebImageCache::findLatest() const
     auto files = listPictures (folder);
     std::sort (files.begin(), files.end(), [] (const auto& a, const auto& b) { return a.getLastModificationTime() > b.getLastModificationTime(); });
     for (const auto& file : files)
-        if (const auto image = readImage (file); image.isValid())
+        if (const auto image = readKept (file); image.isValid())
             return image;
     return {};
 }

@@ -1,6 +1,7 @@
 #include "widgets/Images.h"
 
 #include "QZ_Common/Log.h"
+#include "QZ_Common/WebImage.h"
 #include "platform/paths/Paths.h"
 #include "widgets/EmbeddedPictures.h"
 #include "widgets/LargePictures.h"
@@ -113,7 +114,7 @@ bool isPlainName (const juce::String& name)
 
 juce::Image decode (const juce::File& file)
 {
-    auto image = file.existsAsFile() ? juce::ImageFileFormat::loadFrom (file) : juce::Image();
+    auto image = readWebImage (file);
     if (image.isValid())
         setLargePicture (image, file);
     return image;

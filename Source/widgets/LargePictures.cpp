@@ -1,5 +1,7 @@
 #include "widgets/LargePictures.h"
 
+#include "QZ_Common/WebImage.h"
+
 static const juce::Identifier large ("large");           // a file's path, then its picture
 
 void setLargePicture (juce::Image& picture, const juce::File& file)
@@ -13,7 +15,7 @@ juce::Image getLargePicture (const juce::Image& picture)
     if (known == nullptr)
         return {};
     if (known->isString())
-        *known = juce::ImageFileFormat::loadFrom (juce::File (known->toString())).getPixelData();
+        *known = readWebImage (juce::File (known->toString())).getPixelData();
     return juce::Image (dynamic_cast<juce::ImagePixelData*> (known->getObject()));
 }
 

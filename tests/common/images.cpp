@@ -131,6 +131,16 @@ TEST_F (Pictures, NamesThatLeadElsewhereGiveNothing)
         EXPECT_FALSE (loadImageFile (name).isValid()) << name;
 }
 
+TEST_F (Pictures, ADamagedOneGivesNothing)
+{
+    const auto folder = juce::File::getCurrentWorkingDirectory().getChildFile ("res");
+    juce::MemoryBlock content;
+    ASSERT_TRUE (folder.getChildFile ("date.png").loadFileAsData (content));
+    content[content.getSize() / 2] ^= 1;
+    ASSERT_TRUE (folder.getChildFile ("damaged.png").replaceWithData (content.getData(), content.getSize()));
+    EXPECT_FALSE (loadImageFile ("damaged").isValid());
+}
+
 TEST_F (Pictures, AMissingOneIsLoggedOnceWithItsName)
 {
     const auto logs = juce::File::getCurrentWorkingDirectory().getChildFile ("picture_logs");
