@@ -10,9 +10,12 @@
 namespace
 {
 constexpr juce::int64 mostPoints = 40'000'000;
+constexpr juce::uint32 longestReading = 2000;            // milliseconds
 
-// A PNG or JPEG that was cut off is no error to its loader, so their end is looked for.
-constexpr struct { const char* name; std::string_view start, end; } formats[] { { "png", "\x89PNG", "IEND" }, { "jpeg", "\xff\xd8\xff", "\xff\xd9" }, { "gif", "GIF8", {} } };
+// A PNG or JPEG that was cut off is no error to its loader, so their end is looked for. They are read in pieces, as some keep
+// their loader busy for minutes: a JPEG by a few letters, a GIF by its size.
+constexpr struct { const char* name; std::string_view start, end; size_t piece; } formats[] {
+    { "png", "\x89PNG", "IEND", 65536 }, { "jpeg", "\xff\xd8\xff", "\xff\xd9", 1024 }, { "gif", "GIF8", {}, 65536 } };
 
 // Before there is any memory for them.
 void refuseHugeImage (GdkPixbufLoader* loader, int width, int height)
@@ -50,7 +53,12 @@ juce::Image readWebImage (const void* data, size_t size)
     if (loader == nullptr)
         return {};
     g_signal_connect (loader.get(), "size-prepared", G_CALLBACK (refuseHugeImage), nullptr);
-    if (! gdk_pixbuf_loader_write (loader.get(), static_cast<const guchar*> (data), size, nullptr) || ! gdk_pixbuf_loader_close (loader.get(), nullptr))
+    const auto start = juce::Time::getMillisecondCounter();
+    bool isWhole = true;
+    for (size_t done = 0; isWhole && done < size; done += format->piece)
+        isWhole = juce::Time::getMillisecondCounter() - start < longestReading
+               && gdk_pixbuf_loader_write (loader.get(), static_cast<const guchar*> (data) + done, std::min (format->piece, size - done), nullptr);
+    if (! gdk_pixbuf_loader_close (loader.get(), nullptr) || ! isWhole)
         return {};
     const auto* source = gdk_pixbuf_loader_get_pixbuf (loader.get());
     if (source == nullptr)

@@ -90,6 +90,27 @@ TEST_F (Pictures, DamageIsNoticedAndHarmless)
     }
 }
 
+TEST_F (Pictures, OneThatWouldTakeMinutesIsGivenUp)
+{
+    // A grey JPEG of 6000 x 6000, all of it sent a thousand times.
+    juce::MemoryOutputStream jpeg;
+    jpeg.write ("\xff\xd8\xff\xdb\0\x43\0", 7);
+    jpeg.writeRepeatedByte (1, 64);
+    jpeg.write ("\xff\xc2\0\x0b\x08\x17\x70\x17\x70\1\1\x11\0\xff\xc4\0\x14\x10\1", 19);
+    jpeg.writeRepeatedByte (0, 15);
+    jpeg.writeByte ('\xe0');
+    for (int scan = 0; scan < 1000; ++scan)
+    {
+        jpeg.write ("\xff\xda\0\x08\1\1\0\1\x3f\0", 10);
+        jpeg.writeRepeatedByte (0, 65);
+        jpeg.writeByte (7);
+    }
+    jpeg.write ("\xff\xd9", 2);
+    const auto start = juce::Time::getMillisecondCounter();
+    EXPECT_TRUE (readWebImage (jpeg.getData(), jpeg.getDataSize()).isNull());
+    EXPECT_LT (juce::Time::getMillisecondCounter() - start, 20'000u);
+}
+
 TEST_F (Pictures, TheCarouselShowsAllThatArriveTogether)
 {
     {
