@@ -90,7 +90,7 @@ Report Company::latestReport (const Share& share, int64_t time) const
     return report;
 }
 
-std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t time) const
+std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t time, int day) const
 {
     const auto report = latestReport (share, time);
     if (report.quarter == 0)
@@ -98,7 +98,6 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
 
     auto record = std::make_shared<v1::Financial>();
     auto& f = *record;
-    const int day = dayNumber (time);
     f.code = share.info->code;
     f.name = share.info->name;
     f.totalShares = model.total (share, day);

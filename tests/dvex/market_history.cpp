@@ -246,6 +246,13 @@ TEST (MarketCompany, FiguresFitTogether)
                 EXPECT_NEAR (q.pb, (q.last > 0 ? q.last : q.previousClose) / f->netAssetsPerShare, 0.01 * q.pb);
             }
         }
+
+    // New shares count from the moment on at which the quotes speak of their day.
+    for (const auto* time : { "2024-06-13 08:50:00", "2024-06-13 09:00:00" })
+    {
+        const Exchange morning (settingsAt (time));
+        EXPECT_EQ (morning.financial ("SH601075")->totalShares, morning.moment ("SH601075").quote.totalShares) << time;
+    }
 }
 
 // --- files
