@@ -3,9 +3,7 @@
 #pragma once
 
 #include <map>
-#include <memory>
 #include <string>
-#include <vector>
 
 #include <webkit2/webkit2.h>
 

@@ -1,7 +1,6 @@
 // The browser host: shows one web page for the program that started it, and ends with it.
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 
 #include <sys/prctl.h>
 

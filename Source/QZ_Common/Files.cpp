@@ -7,7 +7,6 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
-#include "QZ_Common/Text.h"
 #include "platform/files/SafeFile.h"
 
 bool replaceFile (const juce::File& file, const void* data, size_t bytes, const FileWriting& how)

@@ -3,7 +3,6 @@
 #include <dvex/yxhd.h>
 
 #include "QZ_Common/Channel.h"
-#include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
 
 namespace

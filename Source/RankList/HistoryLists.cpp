@@ -3,6 +3,7 @@
 #include <dvex/hisdyna.h>
 
 #include "RankList/Blocks.h"
+#include "RankList/PastQuotes.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/TabBars.h"
 

@@ -1,7 +1,6 @@
 // Lists that show the present day live, or any past one: the sectors, and the members of the one chosen there.
 #pragma once
 
-#include "RankList/PastQuotes.h"
 #include "RankList/QuotationView.h"
 
 class CQuotationWithHistory : public CQuotationViewBase

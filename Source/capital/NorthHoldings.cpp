@@ -1,6 +1,7 @@
 #include "capital/NorthHoldings.h"
 
 #include <dvex/bxzj.h>
+#include <dvex/moneyflow.h>
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/TradeCalendar.h"

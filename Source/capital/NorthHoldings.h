@@ -1,8 +1,6 @@
 // 北向持股: what northbound investors hold of each share, and how that changes.
 #pragma once
 
-#include <dvex/moneyflow.h>
-
 #include "QZ_Common/DataFeeds.h"
 #include "RankList/QuotationView.h"
 

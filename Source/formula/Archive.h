@@ -1,7 +1,6 @@
 // The byte stream of the formula files: fixed header, then little-endian values and texts with their length.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <cstring>
 #include <stdexcept>

@@ -1,7 +1,6 @@
 #include "formula/Results.h"
 
 #include <algorithm>
-#include <cmath>
 
 void CDataArray::fill (double value)
 {

@@ -3,7 +3,6 @@
 
 #include "formula/Formula.h"
 
-#include <optional>
 #include <string_view>
 
 enum class Keyword

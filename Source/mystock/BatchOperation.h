@@ -1,8 +1,6 @@
 // 代码批量操作: ticks many codes of a list and removes them from their group or puts them into another.
 #pragma once
 
-#include <set>
-
 #include "shell/framework/WatchLists.h"
 #include "widgets/Buttons.h"
 

@@ -2,8 +2,6 @@
 // says which columns it has and how it starts out.
 #pragma once
 
-#include <optional>
-
 #include "RankList/ResultList.h"
 #include "selection/PastResults.h"
 #include "selection/PoolData.h"

@@ -4,7 +4,6 @@
 
 #include "QZ_Common/Files.h"
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Pages.h"
 

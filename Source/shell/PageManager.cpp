@@ -1,5 +1,6 @@
 #include "shell/PageManager.h"
 
+#include "shell/framework/PageTitles.h"
 #include "widgets/Images.h"
 
 namespace

@@ -4,7 +4,6 @@
 #include <list>
 
 #include "shell/framework/ComponentParams.h"
-#include "shell/framework/PageTitles.h"
 
 enum class PageType { ordinary = 0, webPage = 1, secondWebPage = 2, stockDetail = 3 };
 

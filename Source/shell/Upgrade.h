@@ -3,7 +3,6 @@
 
 #include <functional>
 
-#include <dvex/status.h>
 #include <juce_events/juce_events.h>
 
 #include "QZ_Common/DataFeed.h"

@@ -4,7 +4,6 @@
 #include "QZ_Common/Waiting.h"
 #include "platform/desktop_windows/Screens.h"
 #include "widgets/Callback.h"
-#include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/Pictures.h"
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 

@@ -2,7 +2,6 @@
 // a stored row repaints that row only.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <unordered_map>
 

@@ -1,8 +1,6 @@
 // The picture buttons of a window's title bar, and their places.
 #pragma once
 
-#include <array>
-
 #include <juce_gui_basics/juce_gui_basics.h>
 
 class LookAndFeelBase;

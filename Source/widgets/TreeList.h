@@ -1,7 +1,6 @@
 // A tree whose rows mirror the nodes of a juce::ValueTree: the owner edits the nodes, and the rows follow.
 #pragma once
 
-#include <functional>
 #include <memory>
 
 #include <juce_data_structures/juce_data_structures.h>

@@ -1,7 +1,6 @@
 #include "Charts.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "ChartRecords.h"
 

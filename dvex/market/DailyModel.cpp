@@ -1,7 +1,6 @@
 #include "DailyModel.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 
 #include "Calendar.h"

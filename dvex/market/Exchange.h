@@ -2,7 +2,6 @@
 // Nothing is computed before it is asked for. All members may be called on any thread at once.
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>

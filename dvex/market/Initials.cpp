@@ -1,7 +1,6 @@
 #include "Listings.h"
 
 #include <algorithm>
-#include <array>
 #include <vector>
 
 namespace market

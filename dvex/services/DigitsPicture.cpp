@@ -1,7 +1,6 @@
 // The picture of the picture check: four digits, a little out of line, as a PNG.
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdint>
 #include <random>
 

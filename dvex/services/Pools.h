@@ -7,7 +7,6 @@
 #pragma once
 
 #include <mutex>
-#include <span>
 #include <unordered_map>
 
 #include "market/Signals.h"

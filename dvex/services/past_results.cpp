@@ -5,8 +5,6 @@
 #include <dvex/yjsd.h>
 
 #include <algorithm>
-#include <array>
-#include <set>
 
 #include "market/Averages.h"
 #include "market/Buyers.h"

@@ -1,8 +1,6 @@
 // Rising and falling stages by the crossings of two averages, as the indicator "orva" colours them.
 #include <dvex/statistics.h>
 
-#include <numeric>
-
 #include "market/Averages.h"
 #include "services/Service.h"
 

@@ -2,7 +2,6 @@
 #include "Answers.h"
 #include "Store.h"
 
-#include "../support/MessageLoop.h"
 #include "formula/editor/GroupDialog.h"
 #include "formula/editor/ManagerWindow.h"
 

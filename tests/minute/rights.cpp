@@ -2,7 +2,6 @@
 #include "Chart.h"
 
 #include "QZ_Common/AccountRequests.h"
-#include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Network.h"
 #include "QZ_Common/UserChange.h"

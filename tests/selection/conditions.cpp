@@ -1,5 +1,4 @@
 // Conditions, what the exchange is asked, and the files of saved combinations.
-#include <fstream>
 
 #include "tests/ranklist/Lists.h"
 

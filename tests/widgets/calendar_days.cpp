@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <boost/date_time/gregorian/gregorian.hpp>
 
-#include "tests/support/MessageLoop.h"
 #include "widgets/Calendar.h"
 #include "Mouse.h"
 

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "tests/support/MessageLoop.h"
 #include "widgets/PageNumberBar.h"
 #include "widgets/TextEditors.h"
 

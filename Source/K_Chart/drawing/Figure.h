@@ -3,7 +3,6 @@
 #pragma once
 
 #include <functional>
-#include <span>
 
 #include "K_Chart/drawing/LineData.h"
 #include "K_Chart/pane/ChartView.h"

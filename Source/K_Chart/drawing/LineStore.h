@@ -2,7 +2,6 @@
 // with. Both belong to the current user.
 #pragma once
 
-#include <map>
 #include <memory>
 
 #include "K_Chart/drawing/LineData.h"

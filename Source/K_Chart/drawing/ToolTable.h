@@ -1,6 +1,8 @@
 // The drawing tools: where they stand in the palette, how they are placed, and the figure that each draws.
 #pragma once
 
+#include <span>
+
 #include "K_Chart/drawing/Figure.h"
 #include "constants/ConstantText.h"
 

@@ -1,7 +1,5 @@
 #include "selection/conditions/Conditions.h"
 
-#include <charconv>
-
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 
