@@ -93,6 +93,17 @@ inline std::vector<juce::var> rowsOf (const juce::var& list)
     return list.isArray() ? std::vector<juce::var> (list.getArray()->begin(), list.getArray()->end()) : std::vector<juce::var>();
 }
 
+// Subscriptions of a kind ("ITick") that the library serves now, for all codes together.
+inline int countRegistrations (const char* kind)
+{
+    int count = 0;
+    const auto status = parsed (control ("status").output);
+    if (auto* labels = status["registrations"][kind].getDynamicObject())
+        for (const auto& label : labels->getProperties())
+            count += static_cast<int> (label.value);
+    return count;
+}
+
 // A market that is quick to answer and does what control() says.
 inline void startMarket (const std::string& time = "2024-05-10 10:30:00") { dvx_init ("[market]\nstart=" + time + "\n[net]\ndelay=0-5\n[ctl]\non=1\n"); }
 

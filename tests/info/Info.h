@@ -44,15 +44,6 @@ protected:
         const auto quote = library_test::parsed (library_test::control ("show " + code).output)["quote"];
         ASSERT_EQ (library_test::control ("trade " + code + " " + quote["limitUp"].toString().toStdString()).exitCode, 0);
     }
-    static int countSubscriptions (const char* kind)
-    {
-        int count = 0;
-        const auto status = library_test::parsed (library_test::control ("status").output);
-        if (auto* labels = status["registrations"][kind].getDynamicObject())
-            for (const auto& label : labels->getProperties())
-                count += static_cast<int> (label.value);
-        return count;
-    }
 
     Probe frame { PanelContext { .componentName = "MAINCOMPONENT" } };
 };

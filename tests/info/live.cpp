@@ -25,7 +25,7 @@ TEST_F (LiveRooms, EachLevelHasItsOwn)
         panel->onLoginChanged();
         EXPECT_FALSE (overlay.isVisible()) << "the former user's lesson";
         EXPECT_TRUE (waitUntil ([&, wanted = state] { return overlay.isVisible() && overlay.stateButton.getState() == wanted; })) << level;
-        EXPECT_EQ (countSubscriptions ("zbjkc"), 1) << level;
+        EXPECT_EQ (countRegistrations ("zbjkc"), 1) << level;
     }
 
     // The same user, now in a room without lessons.

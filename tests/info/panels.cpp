@@ -18,7 +18,7 @@ TEST_F (InfoPanels, CloseWhileAnswersAreOnTheirWay)
             panel = nullptr;
         }
     runMessageLoop (200);                                // what comes too late reaches nobody
-    EXPECT_EQ (countSubscriptions ("zbjkc"), 0);
+    EXPECT_EQ (library_test::countRegistrations ("zbjkc"), 0);
 }
 
 TEST_F (InfoPanels, TheSearchFieldKeepsWhatIsTypedRightAfterTheFirstKey)

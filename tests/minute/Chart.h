@@ -26,15 +26,7 @@ protected:
         EXPECT_EQ (result.exitCode, 0) << command << ": " << result.output;
     }
 
-    static int countSubscriptions()
-    {
-        int count = 0;
-        const auto status = library_test::parsed (library_test::control ("status").output);
-        if (auto* labels = status["registrations"]["IMinStock"].getDynamicObject())
-            for (const auto& [label, number] : labels->getProperties())
-                count += static_cast<int> (number);
-        return count;
-    }
+    static int countSubscriptions() { return library_test::countRegistrations ("IMinStock"); }
 
     static std::vector<int> datesOf (const Min_Data& data)
     {

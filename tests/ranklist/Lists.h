@@ -34,17 +34,8 @@ protected:
     }
 
     // Quotes that the library keeps sending.
-    static int countQuotes() { return countRegistrations ("IFullQuoteStock"); }
-    static int countOrders() { return countRegistrations ("IBlockSort"); }
-    static int countRegistrations (const char* kind)
-    {
-        int count = 0;
-        const auto status = library_test::parsed (library_test::control ("status").output);
-        if (auto* labels = status["registrations"][kind].getDynamicObject())
-            for (const auto& [label, number] : labels->getProperties())
-                count += static_cast<int> (number);
-        return count;
-    }
+    static int countQuotes() { return library_test::countRegistrations ("IFullQuoteStock"); }
+    static int countOrders() { return library_test::countRegistrations ("IBlockSort"); }
 
     static juce::String textAt (CQuotationViewBase& view, int row, const juce::String& columnKey)
     {

@@ -51,16 +51,6 @@ public:
         return found != commands.rend() ? &*found : nullptr;
     }
 };
-
-int countRegistrations (const char* kind)
-{
-    int count = 0;
-    const auto status = library_test::parsed (library_test::control ("status").output);
-    if (auto* labels = status["registrations"][kind].getDynamicObject())
-        for (const auto& [label, number] : labels->getProperties())
-            count += static_cast<int> (number);
-    return count;
-}
 }
 
 class StockPanels : public testing::Test
@@ -207,12 +197,12 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
     // Hidden, it costs nothing; shown again, it has the security chosen meanwhile.
     column.setVisible (false);
     runMessageLoop (20);
-    EXPECT_EQ (countRegistrations ("ITick") + countRegistrations ("IFullQuoteStock"), 0);
+    EXPECT_EQ (library_test::countRegistrations ("ITick") + library_test::countRegistrations ("IFullQuoteStock"), 0);
     column.setStockCode ("SH600519");
-    EXPECT_EQ (countRegistrations ("ITick"), 0);
+    EXPECT_EQ (library_test::countRegistrations ("ITick"), 0);
     column.setVisible (true);
     EXPECT_EQ (column.getContent()->getStockCode(), "SH600519");
-    EXPECT_EQ (countRegistrations ("ITick"), 1);
+    EXPECT_EQ (library_test::countRegistrations ("ITick"), 1);
 }
 
 TEST_F (StockPanels, TradesGoOnAfterALostConnection)
