@@ -96,6 +96,14 @@ juce::String decodeGbk (const std::string& bytes)
     return juce::String::fromUTF8 (text.data(), (int) text.size());
 }
 
+std::vector<std::string> toStdStrings (const juce::StringArray& texts)
+{
+    std::vector<std::string> result;
+    for (const auto& text : texts)
+        result.push_back (text.toStdString());
+    return result;
+}
+
 double roundQuoteValue (double value)
 {
     char text[400];

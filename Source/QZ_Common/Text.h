@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include <juce_core/juce_core.h>
 
@@ -14,6 +15,8 @@ juce::String maskPhoneNumber (const juce::String& phone);                    // 
 // GBK, for files that other programs read or wrote. What cannot be converted is left out.
 std::string encodeGbk (const juce::String& text);
 juce::String decodeGbk (const std::string& bytes);
+
+std::vector<std::string> toStdStrings (const juce::StringArray& texts);      // as the library takes codes
 
 double roundQuoteValue (double value);                   // to two decimals, as it is shown
 

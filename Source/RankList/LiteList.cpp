@@ -60,8 +60,7 @@ void CLiteQuotationComponent::load()
                 codes.push_back (security.code);
     }
     else if (getWatchLists().getGroupStocks)
-        for (const auto& code : getWatchLists().getGroupStocks (group))
-            codes.push_back (code.toStdString());
+        codes = toStdStrings (getWatchLists().getGroupStocks (group));
 
     model->prepare ({ .sortField = 0 });
     model->setStockList (codes);

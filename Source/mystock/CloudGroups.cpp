@@ -23,14 +23,6 @@ juce::StringArray splitCodes (const juce::String& text)
             codes.addIfNotAlreadyThere (piece.trim());
     return codes;
 }
-
-std::vector<std::string> toLibrary (const juce::StringArray& codes)
-{
-    std::vector<std::string> result;
-    for (const auto& code : codes)
-        result.push_back (code.toStdString());
-    return result;
-}
 }
 
 CloudGroups::CloudGroups (const juce::String& user, Groups& localGroups, std::function<void (const Groups&)> changedElsewhere)
@@ -373,7 +365,7 @@ bool CloudGroups::sendCodes()
             if (isNew && group.codes.isEmpty())
                 zxg::add (user, encoded, answer);
             else
-                zxg::replace (user, encoded, toLibrary (group.codes), answer);
+                zxg::replace (user, encoded, toStdStrings (group.codes), answer);
         });
     }
     return false;

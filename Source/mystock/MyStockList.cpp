@@ -1,6 +1,7 @@
 #include "mystock/MyStockList.h"
 
 #include "QZ_Common/PopupMenu.h"
+#include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
 #include "mystock/GroupTabs.h"
@@ -11,14 +12,6 @@ namespace
 {
 constexpr int watchListGroup = 1;                        // type of linkage
 constexpr int headerHeight = 26;
-
-std::vector<std::string> toLibrary (const juce::StringArray& codes)
-{
-    std::vector<std::string> result;
-    for (const auto& code : codes)
-        result.push_back (code.toStdString());
-    return result;
-}
 }
 
 MyStockComponent::MyStockComponent (const PanelContext& context) : CQuotationViewWithResult (context), codeToMark (context.params.code), isPrimary (context.primary)
@@ -63,7 +56,7 @@ void MyStockComponent::showGroup (const GroupName& group)
 
     shownGroup = name;
     const auto codes = manager->getGroupStocks (shownGroup);
-    setResultStocks (toLibrary (codes));
+    setResultStocks (toStdStrings (codes));
     if (codes.isEmpty())
         announceStock ({});                              // linked panels have nothing to show
     updatePlaceholder();
@@ -74,7 +67,7 @@ void MyStockComponent::showCodes()
     const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
     const bool wasEmpty = model->getNumRows() == 0;
     const auto marked = getTable().getSelectedRows();
-    refreshResultStocks (toLibrary (codes));
+    refreshResultStocks (toStdStrings (codes));
     if (codes.isEmpty() && ! wasEmpty)
         announceStock ({});
     else

@@ -3,6 +3,7 @@
 #include <dvex/lookups.h>
 
 #include "QZ_Common/Files.h"
+#include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "RankList/GroupedLists.h"
 #include "platform/paths/Paths.h"
@@ -225,11 +226,8 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
             return showFailure();
         if (! command.get ("codes").isArray())
             return;
-        std::vector<std::string> codes;
-        for (const auto& code : command.getTexts ("codes"))
-            codes.push_back (code.toStdString());
         view->setSortField (command.get ("FoundsTop") ? unsorted : changePercent);
-        showStocks (codes);
+        showStocks (toStdStrings (command.getTexts ("codes")));
     }
 }
 

@@ -4,6 +4,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/PopupMenu.h"
+#include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
@@ -224,10 +225,7 @@ void CYIJianSanDiao::request()
     used = getWanted();
     conditions.setChoices (used, false);                 // the buttons say so
     list->refreshList();
-    PoolRequest wanted { .conditions = used.signals, .withST = used.includeST };
-    for (const auto& range : used.ranges)
-        wanted.blocks.push_back (range.toStdString());
-    data.request (wanted);
+    data.request ({ .conditions = used.signals, .blocks = toStdStrings (used.ranges), .withST = used.includeST });
 }
 
 void CYIJianSanDiao::confirm()
