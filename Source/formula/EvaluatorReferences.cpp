@@ -141,6 +141,8 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
         throw Failure { formulaMissing };
     if (listener == nullptr)
         return {};
+    if (! listener->mayRead (referenced->getName()))
+        throw Failure { formulaMissing };
 
     Evaluator nested (listener, store);
     nested.code = reference.code;

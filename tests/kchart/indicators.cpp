@@ -102,6 +102,29 @@ TEST_F (IndicatorTest, neverShowsTheFormerSecuritysFigures)
     EXPECT_EQ (readTitle (pane.getData()), "--");
 }
 
+TEST_F (IndicatorTest, ownFormulasReadNoIndicatorWithoutItsRight)
+{
+    addFormula ("主力资金"_s);
+    CFormulaMgr::getInstance()->setFormulaIdRecords ({ { "10115", "主力资金", false, 224, 0 } });
+    addFormula ("MINE", "A:\"主力资金.净额\";"_s);
+    addFormula ("ASKED", "A:STKINDI('SH600000','主力资金.净额()',0,5);"_s);
+    addFormula ("TWICE", "A:\"MINE.A\";"_s);
+    CK_Data bars;
+    open (bars, "SH600000");
+    CFormulaBlock pane;
+    const auto expectValues = [&] (bool expected)
+    {
+        for (const auto* name : { "MINE", "ASKED", "TWICE" })
+        {
+            pane.attachFormulaByName (bars, name, nullptr);
+            EXPECT_EQ (readTitle (pane.getData()) != "--", expected) << name;
+        }
+    };
+    expectValues (false);
+    CFormulaMgr::getInstance()->setFormulaIdRecords ({});                        // open to everybody
+    expectValues (true);
+}
+
 TEST_F (IndicatorTest, asksOnceAfterAnEmptyAnswerAndAgainAfterAFailure)
 {
     addFormula ("估值顶底"_s);

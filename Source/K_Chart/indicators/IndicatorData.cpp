@@ -3,6 +3,7 @@
 #include <dvex/lookups.h>
 
 #include "K_Chart/indicators/IndicatorNotices.h"
+#include "K_Chart/indicators/IndicatorRights.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "K_Chart/series/HistoryBars.h"
 #include "formula/FormulaStore.h"
@@ -208,6 +209,9 @@ double CFormula_Data::getSystemValue (int type)
         default: return 0;
     }
 }
+
+// A formula of one's own shows nothing that its author may not see.
+bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
 //======================================================================================================================
 // Selections and trading systems stand in the range of the chart: their values are only 0 and 1.

@@ -1,11 +1,9 @@
 #include "K_Chart/page/ChartIndicators.h"
 
+#include "K_Chart/indicators/IndicatorRights.h"
 #include "K_Chart/page/PaneLayout.h"
 #include "K_Chart/series/BarPeriods.h"
-#include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/UsageRecords.h"
-#include "QZ_Common/UserManager.h"
-#include "constants/ConstantText.h"
 #include "formula/FormulaStore.h"
 
 namespace
@@ -13,17 +11,9 @@ namespace
 constexpr const char* defaultPanes[] { "VOL", "MACD", "DMA", "KDJ", "RSI", "CCI", "BIAS", "DMI" };
 static_assert (std::size (defaultPanes) == PaneLayout::maxPanes);
 
-constexpr ConstantText forUsersOnly[] { "蓝粉买点", "陆股通", "多空预警", "量能黄金", "周期拐点", "中期彩带", "抄底策略", "多空资金", "波动极限",
-                                        "资金博弈", "主力资金", "资金雷达", "估值顶底", "估值方位", "北向净买", "北向持股", "小时策略", "技术策略" };
-
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 juce::String nameOf (const CFormula& formula) { return juce::String (formula.getName()); }
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
-
-bool mustSignIn (const juce::String& name)
-{
-    return CUserMgr::getInstance()->isVisitor() && std::any_of (std::begin (forUsersOnly), std::end (forUsersOnly), [&] (const auto& one) { return one == name; });
-}
 
 bool isValuation (const juce::String& name) { return name == "估值顶底"_s || name == "估值方位"_s; }
 }
@@ -47,17 +37,11 @@ ChartIndicators::~ChartIndicators()
     pricePane.closeIndicators();                         // they report to this object
 }
 
-bool ChartIndicators::mayShow (const juce::String& name)
-{
-    const auto right = Function_Mgr::getInstance()->checkPermission (juce::String (store().getFormulaId (name.toStdString())));
-    return ! mustSignIn (name) && right == FunctionRight::usable;
-}
-
 bool ChartIndicators::canShow (const juce::String& name)
 {
-    if (mustSignIn (name))
+    if (needsSignIn (name))
         listener.signInNeeded ("K线图指标-"_s + name);
-    return mayShow (name);
+    return mayShowIndicator (name);
 }
 
 juce::StringArray ChartIndicators::getMainNames() const
@@ -331,7 +315,7 @@ void ChartIndicators::changedByUser()
     for (const auto& pane : panes)
         add (below, *pane, borrowed && borrowed->pane == pane.get());
 
-    const auto isHidden = [] (const juce::String& name) { return ! mayShow (name) || (! store().hasReadAll() && findFormula (name) == nullptr); };
+    const auto isHidden = [] (const juce::String& name) { return ! mayShowIndicator (name) || (! store().hasReadAll() && findFormula (name) == nullptr); };
     choice = { mergeIndicators (choice.main, main, isHidden), mergeIndicators (choice.below, below, isHidden) };
     listener.indicatorsChosen();
 }
@@ -347,16 +331,16 @@ void ChartIndicators::rightsChanged()
     endPreview();
     const juce::ScopedValueSetter<bool> restoring (isRestoring, true);
     for (const auto& name : getMainNames())
-        if (! mayShow (name) || ! choice.main.contains (name))
+        if (! mayShowIndicator (name) || ! choice.main.contains (name))
             if (const auto formula = findFormula (name))
                 pricePane.removeFormula (formula->formulaType);
     for (const auto& name : choice.main)
-        if (mayShow (name) && ! getMainNames().contains (name))
+        if (mayShowIndicator (name) && ! getMainNames().contains (name))
             pricePane.showFormulaByName (name);
 
     juce::StringArray wanted;
     for (const auto& name : choice.below)
-        if (mayShow (name) && findFormula (name) != nullptr && wanted.size() < PaneLayout::maxPanes)
+        if (mayShowIndicator (name) && findFormula (name) != nullptr && wanted.size() < PaneLayout::maxPanes)
             wanted.add (name);
     removeLastPanes (wanted.size());
     for (int i = 0; i < wanted.size(); ++i)
@@ -364,4 +348,9 @@ void ChartIndicators::rightsChanged()
             addPane (findFormula (wanted[i]));
         else if (panes[(size_t) i]->getIndicatorName() != wanted[i])
             panes[(size_t) i]->setIndicatorName (wanted[i]);
+
+    for (const auto& indicator : pricePane.getIndicators())          // the user's own ones may refer to others
+        indicator->updateView();
+    for (const auto& pane : panes)
+        pane->updateView();
 }

@@ -30,7 +30,6 @@ public:
     const std::vector<std::unique_ptr<CFormulaBlock>>& getPanes() const { return panes; }
     juce::StringArray getNames() const;
     juce::StringArray getMainNames() const;
-    static bool mayShow (const juce::String& name);
     bool canShow (const juce::String& name);             // else asks a visitor to sign in
 
     // In the selected pane, else where it belongs. False: refused.

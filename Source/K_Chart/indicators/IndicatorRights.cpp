@@ -1,0 +1,23 @@
+#include "K_Chart/indicators/IndicatorRights.h"
+
+#include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/UserManager.h"
+#include "constants/ConstantText.h"
+#include "formula/FormulaStore.h"
+
+namespace
+{
+constexpr ConstantText forUsersOnly[] { "蓝粉买点", "陆股通", "多空预警", "量能黄金", "周期拐点", "中期彩带", "抄底策略", "多空资金", "波动极限",
+                                        "资金博弈", "主力资金", "资金雷达", "估值顶底", "估值方位", "北向净买", "北向持股", "小时策略", "技术策略" };
+}
+
+bool needsSignIn (const juce::String& indicator)
+{
+    return CUserMgr::getInstance()->isVisitor() && std::any_of (std::begin (forUsersOnly), std::end (forUsersOnly), [&] (const auto& one) { return one == indicator; });
+}
+
+bool mayShowIndicator (const juce::String& name)
+{
+    const auto id = juce::String (CFormulaMgr::getInstance()->getFormulaId (name.toStdString()));
+    return ! needsSignIn (name) && Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable;
+}
