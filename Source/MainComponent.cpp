@@ -126,11 +126,7 @@ void MainContentComponent::handleAsyncUpdate()
         const auto* user = CUserMgr::getInstance()->getCurrentUser();
         mainMenu.setMessageState (user != nullptr && user->hasUnread);
     };
-    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this]
-    {
-        if (std::exchange (rightsAwaited, false))
-            whenNothingWaits (*this, [this] { closeForbiddenPages(); });
-    });
+    rightsCallback = Function_Mgr::getInstance()->keepCallback ([this] { whenNothingWaits (*this, [this] { closeForbiddenPages(); }); });
     levelCallback = CUserMgr::getInstance()->keepCallback ([this] (int, int) { whenNothingWaits (*this, [this] { onLevelChanged(); }); });
     activityCallback = QZEvent_Mgr::getInstance()->keepCallback ([this] (const juce::String&, int)
     {
@@ -258,7 +254,6 @@ void MainContentComponent::signedIn (bool backToHome)
     {
         updateAccountWindows (backToHome);
         refreshAfterLogin (backToHome);
-        rightsAwaited = true;
         closeForbiddenPages();                           // as far as they are known
     });
 }

@@ -100,6 +100,5 @@ private:
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
     int loginsBeforeVisitor = 0;                         // that he is still offered whose account is in use elsewhere
-    bool rightsAwaited = false;                          // those of a user who has just signed in
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };

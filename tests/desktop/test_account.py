@@ -93,6 +93,16 @@ class Account(ProgramCase):
         self.desktop.ctl("push", "sso", json.dumps({"code": 1101, "data": push}))
         self.expect_window("提醒")
 
+    def test_a_page_closes_with_its_right(self):
+        self.sign_in("demo16")
+        self.expect_home()
+        self.expect(lambda: self.registered("ztzb"), "the home page follows limit-ups")
+        self.desktop.type("615")                         # 热点星空
+        self.desktop.key("Return")
+        self.expect_equal(lambda: self.registered("ztzb"), [], "another page")
+        self.desktop.ctl("right", "10139=listed")
+        self.expect(lambda: self.registered("ztzb"), "the page is still open")
+
     def test_another_user_signs_in_over_an_open_dialog(self):
         self.sign_in("demo16")
         self.expect_home()
