@@ -33,6 +33,9 @@ TEST_F (Containers, DivideTheirRoom)
         { R"("RESIZEBAR":1,"HIGHTPERCENT":"0.5")", "", "", { 0, 0, 1000, 300 }, { 0, 301, 1000, 299 } },
         { R"("RESIZEBAR":1,"RESIZEDCOMPONENT":1)", R"(,"HIGHT":200)", "", { 0, 0, 1000, 200 }, { 0, 201, 1000, 399 } },
         { R"("RESIZEBAR":1,"RESIZEDCOMPONENT":2)", "", R"(,"HIGHT":200)", { 0, 0, 1000, 399 }, { 0, 400, 1000, 200 } },
+        { R"("RESIZEBAR":0,"WIDTHPERCENT":1e308)", "", "", { 0, 0, 1000, 600 }, { 1000, 0, 0, 0 } },
+        { R"("RESIZEBAR":1,"HIGHTPERCENT":1e308)", "", "", { 0, 0, 1000, 600 }, { 0, 600, 0, 0 } },
+        { R"("RESIZEBAR":1,"RESIZEDCOMPONENT":1)", R"(,"HIGHT":-2000000000)", "", {}, { 0, 1, 1000, 599 } },
     };
     for (const auto& each : cases)
     {

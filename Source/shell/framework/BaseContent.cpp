@@ -1,6 +1,7 @@
 #include "shell/framework/BaseContent.h"
 
 #include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/Json.h"
 #include "shell/framework/PageTitles.h"
 #include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
@@ -67,11 +68,11 @@ BaseContent::~BaseContent()
 //======================================================================================================================
 void BaseContent::buildFromLayout (const juce::var& node, const ComponentParams& params, const juce::var& extend)
 {
-    fixedWidth = node["WIDTH"];
-    fixedHeight = node["HIGHT"];
+    fixedWidth = std::max (0, readInt (node, "WIDTH"));
+    fixedHeight = std::max (0, readInt (node, "HIGHT"));
     isStacked = static_cast<int> (node["RESIZEBAR"]) == 1;
-    widthPercent = static_cast<float> (static_cast<double> (node["WIDTHPERCENT"]));
-    heightPercent = static_cast<float> (static_cast<double> (node["HIGHTPERCENT"]));
+    widthPercent = static_cast<float> (std::clamp (readDouble (node, "WIDTHPERCENT"), 0.0, 1.0));
+    heightPercent = static_cast<float> (std::clamp (readDouble (node, "HIGHTPERCENT"), 0.0, 1.0));
     sizedPart = node["RESIZEDCOMPONENT"];
 
     if (node["FIRSTCOMPONENT"].isObject() && node["SECONDCOMPONENT"].isObject())
