@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr juce::int64 mostPoints = 40'000'000;
+constexpr juce::int64 mostPoints = 10'000'000;           // a 4K screen has 8 million
 constexpr juce::uint32 longestReading = 2000;            // milliseconds
 
 // A PNG or JPEG that was cut off is no error to its loader, so their end is looked for. They are read in pieces, as some keep

@@ -90,20 +90,30 @@ TEST_F (Pictures, DamageIsNoticedAndHarmless)
     }
 }
 
+TEST_F (Pictures, CanBeAsLargeAsAScreen)
+{
+    for (const auto& [width, height, isRead] : { std::tuple { 3840, 2160, true }, { 4000, 2600, false } })
+    {
+        juce::MemoryOutputStream png;
+        juce::PNGImageFormat().writeImageToStream (juce::Image (juce::Image::RGB, width, height, true), png);
+        EXPECT_EQ (readWebImage (png.getData(), png.getDataSize()).isValid(), isRead) << width;
+    }
+}
+
 TEST_F (Pictures, OneThatWouldTakeMinutesIsGivenUp)
 {
-    // A grey JPEG of 6000 x 6000, all of it sent a thousand times.
+    // A grey JPEG of 3000 x 3000, all of it sent four thousand times.
     juce::MemoryOutputStream jpeg;
     jpeg.write ("\xff\xd8\xff\xdb\0\x43\0", 7);
     jpeg.writeRepeatedByte (1, 64);
-    jpeg.write ("\xff\xc2\0\x0b\x08\x17\x70\x17\x70\1\1\x11\0\xff\xc4\0\x14\x10\1", 19);
+    jpeg.write ("\xff\xc2\0\x0b\x08\x0b\xb8\x0b\xb8\1\1\x11\0\xff\xc4\0\x14\x10\1", 19);
     jpeg.writeRepeatedByte (0, 15);
     jpeg.writeByte ('\xe0');
-    for (int scan = 0; scan < 1000; ++scan)
+    for (int scan = 0; scan < 4000; ++scan)
     {
         jpeg.write ("\xff\xda\0\x08\1\1\0\1\x3f\0", 10);
-        jpeg.writeRepeatedByte (0, 65);
-        jpeg.writeByte (7);
+        jpeg.writeRepeatedByte (0, 16);
+        jpeg.writeByte (1);
     }
     jpeg.write ("\xff\xd9", 2);
     const auto start = juce::Time::getMillisecondCounter();
