@@ -1,6 +1,8 @@
 // The chart as a panel, and the figures it shows.
 #include "Market.h"
 
+#include "K_Chart/drawing/DrawTools.h"
+#include "K_Chart/page/ChartMouse.h"
 #include "K_Chart/page/KChart.h"
 #include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/CustomArchive.h"
@@ -203,6 +205,42 @@ TEST_F (KChartTest, aClickMarksNothing)
     range.beginAt (xOf (3));
     EXPECT_FALSE (range.endAt (xOf (3)));
     EXPECT_FALSE (range.endAt (xOf (30)));               // of a press beside the chart
+}
+
+// The eraser is put away by a click beside all drawings, which does nothing else.
+TEST_F (KChartTest, leavesPressesToTheToolInUse)
+{
+    const auto chart = open (pageSettings);
+    const auto formula = makeFormula (0);
+    formula->setSource ("A:VOL;");
+    formula->checkSource();
+    ASSERT_TRUE (chart->showFormula (formula));
+    ChartMenus menus (*chart);
+    ChartMouse mouse (*chart, menus);
+    auto& palette = *CDrawLineTools::getInstance();
+    chart->openDrawingTools();
+    const auto& lower = *chart->getIndicators().getPanes().back();
+    const auto click = [&] (const juce::Component& pane, int button)
+    {
+        const auto place = pane.getBounds().getCentre().toFloat();
+        const juce::MouseEvent event (juce::Desktop::getInstance().getMainMouseSource(), place, button, 0, 0, 0, 0, 0, chart.get(), chart.get(), {}, place, {}, 1, false);
+        mouse.mouseDown (event);
+        mouse.mouseUp (event);
+    };
+
+    for (const int tool : { 1, (int) deleteOne })
+    {
+        chart->deactivatePanes();
+        palette.pressTool (tool);
+        click (lower, juce::ModifierKeys::leftButtonModifier);
+        EXPECT_FALSE (lower.isSelected());
+        EXPECT_EQ (palette.getActiveToolId(), tool);
+    }
+    click (chart->getPricePane(), juce::ModifierKeys::rightButtonModifier);
+    EXPECT_EQ (palette.getActiveToolId(), -1);
+    EXPECT_EQ (juce::Component::getCurrentlyModalComponent(), nullptr) << "no menu";
+    click (lower, juce::ModifierKeys::leftButtonModifier);
+    EXPECT_TRUE (lower.isSelected());
 }
 
 TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)
