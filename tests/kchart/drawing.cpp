@@ -135,16 +135,20 @@ TEST (Drawing, RegressionPassesThroughAStraightMarket)
     EXPECT_GT (points[0].x, points[1].x) << "the stroke's direction stays";
 }
 
-TEST (Drawing, FenceFillsTheChartWithItsPointsOutOfView)
+// Also with its points out of view, and with hardly a gap between its lines.
+TEST (Drawing, FenceFillsTheChart)
 {
     const Scale scale;
-    std::vector<KeyPoint> points { at (10, -4000), at (10.5, -3900), at (12, -4000) };
-    Line_Data data;
-    data.id = 68;
-    int visible = 0;
-    for (const auto& piece : findTool (68)->draw ({ points, data, scale.getChart(), false }).pieces)
-        visible += juce::Rectangle<float> (0, 0, 800, 600).intersects (Line (piece.points[0], piece.points[1]));
-    EXPECT_GT (visible, 5);
+    struct Case { std::vector<KeyPoint> points; int least; };
+    for (const auto& [points, least] : { Case { { at (10, -4000), at (10.5, -3900), at (12, -4000) }, 5 }, { { at (10, 4), at (12, 4), at (10, 5.25f) }, 630 } })
+    {
+        Line_Data data;
+        data.id = 68;
+        int visible = 0;
+        for (const auto& piece : findTool (68)->draw ({ points, data, scale.getChart(), false }).pieces)
+            visible += juce::Rectangle<float> (0, 0, 800, 600).intersects (Line (piece.points[0], piece.points[1]));
+        EXPECT_GT (visible, least);
+    }
 }
 
 // The toolkit would go on with a dash from one line to the next and draw the way between them.

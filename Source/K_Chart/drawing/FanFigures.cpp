@@ -14,10 +14,10 @@ void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> 
         figure.add (extendRay ({ corner, { opposite.x, corner.y + slope * (opposite.y - corner.y) } }, chart), stroke);
 }
 
-// Parallels at every multiple of `by`, as many as cross the chart. Which they are follows from its corners.
+// Parallels at every multiple of `by` that cross the chart. Which they are follows from its corners.
 void addParallels (Figure& figure, const Line& line, Point by, const FigureChart& chart)
 {
-    constexpr int most = 500;
+    constexpr int most = 2000;                           // of the whole figure
     const float spacing = by.getDotProduct (by);
     if (spacing < 1)
         return;
@@ -28,7 +28,8 @@ void addParallels (Figure& figure, const Line& line, Point by, const FigureChart
         lowest = std::min (lowest, steps);
         highest = std::max (highest, steps);
     }
-    const int first = static_cast<int> (std::ceil (lowest)), last = std::min (static_cast<int> (std::floor (highest)), first + most);
+    const int first = static_cast<int> (std::ceil (lowest)), left = most - static_cast<int> (figure.pieces.size());
+    const int last = std::min (static_cast<int> (std::floor (highest)), first + left);
     for (int step = first; step <= last; ++step)
         if (step != 0)
         {

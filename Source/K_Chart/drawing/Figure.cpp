@@ -114,8 +114,23 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
     juce::Path& styled = style.lineMode == LineMode::dashed ? dashed : solid;
     juce::Path dashDotted;
 
+    const auto strokePaths = [&, stroke = juce::PathStrokeType (style.thick)]
+    {
+        g.setColour (colour);
+        if (! solid.isEmpty())
+            strokeLine (g, solid, stroke);
+        strokeDashes (g, dashed, stroke, { 2, 4 });
+        strokeDashes (g, dashDotted, stroke, { 2, 4, 8, 4 });
+        for (auto* path : { &solid, &dashed, &dashDotted })
+            path->clear();
+    };
+
+    constexpr int mostTogether = 50;                     // one path of a thousand lines takes several times as long
+    int added = 0;
     for (const auto& piece : pieces)
     {
+        if (++added % mostTogether == 0)
+            strokePaths();
         if (piece.fill != Fill::none)
         {
             g.setColour (piece.fill == Fill::line ? colour : juce::Colour (style.backgroundColour));
@@ -129,12 +144,7 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
         addClipped (target, piece.points, area, &target == &solid ? 0.0f : &target == &dashed ? 6.0f : 18.0f);
     }
 
-    const juce::PathStrokeType stroke (style.thick);
-    g.setColour (colour);
-    if (! solid.isEmpty())
-        strokeLine (g, solid, stroke);
-    strokeDashes (g, dashed, stroke, { 2, 4 });
-    strokeDashes (g, dashDotted, stroke, { 2, 4, 8, 4 });
+    strokePaths();
 
     g.setFont (style.font);
     for (const auto& label : labels)
