@@ -84,6 +84,8 @@ TEST (Values, ofSeriesFunctions)
         { four, "DEVSQ(C,3);", { none, none, 2, 2 } },
         { four, "AVEDEV(C,3);", { none, none, 2.0 / 3, 2.0 / 3 } },
         { four, "RELATE(C,C,3);", { none, none, 1, 1 } },
+        { four, "RELATE(C,C,0-3);", { none, none, none, 1 } },               // the whole series
+        { four, "COVAR(C,C,0-1);", { none, none, none, 1.25 } },
         { four, "BETA2(C,C,3);", { none, none, 1, 1 } },
         { { 1.1, 1.2, 1.3, 1.4 }, "RELATE(SIN(1.1)+0*C,C,3);", { none, none, 1, 1 } },      // equal values vary by exactly 0
         { { 1.1, 1.2, 1.3, 1.4 }, "BETA2(C,SIN(1.1)+0*C,3);", { none, none, 0, 0 } },
@@ -123,6 +125,7 @@ TEST (Values, ofSeriesFunctions)
         { { 7, 7, 7, 7 }, "STD(C,3);", { none, none, 0, 0 } },
         { { 1, 3 }, "STD(C,2);", { none, std::sqrt (2.0) } },
         { { 1, 3 }, "STDP(C,2);", { none, 1 } },
+        { four, "VOLO(C,1,9)<1 OR VOLO(C,1,9)>=1;", { none, 0, 0, 0 } },     // no number
         { { 1, 3, -2, 5 }, "MEDIAN(C);", { 3, 3, 3, 3 } },
         { { 1, 3, 2, 5 }, "MEDIAN(C);", { 3, 3, 3, 3 } },
         { { 0, 0.5, 2 }, "NOT(C);", { 1, 1, 0 } },

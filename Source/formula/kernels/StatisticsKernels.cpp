@@ -234,7 +234,7 @@ template <auto function, bool mustFit> int overTwo (const KernelCall& call)
     KernelCall both = call;
     both.x.first = std::max (call.x.first, call.a.first);
     int length = getLength (both, call.b.number, mustFit ? 2 : 1);
-    if (length < 0 && (mustFit || ! toCount (call.b.number) || both.x.first >= call.count))
+    if (length < 0 && (mustFit || ! std::isfinite (call.b.number) || both.x.first >= call.count))
         return -1;
     if (length < 0)
         length = call.count - both.x.first;
@@ -271,8 +271,9 @@ int volatility (const KernelCall& call)
     std::vector<double> returns (static_cast<size_t> (call.count));
     for (int i = first + 1; i < call.count; ++i)
         returns[static_cast<size_t> (i)] = std::log (dropMissing (call.x.values[i]) / dropMissing (call.x.values[i - 1]));
+    const double unit = *length > 1 ? std::sqrt (*periods) * 100 : NAN;          // a single return gives no value
     for (int i = first + *length; i < call.count; ++i)
-        call.out[i] = getDeviation<Deviation::sample> (returns.data() + i - *length + 1, *length) * std::sqrt (*periods) * 100;
+        call.out[i] = getDeviation<Deviation::sample> (returns.data() + i - *length + 1, *length) * unit;
     return first + *length;
 }
 
