@@ -250,6 +250,13 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     EXPECT_GT (sticks.getPixelAt (centre, 200).getAlpha(), 0);
     EXPECT_EQ (sticks.getPixelAt (centre + 1, 150).getAlpha() + sticks.getPixelAt (centre - 1, 150).getAlpha(), 0);
 
+    // Dots of 3 pixels, each with a gap of 5
+    const auto dotted = paint ("VERTLINE(ISLASTBAR),LINEDOT;").first;
+    int lit = 0;
+    for (int y = 0; y < dotted.getHeight(); ++y)
+        lit += dotted.getPixelAt (centre, y).getAlpha() > 127;
+    EXPECT_EQ (lit, 400 * 3 / 8);
+
     // PXDN hides lines only
     const auto isEmpty = [&] (const juce::String& source)
     {

@@ -61,7 +61,7 @@ private:
 };
 
 inline float getStroke (const OutputAttributes& output) { return std::max (1.0f, output.thickness); }
-void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float thickness);
+void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float thickness, std::initializer_list<float> dotAndGap);
 
 void paintLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour);
 void paintDrawing (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaDraw& draw, juce::Colour colour);

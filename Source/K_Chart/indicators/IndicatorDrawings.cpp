@@ -15,6 +15,9 @@ using Painter = void (*) (juce::Graphics&, const Canvas&, const FormulaDraw&);
 
 juce::Point<float> below (juce::Point<float> point, float y) { return { point.x, y }; }
 
+// Its dots are larger than those of output lines.
+void strokeDrawing (juce::Graphics& g, const juce::Path& path, const FormulaDraw& draw) { strokeStyled (g, path, draw.style, getStroke (draw), { 3, 5 }); }
+
 // ALIGN is given as its negative. Without one the icon stands in the middle of its bar: beside it, it would seem to belong to
 // a later bar when many are on show.
 juce::Point<float> placeIcon (juce::Point<float> point, int align, float size, juce::Rectangle<float> area)
@@ -74,7 +77,7 @@ void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
     juce::Path path;
     path.startNewSubPath (line.getStart());
     path.lineTo (line.getEnd());
-    strokeStyled (g, path, draw.style, getStroke (draw));
+    strokeDrawing (g, path, draw);
 }
 
 // POLYLINE joins the marked bars, also with the nearest ones beside the range on show.
@@ -98,7 +101,7 @@ void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& 
         else
             path.lineTo (*point);
     }
-    strokeStyled (g, path, draw.style, getStroke (draw));
+    strokeDrawing (g, path, draw);
 }
 
 // PARTLINE leads to each marked bar from the one before it.
@@ -121,7 +124,7 @@ void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
             open = false;
         former = point;
     });
-    strokeStyled (g, path, draw.style, getStroke (draw));
+    strokeDrawing (g, path, draw);
 }
 
 void paintBars (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
@@ -189,7 +192,7 @@ void paintVerticals (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
         path.startNewSubPath (x, (float) canvas.area.getY());
         path.lineTo (x, (float) canvas.area.getBottom());
     });
-    strokeStyled (g, path, draw.style, getStroke (draw));
+    strokeDrawing (g, path, draw);
 }
 
 // The area between two prices over the marked bars. A region begins at the bar before them, so that neighbours of different
@@ -313,7 +316,7 @@ void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
         if (direction != leftOnly)
             add (1);
     });
-    strokeStyled (g, path, draw.style, getStroke (draw));
+    strokeDrawing (g, path, draw);
 }
 
 enum Needs { range = 1, thickness = 2 };                 // thickness: a negative one hides what is drawn with a pen

@@ -123,7 +123,7 @@ void paintPlainLine (juce::Graphics& g, const IndicatorCanvas& canvas, const For
         former = point;
     });
     finish();
-    strokeStyled (g, path, line.style, getStroke (line));
+    strokeStyled (g, path, line.style, getStroke (line), { 2, 4 });
 }
 
 void paintSelection (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
@@ -138,7 +138,7 @@ void paintSelection (juce::Graphics& g, const IndicatorCanvas& canvas, const For
 }
 }
 
-void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float thickness)
+void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float thickness, std::initializer_list<float> dotAndGap)
 {
     const juce::PathStrokeType stroke (thickness, juce::PathStrokeType::mitered, juce::PathStrokeType::butt);
     if (path.isEmpty())
@@ -146,7 +146,7 @@ void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float t
     switch (style)
     {
         case dashes:        return strokeDashes (g, path, stroke, { 8, 4 });
-        case dots:          return strokeDashes (g, path, stroke, { 2, 4 });
+        case dots:          return strokeDashes (g, path, stroke, dotAndGap);
         case dashesAndDots: return strokeDashes (g, path, stroke, { 2, 4, 8, 4 });
         default:            strokeLine (g, path, stroke);
     }
