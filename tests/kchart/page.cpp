@@ -431,6 +431,21 @@ TEST_F (KChartTest, followsCommands)
     send (ComponentCommand (HubCommand::changePeriod).set ("shortcut", "100"));
     EXPECT_EQ (chart->getData().getPeriod(), weekBars);
 
+    for (const char* name : { "over", "below" })
+    {
+        auto formula = makeFormula (0);
+        formula->setName (name);
+        formula->setSource ("A:CLOSE;");
+        formula->checkSource();
+        formula->setOnMainChart (name == std::string ("over"));
+        CFormulaMgr::getInstance()->addFormula (formula);
+    }
+    auto& indicators = chart->getIndicators();
+    chart->showFormulaByName ("below");
+    indicators.select (indicators.getPanes().back().get());
+    send (ComponentCommand (HubCommand::stockChosen).set ("extend", makeKChartParams (-1, "over")));
+    EXPECT_TRUE (indicators.getMainNames().contains ("over")) << "whatever pane is marked";
+
     send (ComponentCommand (HubCommand::maximizeChart));                         // the web page beside it gets the room
     EXPECT_EQ (chart->getMinimizeMode(), 2);
     send (ComponentCommand (HubCommand::maximizeChart));

@@ -278,7 +278,10 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
     if (extend.hasProperty ("Period"))
         selectPeriod (extend["Period"]);
     if (const auto formula = extend["Formula"].toString(); formula.isNotEmpty())
+    {
+        deactivatePanes();                               // it goes where it belongs, not into the marked one
         chooser.show (formula);
+    }
 
     if (const auto code = command.getText ("Code"); code.isNotEmpty() && code != getStockCode())
     {
