@@ -10,6 +10,7 @@
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "K_Chart/indicators/TitleLegend.h"
 #include "K_Chart/page/MainPane.h"
+#include "K_Chart/series/ExtendData.h"
 #include "QZ_Common/Json.h"
 #include "dvex/market/Signals.h"
 #include "formula/FormulaStore.h"
@@ -83,6 +84,23 @@ TEST_F (IndicatorTest, marginFiguresStandOnTheirDays)
     EXPECT_EQ (balanceAt (shown), published[date]) << date;
     EXPECT_EQ (balanceAt (bars.getLastIndex()), invalidValue);                   // published the next day
     EXPECT_EQ (countCalls ("dvex::QZdata_getMTSSWithStock"), 2);                 // this test's and one for both panes
+}
+
+TEST_F (IndicatorTest, growthBuildsOnTheNewestReportOfAYear)
+{
+    const juce::TemporaryFile answer;
+    answer.getFile().replaceWithText (R"({"nianbao":[{"sj":"2022-12-31","dt":"2023-08-20","zysr":100,"jlr":200},{"sj":"2022-12-31","dt":"2023-04-20","zysr":1,"jlr":1}],)"
+                                      R"("yuce":[{"sj":"2022-12-31","dt":"2024-05-08","zysr":110,"jlr":300}]})");
+    control ("next dvex::QZdata_getForecastData json=" + answer.getFile().getFullPathName().toStdString());
+    CK_Data bars;
+    open (bars, "SH600000");
+    CForecast_F10 forecasts;
+    forecasts.request ("SH600000");
+    ASSERT_TRUE (waitUntil ([&] { return forecasts.isAnswered(); }));
+    const auto growth = forecasts.alignGrowth (bars.getBars());
+    ASSERT_GE (growth.income.firstValid, 0);
+    EXPECT_DOUBLE_EQ (growth.income.values[(size_t) growth.income.firstValid], 10);
+    EXPECT_DOUBLE_EQ (growth.profit.values[(size_t) growth.profit.firstValid], 50);
 }
 
 TEST_F (IndicatorTest, neverShowsTheFormerSecuritysFigures)

@@ -128,7 +128,7 @@ void CForecast_F10::take (const juce::var& answer)
             if (const auto year = readDay (entry, "sj"), published = readDay (entry, "dt"); year >= 0 && published >= 0)
                 store (year, published, Record { readFigure (entry, "zysr"), readFigure (entry, "jlr"), year });
     };
-    read ("nianbao", [this] (int64_t year, int64_t, const Record& record) { yearlyResults[year] = record; });
+    read ("nianbao", [this] (int64_t year, int64_t, const Record& record) { yearlyResults.emplace (year, record); });       // the newest comes first
     read ("yuce", [this] (int64_t, int64_t published, const Record& record) { forecasts[published] = record; });
     changed.call();
 }
