@@ -193,6 +193,8 @@ std::vector<int> Min_Data::getEarlierDates() const
     return dates;
 }
 
+int Min_Data::getAvailableDays() const { return calendar.empty() ? choice.days : (int) getEarlierDates().size() + 1; }
+
 void Min_Data::changed()
 {
     // No gap between days: one that is missing hides those before it until it comes.

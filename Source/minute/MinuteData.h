@@ -33,7 +33,8 @@ public:
     juce::String getCode() const { return choice.code; }
     juce::String getName() const { return juce::String (info.name); }
     const v1::ObjInfo& getInfo() const { return info; }
-    int getDays() const { return choice.days; }                                  // wanted; a young share may have fewer
+    int getDays() const { return choice.days; }                                  // wanted
+    int getAvailableDays() const;                                                // of those; a young share has fewer
     int getHistoryDate() const { return choice.date; }                           // 0: the live day
     bool isMainIndex() const;
     int getDecimals() const { return info.decimals > 0 ? info.decimals : 2; }

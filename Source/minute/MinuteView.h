@@ -81,7 +81,7 @@ private:
 
     // Controls
     void showOverlayMenu (juce::Component& button) override;
-    void stepDays (int step) override { setDays (data.getDays() + step); }
+    void stepDays (int step) override { setDays (data.getAvailableDays() + step); }
     void toggleMyStock() override;
     void toggleBreakthrough() override;
     void stepSecurity (int step);

@@ -299,7 +299,7 @@ void MinuteView::showContextMenu()
     CBuryPopupMenu days;
     for (int i = 0; i < Min_Data::maxDays; ++i)
     {
-        const bool isOn = data.getDays() == i + 1 && data.getHistoryDate() == 0;
+        const bool isOn = data.getAvailableDays() == i + 1 && data.getHistoryDate() == 0;
         days.addItem (makeItem (firstDays + i, juce::String::fromUTF8 (dayTexts[i]), isOn, "Alt+" + juce::String (i + 1)));
         if (i == 0)
             days.addSeparator();

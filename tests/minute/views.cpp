@@ -67,6 +67,26 @@ TEST_F (MinuteViews, KeysStepDaysSecuritiesAndMinutes)
     EXPECT_EQ (last.getText ("Code"), "SZ000001");
 }
 
+TEST_F (MinuteViews, AYoungShareStepsFromTheDaysThatItHas)
+{
+    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile ("market/bars/SZ000001.csv");
+    file.create();
+    file.replaceWithText ("time,open,high,low,close,volume,amount\n2024-05-09,10,10,10,10,100,1000\n2024-05-10,10,10,10,10,100,1000\n");
+    dvx_fini();
+    startMarket();
+    file.deleteFile();
+
+    auto chart = makeChart();
+    chart->setStockCode ("SZ000001");
+    press (*chart, '5', true);
+    EXPECT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 2; }));
+    press (*chart, juce::KeyPress::upKey);
+    EXPECT_EQ (chart->getNumShownDays(), 1);
+    chart = nullptr;
+    dvx_fini();
+    startMarket();
+}
+
 // Five days in a narrow window: two minutes and more share a pixel.
 TEST_F (MinuteViews, CrossHairMeetsEveryMinute)
 {
