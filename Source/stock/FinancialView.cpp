@@ -48,6 +48,8 @@ juce::String format (double value, Form form)
     const juce::String unit (form == Form::amount ? "" : "%");
     if (! std::isfinite (value))
         return getMissingText() + (form == Form::amountAndPercent ? unit : juce::String());
+    if (form == Form::percent && std::abs (value) < DBL_EPSILON)
+        return "0.00";
     if (form != Form::percent && value >= 1e8)
         return formatFixed (value / 1e8, 2) + "亿"_s + unit;
     if (form != Form::percent && value >= 1e4)

@@ -97,4 +97,10 @@ TEST (Figures, CompanyFigures)
     EXPECT_EQ (values["总负债"_s], "一"_s);
     EXPECT_EQ (missing["净资产收益率"_s], "一"_s);
     EXPECT_EQ (missing["资产负债率"_s], "一%"_s);
+
+    record.roe = record.debtRatio = 0;
+    for (const auto& [label, value] : getFinancialFigures (record))
+        values[label] = value;
+    EXPECT_EQ (values["净资产收益率"_s], "0.00");
+    EXPECT_EQ (values["资产负债率"_s], "0.00%");
 }
