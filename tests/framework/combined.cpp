@@ -52,6 +52,18 @@ TEST_F (Combined, ChangesItsPanelWithTheTabAndKeepsTheSecurity)
     EXPECT_NE (findProbe (*page, "Probe_a"), nullptr);
 }
 
+TEST_F (Combined, ListsHaveGroupNamesOfTheirOwn)
+{
+    auto& factory = *PanelFactory::getInstance();
+    for (const auto& [kind, groupName] : { std::pair ("ReportList", "报价列表"_s), std::pair ("RelationBlock", "关联报价"_s), std::pair ("Probe", "甲页"_s) })
+    {
+        factory.add (kind, [] (const PanelContext& context) { return std::make_unique<Probe> (context); });
+        CombineComponent combined ({ .componentName = "CombineComponent", .groupName = "甲页"_s });
+        combined.applyLayoutParams (juce::JSON::parse (R"({"CombineContent":[{"ContentName":")" + juce::String (kind) + R"(_a"}]})"));
+        EXPECT_EQ (dynamic_cast<Probe&> (*combined.getChildComponent (0)).getGroupName(), groupName);
+    }
+}
+
 TEST_F (Combined, ComesBackOnItsTab)
 {
     build (twoPanels);
@@ -138,6 +150,7 @@ TEST_F (Combined, AnalysisPanelShowsItsThreeParts)
     page->findActiveComponent()->tabBar->setCurrentIndex (0);
     auto& list = probe ("LiteQuotationComponent-mystock");
     EXPECT_EQ (list.context.params.typeLinkage, 1);
+    EXPECT_EQ (list.getGroupName(), "自选股"_s);
     ASSERT_TRUE (waitUntil ([&] { return getGroupCommands (list) == 1; }));
     EXPECT_EQ (list.lastCommand.getText ("GroupName"), getMyStockGroupName());
 

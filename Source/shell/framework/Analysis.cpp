@@ -1,5 +1,6 @@
 #include "shell/framework/Analysis.h"
 
+#include "constants/ConstantText.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 
@@ -8,12 +9,12 @@ namespace
 constexpr int panelWidth = 270;
 
 // In the order of the tabs. The lists are told by the kind of list that they show.
-struct Entry { const char* name; const char* kind; int typeLinkage; };
+struct Entry { const char* name; const char* kind; ConstantText groupName; int typeLinkage; };
 constexpr Entry entries[] =
 {
-    { "LiteQuotationComponent-mystock", "LiteQuotationComponent", 1 },
-    { "LiteQuotationComponent-recent", "LiteQuotationComponent", 2 },
-    { "WebBrowser", "WebBrowser", 0 },
+    { "LiteQuotationComponent-mystock", "LiteQuotationComponent", "自选股", 1 },
+    { "LiteQuotationComponent-recent", "LiteQuotationComponent", "最近浏览", 2 },
+    { "WebBrowser", "WebBrowser", "专家分析", 0 },
 };
 constexpr int watchListTab = 0, analysisTab = 2;
 
@@ -53,7 +54,7 @@ void AnalysisComponent::showPanel (const juce::String& name)
 
     auto* settings = new juce::DynamicObject();
     const juce::var ownSettings (settings);
-    PanelContext context { .componentName = name, .params = { .typeLinkage = entry->typeLinkage } };
+    PanelContext context { .componentName = name, .groupName = entry->groupName, .params = { .typeLinkage = entry->typeLinkage } };
     if (entry->typeLinkage == 1)
         context.params.sourceLinkage = shownGroup.getName();
     if (entry->typeLinkage == 0)

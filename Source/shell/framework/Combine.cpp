@@ -102,8 +102,14 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
             return others;
         };
 
+    const auto kind = PanelFactory::kindOf (name);
+    if (kind == "ReportList")                            // stocks opened from these lists are recorded under the list's name
+        context.groupName = "报价列表"_s;
+    else if (kind == "RelationBlock")
+        context.groupName = "关联报价"_s;
+
     PanelFactory::Maker make;
-    if (PanelFactory::kindOf (name) == "CombineComponent")
+    if (kind == "CombineComponent")
         make = [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); };
     return content.show (context, settings, make);
 }
