@@ -163,6 +163,8 @@ TEST (FunctionCatalogue, ListsAndFinds)
     EXPECT_LT (byAlias.indexOf ("AMOUNT"), byAlias.indexOf ("CLOSE"));
     catalogue.sortBy (CInsertFunctionComponent::aliasColumn);
     EXPECT_GT (catalogue.getShownFunctions().indexOf ("AMOUNT"), catalogue.getShownFunctions().indexOf ("CLOSE"));
+    catalogue.sortBy (CInsertFunctionComponent::nameColumn);                     // it was the right way round at first
+    EXPECT_GT (catalogue.getShownFunctions().indexOf ("AMOUNT"), catalogue.getShownFunctions().indexOf ("CLOSE"));
 }
 
 TEST (SearchBox, SaysThatNothingWasFoundUntilTheUserGoesOn)

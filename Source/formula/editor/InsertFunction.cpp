@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr int rowHeight = 22, headerHeight = 28, nameWidth = 150, noCategory = 4;
+constexpr int rowHeight = 22, headerHeight = 28, noCategory = 4;
 
 std::string getSortKey (const FormulaFunction& function) { return toPinyinInitials (function.chineseName, std::string::npos); }
 
@@ -37,8 +37,8 @@ public:
         paintRow (g, selected, width, height);
         if (row >= getNumRows())
             return;
-        g.drawText (toText (shown[(size_t) row]->name), 10, 0, nameWidth - 10, height, juce::Justification::centredLeft, true);
-        g.drawText (toText (shown[(size_t) row]->chineseName), nameWidth + 10, 0, width - nameWidth - 10, height, juce::Justification::centredLeft, true);
+        g.drawText (toText (shown[(size_t) row]->name), 10, 0, owner.nameWidth - 10, height, juce::Justification::centredLeft, true);
+        g.drawText (toText (shown[(size_t) row]->chineseName), owner.nameWidth + 10, 0, width - owner.nameWidth - 10, height, juce::Justification::centredLeft, true);
     }
 
 private:
@@ -50,10 +50,20 @@ class CInsertFunctionComponent::Header final : public juce::Component
 public:
     explicit Header (CInsertFunctionComponent& newOwner) : owner (newOwner) { setRepaintsOnMouseActivity (true); }
 
-    void mouseMove (const juce::MouseEvent&) override { repaint(); }
+    void mouseMove (const juce::MouseEvent& event) override
+    {
+        setMouseCursor (isOnBorder (event) ? juce::MouseCursor::LeftRightResizeCursor : juce::MouseCursor::NormalCursor);
+        repaint();
+    }
+    void mouseDown (const juce::MouseEvent& event) override { isResizing = isOnBorder (event); }
+    void mouseDrag (const juce::MouseEvent& event) override
+    {
+        if (isResizing)
+            owner.setNameWidth (event.x);
+    }
     void mouseUp (const juce::MouseEvent& event) override
     {
-        if (getLocalBounds().contains (event.getPosition()))
+        if (! isResizing && getLocalBounds().contains (event.getPosition()))
             owner.sortBy (getColumn (event.x));
     }
 
@@ -64,7 +74,7 @@ public:
         const int over = isMouseOver() ? getColumn (getMouseXYRelative().x) : 0;
         for (const int column : { nameColumn, aliasColumn })
         {
-            const auto area = column == nameColumn ? getLocalBounds().withWidth (nameWidth) : getLocalBounds().withTrimmedLeft (nameWidth);
+            const auto area = column == nameColumn ? getLocalBounds().withWidth (owner.nameWidth) : getLocalBounds().withTrimmedLeft (owner.nameWidth);
             const bool sorts = column == owner.sortColumn;
             g.setColour (juce::Colour (formulaColours::accent));
             if (sorts)
@@ -75,7 +85,7 @@ public:
             if (sorts)
             {
                 const float x = (float) area.getRight() - 15.0f, top = 6.0f, bottom = (float) getHeight() - 7.0f;
-                g.drawArrow (owner.ascending ? juce::Line<float> (x, bottom, x, top) : juce::Line<float> (x, top, x, bottom), 2.0f, 8.0f, 8.0f);
+                g.drawArrow (owner.isAscending() ? juce::Line<float> (x, bottom, x, top) : juce::Line<float> (x, top, x, bottom), 2.0f, 8.0f, 8.0f);
             }
         }
         g.setColour (juce::Colour (formulaColours::frame));
@@ -83,9 +93,11 @@ public:
     }
 
 private:
-    static int getColumn (int x) { return x < nameWidth ? nameColumn : aliasColumn; }
+    int getColumn (int x) const { return x < owner.nameWidth ? nameColumn : aliasColumn; }
+    bool isOnBorder (const juce::MouseEvent& event) const { return std::abs (event.x - owner.nameWidth) <= 3; }
 
     CInsertFunctionComponent& owner;
+    bool isResizing = false;
 };
 
 //======================================================================================================================
@@ -145,7 +157,7 @@ void CInsertFunctionComponent::showCategory()
     std::vector<std::pair<std::string, const FormulaFunction*>> sorted;
     for (const auto* function : shown)
         sorted.emplace_back (sortColumn == nameColumn ? std::string (function->name) : getSortKey (*function), function);
-    std::stable_sort (sorted.begin(), sorted.end(), [this] (const auto& a, const auto& b) { return ascending ? a.first < b.first : b.first < a.first; });
+    std::stable_sort (sorted.begin(), sorted.end(), [this] (const auto& a, const auto& b) { return isAscending() ? a.first < b.first : b.first < a.first; });
     std::transform (sorted.begin(), sorted.end(), shown.begin(), [] (const auto& entry) { return entry.second; });
     functionList.updateContent();
     functionList.deselectAllRows();
@@ -161,10 +173,18 @@ void CInsertFunctionComponent::showHelp()
 
 void CInsertFunctionComponent::sortBy (int column)
 {
-    ascending = column != sortColumn || ! ascending;
     sortColumn = column;
+    auto& direction = ascending[(size_t) (column - nameColumn)];
+    direction = ! direction;
     header->repaint();
     showCategory();
+}
+
+void CInsertFunctionComponent::setNameWidth (int width)
+{
+    nameWidth = juce::jlimit (smallestNameWidth, largestNameWidth, width);
+    header->repaint();
+    functionList.repaint();
 }
 
 juce::String CInsertFunctionComponent::getSelectedFunction() const

@@ -1,6 +1,8 @@
 // 插入函数: the functions of the language by category, with their help.
 #pragma once
 
+#include <array>
+
 #include "formula/editor/SearchBox.h"
 
 struct FormulaFunction;
@@ -13,7 +15,7 @@ public:
 
     juce::StringArray findMatches (const juce::String& keyword) const;           // names that begin with it first
     void selectFunction (const juce::String& name);
-    void sortBy (int column);                            // nameColumn or aliasColumn; the same once more: the other way round
+    void sortBy (int column);                            // nameColumn or aliasColumn, each time the other way round than before
     juce::String getSelectedFunction() const;
     juce::StringArray getCategories() const;
     juce::StringArray getShownFunctions() const;
@@ -24,6 +26,8 @@ public:
     void resized() override;
 
 private:
+    static constexpr int smallestNameWidth = 150, largestNameWidth = 250;
+
     class Header;
     class Functions;
     struct Category { juce::String name; std::vector<const FormulaFunction*> functions; };
@@ -31,6 +35,8 @@ private:
     int getNumRows() override { return (int) categories.size(); }
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
     void selectedRowsChanged (int) override { showCategory(); }
+    void setNameWidth (int width);
+    bool isAscending() const { return ascending[(size_t) (sortColumn - nameColumn)]; }
     void showCategory();
     void showHelp();
     void chooseFunction();
@@ -43,8 +49,8 @@ private:
     CCustomTextEditor helpField;
     CLookComponent searchBox;
     CFormulaDrawButton ok { "确 认"_s, CFormulaDrawButton::confirm, 100 }, cancel { "取 消"_s, CFormulaDrawButton::dismiss, 100 };
-    int sortColumn = nameColumn;
-    bool ascending = true;
+    int sortColumn = nameColumn, nameWidth = smallestNameWidth;
+    std::array<bool, 2> ascending { true, false };       // each column has its own direction
 };
 
 juce::String askFunction();                              // runs the dialog. Empty: none was chosen
