@@ -51,8 +51,19 @@ TEST_F (FormulaManager, OffersWhatCanBeDone)
     }
 
     window.selectFormula ("均线"_s, formulaLevel);
-    window.getTree().getRoot()->getSubItem (0)->setOpen (false);
+    auto& category = *window.getTree().getRoot()->getSubItem (0);
+    const auto isGroupOpen = [&category]
+    {
+        for (int i = 0; i < category.getNumSubItems(); ++i)
+            if (category.getSubItem (i)->isOpen())
+                return true;
+        return false;
+    };
+    EXPECT_TRUE (isGroupOpen());
+    category.setOpen (false);
     EXPECT_EQ (enabledButtons (window), "");             // nobody deletes what he doesn't see
+    category.setOpen (true);
+    EXPECT_FALSE (isGroupOpen());
 
     CFormulaMainComponent chooser (Use::chooseTemplate, nullptr);
     EXPECT_FALSE (chooser.selectFormula ("主力资金"_s, formulaLevel));           // its text belongs to paid levels

@@ -156,10 +156,14 @@ bool CTreeViewItemMain::unmarkBelow()
     return found;
 }
 
-// What is out of sight isn't marked: the buttons would act on it.
+// What is out of sight is closed when it comes back, and isn't marked: the buttons would act on it.
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
-    if (! isNowOpen && unmarkBelow())
+    if (isNowOpen || level == rootLevel)                 // the view closes its root for a moment when it takes it
+        return;
+    for (int i = 0; i < getNumSubItems(); ++i)
+        getSubItem (i)->setOpen (false);
+    if (unmarkBelow())
         listener.itemSelected();
 }
 
