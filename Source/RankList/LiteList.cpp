@@ -99,7 +99,7 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
 void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
     currentCode = code;
-    if (const int row = model->rowOfCode (code.toStdString()); row >= 0)
+    if (const int row = code.isEmpty() ? 0 : model->rowOfCode (code.toStdString()); row >= 0)
         list.selectRow (row);
 }
 
@@ -172,7 +172,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     if (self == nullptr || id == 0)
         return;
     if (id == removeStock)
-        changeGroupOf (*this, { code }, group, false);
+        changeGroupOf (*this, { code }, group, false, groupIsFull, recent);
     else if (id == companyData)
         openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     else if (id == batchOperation)
@@ -180,7 +180,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     else if (id == manageGroups)
         lists.manageGroups();
     else if (const auto chosen = groups.find (id))
-        changeGroupOf (*this, { code }, chosen->group, chosen->add);
+        changeGroupOf (*this, { code }, chosen->group, chosen->add, groupIsFull, recent);
 }
 
 void CLiteQuotationComponent::showBackgroundMenu()

@@ -26,6 +26,7 @@ TEST_F (NarrowList, FollowsItsGroupAndTellsTheRowThatIsChosen)
     list.setVisible (true);
     runMessageLoop (50);
     EXPECT_EQ (countQuotes(), 3);
+    EXPECT_EQ (list.getStockCode(), "SH600000") << "the first one, until a security is chosen";
 
     list.handleMessage (CallsMessage (ComponentCommand (200).set ("Code", "SZ000001").toJson()));
     EXPECT_EQ (list.getStockCode(), "SZ000001");

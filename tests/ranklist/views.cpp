@@ -382,7 +382,7 @@ TEST_F (Views, EveryRecentListHearsOfChanges)
     EXPECT_EQ (first->getTable().getRowCount(), 2);
     EXPECT_EQ (recent.getRecentBrowse().size(), 3u);
     CLiteQuotationComponent narrow (PanelContext { .componentName = "Lite", .params = { .typeLinkage = 2 } });
-    EXPECT_TRUE (narrow.keyPressed (juce::KeyPress (juce::KeyPress::downKey)));
+    EXPECT_TRUE (narrow.keyPressed (juce::KeyPress (juce::KeyPress::upKey)));
     EXPECT_EQ (narrow.getStockCode(), "SZ000001") << "nor is it in the narrow list";
 
     std::vector<v1::ObjInfo> stored;

@@ -15,7 +15,7 @@ void reportGroupChange (juce::Component& owner, WatchListResult result, bool add
         showQZMessageBox ("提示"_s, juce::String::fromUTF8 (fullText));
 }
 
-WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group, bool add, const char* fullText)
+WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group, bool add, const char* fullText, bool saysDone)
 {
     const auto& change = add ? getWatchLists().addStocks : getWatchLists().removeStocks;
     if (! change || codes.isEmpty() || group.text.isEmpty())
@@ -23,7 +23,7 @@ WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& 
 
     const juce::Component::SafePointer alive (&owner);
     const auto result = change (codes, group);           // its listeners may close the panel
-    if (alive != nullptr)
+    if (alive != nullptr && (saysDone || result != WatchListResult::done))
         reportGroupChange (owner, result, add, fullText);
     return result;
 }
