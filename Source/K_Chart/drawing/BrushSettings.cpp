@@ -44,7 +44,7 @@ public:
             };
             addAndMakeVisible (width);
         }
-        styleDialogButtons (ok, cancel);
+        styleDialogButtons (ok, cancel, 18);
         ok.onClick = [this]
         {
             confirmed = true;
@@ -67,11 +67,11 @@ public:
     void resized() override
     {
         constexpr int row = 30, left = 20, gap = 10, labelWidth = 60;
-        colourLabel.setBounds (left, 20, labelWidth, row);
-        colour.setBounds (left + labelWidth + gap, 20, row, row);
-        widthLabel.setBounds (left, 70, labelWidth, row);
+        colourLabel.setBounds (left, 30, labelWidth, row);
+        colour.setBounds (left + labelWidth + gap, 30, row, row);
+        widthLabel.setBounds (left, 80, labelWidth, row);
         for (int i = 0; i < (int) widths.size(); ++i)
-            widths[(size_t) i].setBounds (left + labelWidth + gap + 60 * i, 70, 60, row);
+            widths[(size_t) i].setBounds (left + labelWidth + gap + 60 * i, 80, 60, row);
         ok.setBounds (getWidth() - 170, getHeight() - 40, 70, row);
         cancel.setBounds (getWidth() - 90, getHeight() - 40, 70, row);
     }

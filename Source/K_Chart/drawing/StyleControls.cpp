@@ -3,7 +3,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-void styleDialogButtons (CHvButton& ok, CHvButton& cancel)
+void styleDialogButtons (CHvButton& ok, CHvButton& cancel, float fontHeight)
 {
     const juce::Colour grey (0xff999999);
     cancel.setColour (skin::button::fill, grey);
@@ -11,7 +11,7 @@ void styleDialogButtons (CHvButton& ok, CHvButton& cancel)
     cancel.setColour (skin::button::text, juce::Colours::white);
     for (auto* button : { &ok, &cancel })
     {
-        button->setFont (makeYaHeiFont (16.0f));
+        button->setFont (makeYaHeiFont (fontHeight));
         button->setCornerSize (3.0f);
     }
 }

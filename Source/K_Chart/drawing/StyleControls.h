@@ -8,7 +8,7 @@
 #include "widgets/Buttons.h"
 #include "widgets/CallOutBox.h"
 
-void styleDialogButtons (CHvButton& ok, CHvButton& cancel);
+void styleDialogButtons (CHvButton& ok, CHvButton& cancel, float fontHeight = 16);
 
 // A swatch that opens a colour selector, which goes with it.
 class ColorButton final : public juce::Button, private juce::ChangeListener
