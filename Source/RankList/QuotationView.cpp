@@ -10,7 +10,6 @@
 
 namespace
 {
-constexpr int gap = 1;                                   // above the table
 constexpr int failureHeight = 24;
 constexpr int promptHeight = 46, leastHeightWithPrompt = 82;
 

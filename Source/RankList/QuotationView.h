@@ -128,6 +128,7 @@ protected:
     bool scrollToSelection = false;                                              // once the list is there
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
     int  tableType = 0;
+    int  gap = 1;                                                                // between the table and its label or tabs
     juce::var pageState;                                                         // void: opened anew
 
     struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; };                  // code: marked by the reader

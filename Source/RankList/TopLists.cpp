@@ -37,7 +37,11 @@ struct CTopCountComponent::End final : ns_quote::CQuotationData::Listener
     std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
 };
 
-CTopCountComponent::CTopCountComponent (const PanelContext& context) : CQuotationViewBase (context) { getTable().getView().setColumnMask (fixedColumns); }
+CTopCountComponent::CTopCountComponent (const PanelContext& context) : CQuotationViewBase (context)
+{
+    gap = 0;
+    getTable().getView().setColumnMask (fixedColumns);
+}
 
 CTopCountComponent::~CTopCountComponent() = default;
 
@@ -179,7 +183,7 @@ void BlockTopDoubleComponnet::resized()
 {
     auto area = getLocalBounds();
     const auto left = area.removeFromLeft (getWidth() / 2 + 3);
-    for (auto [list, place] : { std::pair { lists[0].get(), left }, { lists[1].get(), area.withLeft (area.getX() + 1) } })
+    for (auto [list, place] : { std::pair { lists[0].get(), left }, { lists[1].get(), area.withLeft (area.getX() - 1) } })
         if (list != nullptr)
             list->setBounds (place);
 }

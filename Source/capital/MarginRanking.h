@@ -77,7 +77,7 @@ public:
 
 private:
     void layOutTop (juce::Rectangle<int> area) override { searchBar.setBounds (area); }
-    int getTopHeight() const override { return 40; }
+    int getTopHeight() const override { return 50; }
 
     CSearchBar searchBar;
 };

@@ -36,7 +36,7 @@ juce::String NorthXCoordinate::getHoverTimeText() const
     return juce::String::formatted ("%02d : %02d", time / 100, time % 100);
 }
 
-int NorthXCoordinate::getMarkTextX (int x, int textWidth) const { return std::min (x - textWidth / 2, getWidth() - textWidth); }
+int NorthXCoordinate::getMarkTextX (int x, int textWidth) const { return x + textWidth > getWidth() ? x - textWidth : x - textWidth / 2; }
 
 NorthYCoordinate::NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine)
     : BasicYCoodinate (juce::Justification::left), data (chartData), line (shownLine) {}

@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr int rowHeight = 26, scrollBar = 13, refreshInterval = 300000, dateWidth = 100;
+constexpr int rowHeight = 26, scrollBar = 13, refreshInterval = 300000, dateWidth = 100, dateMargin = 15;
 }
 
 juce::String addressOfPaper (const NewsListRecord& paper)
@@ -96,7 +96,7 @@ void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int
     g.setColour (findColour (skin::list::text));
     if (kind == CGongGaoData::Kind::papers && record->secName.isNotEmpty())
         write (record->secName + ":  ");
-    const auto date = area.removeFromRight (dateWidth);
+    const auto date = area.removeFromRight (dateWidth).withTrimmedRight (dateMargin);
     g.drawText (record->title, area, juce::Justification::centredLeft, true);
     g.drawText (record->date.upToFirstOccurrenceOf (" ", false, false), date, juce::Justification::centredRight, false);
 }
