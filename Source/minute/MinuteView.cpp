@@ -204,7 +204,7 @@ void MinuteView::securityChanged()
 
 void MinuteView::setDays (int days)
 {
-    if (days < 1 || days > Min_Data::maxDays || (isLite && data.getHistoryDate() != 0))
+    if (days < 1 || days > Min_Data::maxDays || isLite)
         return;
     showCrossHair (false);
     data.setDays (days);

@@ -22,7 +22,7 @@ public:
     // What is shown
     void setStockCode (const juce::String& code) override;                       // its live day
     void showHistoryDay (const juce::String& code, int yyyymmdd);
-    void setDays (int days);                                                     // 1 to 5, up to the live day
+    void setDays (int days);                                                     // 1 to 5, up to the live day; the small form has one
     juce::String getStockCode() const override { return data.getCode(); }
     juce::String getStockName() const override { return data.getName(); }
     int getNumShownDays() const { return data.getNumShownDays(); }

@@ -39,6 +39,9 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
     EXPECT_EQ (chart->getSubIndicator(), "VOL") << "the index's amount has gone again";
     EXPECT_EQ (countSubscriptions(), 1);
     EXPECT_FALSE (chart->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey)));
+    press (*chart, '2', true);
+    runMessageLoop (200);
+    EXPECT_EQ (chart->getNumShownDays(), 1) << "there is no room for more";
     chart = nullptr;
     EXPECT_EQ (countSubscriptions(), 0);
 }
