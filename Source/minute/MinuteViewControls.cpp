@@ -209,7 +209,7 @@ void MinuteView::toggleBreakthrough()
         usage->setStockInfo ({ data.getCode(), data.getName() });
     }
     else
-        usage->closePage ("分时冲关"_s);
+        usage->leavePage (true);
 }
 
 void MinuteView::toggleMyStock()
