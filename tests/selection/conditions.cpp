@@ -153,6 +153,28 @@ struct Selections : ListTest
     }
 };
 
+TEST_F (Selections, ANameIsCalledTooLongUntilItIsShortEnough)
+{
+    CCombinNameSetBox box;
+    auto& name = find<juce::TextEditor> (box);
+    const auto complains = [&box]
+    {
+        return std::ranges::any_of (box.getChildren(), [] (auto* child)
+        {
+            const auto* label = dynamic_cast<juce::Label*> (child);
+            return label != nullptr && label->isVisible() && label->getText() == "名称字数超出10个汉字啦"_s;
+        });
+    };
+    name.setText ("一二三四五六七八九十一"_s);
+    box.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    for (const auto& [text, isTooLong] : { std::pair { "一二三四五六七八九十二"_s, true }, { "一二三四五六七八九十"_s, false } })
+    {
+        name.setText (text);
+        runMessageLoop (50);
+        EXPECT_EQ (complains(), isTooLong) << text;
+    }
+}
+
 TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
 {
     auto page = makePage();

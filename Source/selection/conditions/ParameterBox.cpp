@@ -9,6 +9,7 @@
 namespace
 {
 constexpr int margin = 14, fieldHeight = 30, labelHeight = 20;
+constexpr int longestName = 10;
 
 // What a number is made of, with no more decimals than the figure has.
 struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
@@ -35,7 +36,7 @@ struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& input) override
     {
-        constexpr int maxLength = 11;                    // one more than a name may have, so that the user learns of the limit
+        constexpr int maxLength = longestName + 1;       // so that the user learns of the limit
         const auto text = input.substring (0, std::max (0, maxLength - editor.getText().length() + editor.getHighlightedRegion().getLength()));
         return text.containsAnyOf ("\\/:*?\"<>|#\r\n\t") || decodeGbk (encodeGbk (text)) != text ? juce::String() : text;
     }
@@ -231,15 +232,18 @@ CCombinNameSetBox::CCombinNameSetBox() : ConditionForm (350, 176)
     styleEditor (nameEditor);
     nameEditor.setInputFilter (new CCombinSetBoxCharacterRestriction, true);
     firstField = &nameEditor;
-    nameEditor.onTextChange = [this] { errorLabel.setVisible (false); };
+    nameEditor.onTextChange = [this]
+    {
+        if (nameEditor.getText().trim().length() <= longestName)
+            errorLabel.setVisible (false);
+    };
     resized();
 }
 
 void CCombinNameSetBox::confirm()
 {
-    constexpr int maxLength = 10;
     const auto name = nameEditor.getText().trim();
-    errorLabel.setText (name.isEmpty() ? "名称不能为空"_s : name.length() > maxLength ? "名称字数超出10个汉字啦"_s : juce::String(), juce::dontSendNotification);
+    errorLabel.setText (name.isEmpty() ? "名称不能为空"_s : name.length() > longestName ? "名称字数超出10个汉字啦"_s : juce::String(), juce::dontSendNotification);
     errorLabel.setVisible (true);
     if (errorLabel.getText().isEmpty())
         runCallback (onResult, true, name);
