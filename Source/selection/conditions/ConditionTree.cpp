@@ -165,32 +165,29 @@ void CConditionStock::showParameterBox (const st_condition& condition, int scree
 }
 
 //======================================================================================================================
-// A text that is cut shows whole beside its row when the mouse has rested on it.
+// A text that is cut shows whole beside its row when the mouse has been on it for a while.
 void CConditionStock::mouseMove (const juce::MouseEvent& event)
 {
-    constexpr int restTime = 1000;
-    const auto position = event.getEventRelativeTo (&tree).getPosition();
-    if (position == restingAt)                           // the toolkit reports the mouse, too, when something else has moved
-        return;
-    if (tip != nullptr && tree.getItemAt (position.y) == tree.getItemAt (restingAt.y))
+    constexpr int tipDelay = 1000;
+    const auto* row = tree.getItemAt (event.getEventRelativeTo (&tree).y);
+    if (std::exchange (rowUnderMouse, row) == row)
         return;
     tip = nullptr;
-    restingAt = position;
-    startTimer (restTime);
+    startTimer (tipDelay);
 }
 
 void CConditionStock::mouseExit (const juce::MouseEvent&)
 {
     stopTimer();
     tip = nullptr;
-    restingAt = { -1, -1 };
+    rowUnderMouse = nullptr;
 }
 
 void CConditionStock::timerCallback()
 {
     constexpr int indent = 40;
     stopTimer();
-    const auto* item = dynamic_cast<CTreeListItem*> (tree.getItemAt (restingAt.y));
+    const auto* item = dynamic_cast<CTreeListItem*> (tree.getItemAt (tree.getMouseXYRelative().y));
     if (item == nullptr || ! tree.isMouseOver (true) || getTextWidth (makeYaHeiFont (tree.fontHeight * 0.9f), item->getText()) <= tree.getViewport()->getMaximumVisibleWidth() - indent)
         return;
     tip = std::make_unique<CTipBar> (item->getText());

@@ -41,6 +41,6 @@ private:
     std::map<juce::String, Entries, KeyOrder> groups;
     CTreeList tree;
     SafePointer<CFixDockCallOutBox> parameterCallOut;
-    juce::Point<int> restingAt { -1, -1 };                          // of the mouse, in the tree
+    const juce::TreeViewItem* rowUnderMouse = nullptr;   // perhaps gone by now
     std::unique_ptr<CTipBar> tip;
 };
