@@ -543,11 +543,6 @@ TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)
     };
 
     palette.openOver (page, *layer, { 0, 18 });
-    click ("删除线");
-    ASSERT_EQ (palette.getActiveToolId(), deleteOne);
-    layer->pressedBeside (false);
-    EXPECT_EQ (palette.getActiveToolId(), -1);
-
     click ("随笔");
     click ("隐藏|显示");
     EXPECT_EQ (palette.getActiveToolId(), -1);
@@ -563,20 +558,26 @@ TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)
     page.removeAllChildren();
 }
 
-TEST_F (DrawnLayer, ADrawingStaysSelectedForItsMenuButNotForTheNextTool)
+TEST_F (DrawnLayer, TheNextToolEndsWhatTheLastOneLeft)
 {
     juce::Component page;
+    page.setSize (800, 600);
     const auto layer = makeLayer ("SH600008");
     CDrawLineTools::getInstance()->openOver (page, *layer, {});
-    const std::function<void()> endings[] { [&] { layer->pressedBeside (false); }, [] { choose (29); } };
-    for (const auto& end : endings)
+    for (const int next : { 29, (int) deleteOne, (int) freeBrush })
     {
         choose (1);
         drag (*layer, { 100, 300 }, { 300, 200 });
-        layer->pressedBeside (true);
-        EXPECT_TRUE (layer->hasSelectedLine());
-        end();
-        EXPECT_FALSE (layer->hasSelectedLine());
+        ASSERT_TRUE (layer->hasSelectedLine());
+        choose (next);
+        EXPECT_FALSE (layer->hasSelectedLine()) << "Delete would remove it";
+
+        choose (5);
+        drag (*layer, { 100, 300 }, { 300, 300 });       // and a third point is missing
+        ASSERT_TRUE (layer->isEditingLine());
+        choose (next);
+        choose (-1);
+        EXPECT_FALSE (layer->isEditingLine());
     }
     page.removeAllChildren();
 }

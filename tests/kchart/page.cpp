@@ -2,6 +2,7 @@
 #include "Market.h"
 
 #include "K_Chart/drawing/DrawTools.h"
+#include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/page/ChartMouse.h"
 #include "K_Chart/page/KChart.h"
 #include "K_Chart/series/BarPeriods.h"
@@ -207,10 +208,9 @@ TEST_F (KChartTest, aClickMarksNothing)
     EXPECT_FALSE (range.endAt (xOf (30)));               // of a press beside the chart
 }
 
-// The eraser is put away by a click beside all drawings, which does nothing else.
-TEST_F (KChartTest, leavesPressesToTheToolInUse)
+TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
 {
-    const auto chart = open (pageSettings);
+    const auto chart = open (pageSettings, "SH600009");
     const auto formula = makeFormula (0);
     formula->setSource ("A:VOL;");
     formula->checkSource();
@@ -219,28 +219,62 @@ TEST_F (KChartTest, leavesPressesToTheToolInUse)
     ChartMouse mouse (*chart, menus);
     auto& palette = *CDrawLineTools::getInstance();
     chart->openDrawingTools();
+    const auto& drawings = *chart->getPricePane().getDrawings();
     const auto& lower = *chart->getIndicators().getPanes().back();
-    const auto click = [&] (const juce::Component& pane, int button)
+    const auto inLower = lower.getBounds().getCentre(), onLine = chart->getPricePane().getBounds().getCentre(), besideLine = onLine.translated (0, 60);
+    constexpr int left = juce::ModifierKeys::leftButtonModifier, right = juce::ModifierKeys::rightButtonModifier;
+    const auto click = [&] (juce::Point<int> place, int button)
     {
-        const auto place = pane.getBounds().getCentre().toFloat();
-        const juce::MouseEvent event (juce::Desktop::getInstance().getMainMouseSource(), place, button, 0, 0, 0, 0, 0, chart.get(), chart.get(), {}, place, {}, 1, false);
-        mouse.mouseDown (event);
-        mouse.mouseUp (event);
+        auto* target = chart->getComponentAt (place);
+        const auto position = target->getLocalPoint (chart.get(), place).toFloat();
+        const juce::MouseEvent event (juce::Desktop::getInstance().getMainMouseSource(), position, button, 0, 0, 0, 0, 0, target, target, {}, position, {}, 1, false);
+        for (auto* listener : { static_cast<juce::MouseListener*> (target), static_cast<juce::MouseListener*> (&mouse) })
+            listener->mouseDown (event);
+        for (auto* listener : { static_cast<juce::MouseListener*> (target), static_cast<juce::MouseListener*> (&mouse) })
+            listener->mouseUp (event);
+    };
+    const auto countMenuEntries = []
+    {
+        const auto* menu = juce::Component::getCurrentlyModalComponent();
+        const int count = menu != nullptr ? menu->getNumChildComponents() : 0;
+        juce::PopupMenu::dismissAllActiveMenus();
+        runMessageLoop (50);
+        return count;
     };
 
-    for (const int tool : { 1, (int) deleteOne })
+    for (const int tool : { 7, (int) deleteOne })
     {
         chart->deactivatePanes();
         palette.pressTool (tool);
-        click (lower, juce::ModifierKeys::leftButtonModifier);
+        click (inLower, left);
         EXPECT_FALSE (lower.isSelected());
         EXPECT_EQ (palette.getActiveToolId(), tool);
     }
-    click (chart->getPricePane(), juce::ModifierKeys::rightButtonModifier);
+    click (onLine, right);
     EXPECT_EQ (palette.getActiveToolId(), -1);
-    EXPECT_EQ (juce::Component::getCurrentlyModalComponent(), nullptr) << "no menu";
-    click (lower, juce::ModifierKeys::leftButtonModifier);
+    EXPECT_EQ (countMenuEntries(), 0) << "it only put the eraser away";
+    click (inLower, left);
     EXPECT_TRUE (lower.isSelected());
+
+    palette.pressTool (7);
+    click (onLine, left);
+    ASSERT_TRUE (drawings.hasSelectedLine());
+    click (besideLine, right);
+    EXPECT_EQ (countMenuEntries(), 2) << "the drawing's";
+    EXPECT_TRUE (drawings.hasSelectedLine());
+    click (besideLine, left);
+    EXPECT_FALSE (drawings.hasSelectedLine());
+    click (besideLine, right);
+    EXPECT_GT (countMenuEntries(), 2) << "the chart's";
+
+    palette.pressTool (deleteOne);
+    click (onLine, right);
+    EXPECT_EQ (countMenuEntries(), 0);
+    EXPECT_EQ (drawings.getCurrentLines().size(), 1u);
+    palette.pressTool (deleteOne);
+    click (onLine, left);
+    EXPECT_TRUE (drawings.getCurrentLines().empty());
+    EXPECT_EQ (palette.getActiveToolId(), -1);
 }
 
 TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)

@@ -193,6 +193,8 @@ void CDrawLineTools::pressed (CDrawItem& item)
         for (auto& other : items)
             if (other.get() != &item)
                 other->setPressed (false);
+    if (target != nullptr && (findTool (id) != nullptr || id == deleteOne || id == freeBrush))
+        target->deselect();
 
     switch (id)
     {
@@ -251,11 +253,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
                 openBrush();
             return;
 
-        default:                                         // the chart asks for the pressed tool when the mouse goes down
-            closeBrush();
-            if (target != nullptr)
-                target->deselect();
-            return;
+        default: closeBrush(); return;                   // the chart asks for the pressed tool when the mouse goes down
     }
 }
 

@@ -254,12 +254,9 @@ CLine_Manager::Shown* CLine_Manager::findAt (juce::Point<float> place)
 
 const DrawingTool* CLine_Manager::getActiveTool() const { return findTool (CDrawLineTools::getInstance()->getActiveToolId()); }
 
-bool CLine_Manager::isEditingLine() const { return draft || ! dragPoints.empty() || getActiveTool() != nullptr || isMouseOver(); }
+bool CLine_Manager::isEditingLine() const { return draft || ! dragPoints.empty() || CDrawLineTools::getInstance()->getActiveToolId() >= 0; }
 
-bool CLine_Manager::hitTest (int x, int y)
-{
-    return draft || ! dragPoints.empty() || getActiveTool() != nullptr || findAt ({ (float) x, (float) y }) != nullptr;
-}
+bool CLine_Manager::hitTest (int x, int y) { return isEditingLine() || findAt ({ (float) x, (float) y }) != nullptr; }
 
 void CLine_Manager::updateCursor (juce::Point<float> place)
 {
@@ -386,24 +383,21 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
 {
     if (const auto* tool = getActiveTool())
     {
-        if (draft && draft->tool != tool)
-            draft.reset();
         if (event.mods.isLeftButtonDown() && ! draft)
             beginDraft (*tool, event.position);
         return;
     }
 
     const auto* item = findAt (event.position);
-    if (item == nullptr)
-        return deselect();
-    if (event.mods.isLeftButtonDown() && CDrawLineTools::getInstance()->getActiveToolId() == deleteOne)
+    if (CDrawLineTools::getInstance()->getActiveToolId() == deleteOne)
     {
-        const auto unwanted = item->line;
-        CDrawLineTools::getInstance()->releaseTool (deleteOne);
-        lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
+        if (item != nullptr && event.mods.isLeftButtonDown())
+            lines->remove ([unwanted = item->line] (const Line_Data& line) { return &line == unwanted.get(); });
         return;
     }
 
+    if (item == nullptr)
+        return deselect();
     select (item->line);
     if (! event.mods.isLeftButtonDown())
         return;
@@ -466,6 +460,7 @@ void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
     if (draft)
         return fixDraftPoint (event.position);
+    CDrawLineTools::getInstance()->releaseTool (deleteOne);                      // whatever it met
     if (! dragPoints.empty())
         finishDrag();
     else if (event.mods.isPopupMenu() && selected != nullptr)
@@ -483,13 +478,6 @@ void CLine_Manager::select (std::shared_ptr<Line_Data> line)
 {
     if (std::exchange (selected, line) != line)
         repaint();
-}
-
-void CLine_Manager::pressedBeside (bool forMenu)
-{
-    if (! forMenu)
-        deselect();
-    CDrawLineTools::getInstance()->releaseTool (deleteOne);
 }
 
 void CLine_Manager::deselect()

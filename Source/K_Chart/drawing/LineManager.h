@@ -32,9 +32,8 @@ public:
     void relayoutLines();                                // the chart's scale changed
 
     bool hasSelectedLine() const { return selected != nullptr; }
-    bool isEditingLine() const;                          // the mouse is the drawings'
+    bool isEditingLine() const;                          // or has a tool for it: the mouse is the drawings'
     void deselect();                                     // gives up what is being placed, too
-    void pressedBeside (bool forMenu);                   // the eraser is put away; what is selected stays so only for its menu
     void showContextMenu();                              // of the selected object
     void onToolCommand (int id);                         // 47 deletes, 50 opens the settings
     void onPaletteAction (int id);                       // 46 hides or shows, 48 deletes all, 50 opens the settings

@@ -1,6 +1,5 @@
 #include "K_Chart/page/ChartMouse.h"
 
-#include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/page/KChart.h"
 
@@ -16,7 +15,7 @@ ChartMouse::~ChartMouse()
     chart.removeMouseListener (this);
 }
 
-bool ChartMouse::isForDrawings (const juce::MouseEvent& event) const { return event.eventComponent == chart.getPricePane().getDrawingLayer(); }
+bool ChartMouse::isForDrawings (const juce::MouseEvent& event) const { return event.eventComponent == chart.getPricePane().getDrawings(); }
 
 void ChartMouse::mouseMove (const juce::MouseEvent& event)
 {
@@ -41,30 +40,16 @@ void ChartMouse::mouseExit (const juce::MouseEvent&)
         chart.getCursor().mouseLeft();
 }
 
-// What is pressed while a tool is in use is not the chart's. On the candles, beside all drawings, it puts the eraser away.
-bool ChartMouse::isTakenByTool (const juce::MouseEvent& event, int pane)
-{
-    auto* drawings = chart.getPricePane().getDrawings();
-    const int tool = drawings != nullptr ? CDrawLineTools::getInstance()->getActiveToolId() : -1;
-    endedEraser = tool == deleteOne && pane == ChartPanes::candles;
-    if (endedEraser)
-        drawings->pressedBeside (event.mods.isPopupMenu());
-    return tool >= 0;
-}
-
 void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
     if (event.eventComponent != &chart)
         chart.mouseDown (event);                         // the page's keys go to the chart
     chart.keepKeyboard();
-    if (isForDrawings (event))
+    if (const auto* drawings = chart.getPricePane().getDrawings(); isForDrawings (event) || (drawings != nullptr && drawings->isEditingLine()))
         return;
     const auto position = event.getEventRelativeTo (&chart).position;
-    const int index = chart.getPanes().findPane (position.toInt());
-    if (isTakenByTool (event, index))
-        return;
     auto& indicators = chart.getIndicators();
-    if (index >= 0)
+    if (const int index = chart.getPanes().findPane (position.toInt()); index >= 0)
     {
         auto& pane = *indicators.getPanes()[(size_t) index];
         pane.mouseDown (event.getEventRelativeTo (&pane));
@@ -95,7 +80,7 @@ void ChartMouse::mouseDrag (const juce::MouseEvent& event)
 
 void ChartMouse::mouseUp (const juce::MouseEvent& event)
 {
-    if (isForDrawings (event) || std::exchange (endedEraser, false))
+    if (isForDrawings (event))
         return;
     const auto position = event.getEventRelativeTo (&chart).position;
     if (event.mods.isPopupMenu())

@@ -19,7 +19,6 @@ public:
 
 private:
     bool isForDrawings (const juce::MouseEvent& event) const;
-    bool isTakenByTool (const juce::MouseEvent& event, int pane);
     void toggleCrossHair();
     void candlesDoubleClicked (juce::Point<float> position);
 
@@ -27,5 +26,4 @@ private:
     ChartMenus& menus;
     juce::Point<int> lastPosition;
     int draggedBorder = 0;
-    bool endedEraser = false;                            // by the present press, which does nothing else
 };

@@ -66,8 +66,6 @@ void CK_MainBlock::createDrawingLayer()
     resized();
 }
 
-const juce::Component* CK_MainBlock::getDrawingLayer() const { return drawings.get(); }
-
 void CK_MainBlock::tellDrawings()
 {
     if (drawings == nullptr)
@@ -253,8 +251,8 @@ void CK_MainBlock::mouseExit (const juce::MouseEvent& event)
 
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
-    if (drawings != nullptr)
-        drawings->pressedBeside (event.mods.isPopupMenu());
+    if (drawings != nullptr && ! event.mods.isPopupMenu())                       // that asks for the selected drawing's menu
+        drawings->deselect();
     for (auto& indicator : indicators)
         if (indicator->isVisible())
             indicator->mouseDown (event.getEventRelativeTo (indicator.get()));

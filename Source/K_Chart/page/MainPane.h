@@ -56,7 +56,6 @@ public:
     CK_View<CK_Data>& getView() { return *view; }
     CY_BasicCoordinate& getPriceAxis() { return *axis; }
     ChartPoints getPoints() const { return { *data, *view }; }                   // places on screen as bars and prices
-    const juce::Component* getDrawingLayer() const;
     CLine_Manager* getDrawings() { return drawings.get(); }                      // null when switched off
 
     // Indicators over the candles; one of each formula type.
