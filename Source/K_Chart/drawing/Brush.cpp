@@ -10,6 +10,12 @@ namespace
 constexpr juce::uint32 red = 0xffff0000;
 constexpr juce::uint32 brushColours[] { 0xffffe400, red, 0xfffd7dfe, 0xff2367cc, 0xff00ffff, 0xffffffff };
 constexpr int penPicture = 24;
+
+// Of the dots and the arrow.
+juce::Colour getPanelInk (const juce::Component& panel)
+{
+    return panel.findColour (skin::drawPalette::body) == juce::Colours::white ? juce::Colour (0xff1c2234) : juce::Colours::white;
+}
 }
 
 Brush::Brush()
@@ -141,7 +147,7 @@ public:
             g.setColour (juce::Colour (0xff169dff));
             g.drawRect (getLocalBounds(), 2);
         }
-        g.setColour (findColour (skin::drawPalette::body) == juce::Colours::white ? juce::Colour (0xff1c2234) : juce::Colours::white);
+        g.setColour (getPanelInk (*this));
         g.fillEllipse (juce::Rectangle<float> ((float) diameter, (float) diameter).withCentre (getLocalBounds().toFloat().getCentre()));
     }
 
@@ -155,14 +161,13 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
 
     void drawComboBox (juce::Graphics& g, int width, int height, bool, int buttonX, int buttonY, int buttonW, int buttonH, juce::ComboBox& box) override
     {
-        g.fillAll (box.findColour (juce::ComboBox::backgroundColourId));
+        const auto& panel = *box.getParentComponent();
         g.setColour (juce::Colour (brush.getStyle().colour));
         g.fillRect (0, 0, buttonX - 5, height);
-        g.setColour (juce::Colour (0xff252b33));
-        g.fillRect (buttonX - 5, buttonY, 1, buttonH);
-        g.setColour (box.getParentComponent()->findColour (skin::drawPalette::border));
+        g.setColour (panel.findColour (skin::drawPalette::border));
+        g.fillRect (buttonX - 5, 0, 1, height);
         g.drawRect (0, 0, width, height);
-        g.setColour (juce::Colour (0xff666666));
+        g.setColour (getPanelInk (panel));
         juce::Path arrow;
         const auto x = (float) buttonX - 2, y = (float) buttonY, w = (float) buttonW, h = (float) buttonH;
         arrow.addTriangle (x + 0.5f * w, y + 0.7f * h, x + 0.8f * w, y + 0.4f * h, x + 0.2f * w, y + 0.4f * h);
