@@ -36,9 +36,9 @@ protected:
         rows.push_back ({ std::move (label), { controls } });
     }
 
-    int layOutRows (int rowHeight, int captionWidth, int gap)
+    int layOutRows (int rowHeight, int captionWidth)
     {
-        constexpr int controlHeight = 24, margin = 20;
+        constexpr int controlHeight = 24, margin = 20, gap = 5;
         int y = margin;
         for (const auto& row : rows)
         {
@@ -47,7 +47,7 @@ protected:
             for (const auto& [control, width] : row.controls)
             {
                 control->setBounds (x, y, width, controlHeight);
-                x += width;
+                x += width + gap;
             }
             y += rowHeight;
         }
@@ -111,7 +111,7 @@ public:
         addRow ("隐藏"_s, { { &hidden, 80 } });
     }
 
-    void resized() override { layOutRows (44, 40, 10); }
+    void resized() override { layOutRows (44, 45); }
 
 private:
     ColorButton colour;
@@ -148,7 +148,6 @@ public:
             showStyle();
             onChange();
         };
-        groundLabel.setJustificationType (juce::Justification::centredRight);    // next to its swatch
         ground.setColour (juce::Colour (style.backgroundColour));
         ground.onColour = [this] (juce::Colour colour)
         {
@@ -164,7 +163,7 @@ public:
         addToggle (hidden, line.isHidden, [this] (bool on) { line.isHidden = on; });
 
         addRow ("字体字号"_s, { { &faces, 80 }, { &sizes, 80 } });
-        addRow ("颜色双项"_s, { { &inkLabel, 50 }, { &ink, 24 }, { &groundLabel, 60 }, { &ground, 24 } });
+        addRow ("颜色双项"_s, { { &inkLabel, 50 }, { &ink, 24 }, { &groundLabel, 50 }, { &ground, 24 } });
         addRow ("字体效果"_s, { { &bold, 60 } });
         addRow ("隐藏文字"_s, { { &hidden, 60 } });
 
@@ -194,7 +193,7 @@ public:
 
     void resized() override
     {
-        const int y = layOutRows (30, 80, 5);
+        const int y = layOutRows (30, 80);
         text.setBounds (getLocalBounds().withTop (y).reduced (20, 0).withTrimmedBottom (10));
     }
 
