@@ -110,27 +110,9 @@ bool Figure::contains (Point place, float tolerance) const
 void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible) const
 {
     const auto area = visible.expanded (style.thick + 2);
-    juce::Path solid, dashed;
-    juce::Path& styled = style.lineMode == LineMode::dashed ? dashed : solid;
-    juce::Path dashDotted;
-
-    const auto strokePaths = [&, stroke = juce::PathStrokeType (style.thick)]
+    const juce::PathStrokeType stroke (style.thick);
+    for (const auto& piece : pieces)                     // each alone: one path of a thousand lines takes several times as long
     {
-        g.setColour (colour);
-        if (! solid.isEmpty())
-            strokeLine (g, solid, stroke);
-        strokeDashes (g, dashed, stroke, { 2, 4 });
-        strokeDashes (g, dashDotted, stroke, { 2, 4, 8, 4 });
-        for (auto* path : { &solid, &dashed, &dashDotted })
-            path->clear();
-    };
-
-    constexpr int mostTogether = 50;                     // one path of a thousand lines takes several times as long
-    int added = 0;
-    for (const auto& piece : pieces)
-    {
-        if (++added % mostTogether == 0)
-            strokePaths();
         if (piece.fill != Fill::none)
         {
             g.setColour (piece.fill == Fill::line ? colour : juce::Colour (style.backgroundColour));
@@ -138,14 +120,19 @@ void Figure::paint (juce::Graphics& g, const LineOption& style, juce::Colour col
             if (piece.fill == Fill::line)
                 continue;
         }
-        auto& target = piece.stroke == Stroke::solid ? solid
-                     : piece.stroke == Stroke::dashed ? dashed
-                     : style.lineMode == LineMode::dashDot ? dashDotted : styled;
-        addClipped (target, piece.points, area, &target == &solid ? 0.0f : &target == &dashed ? 6.0f : 18.0f);
+        const auto mode = piece.stroke == Stroke::solid ? LineMode::solid : piece.stroke == Stroke::dashed ? LineMode::dashed : style.lineMode;
+        juce::Path path;
+        addClipped (path, piece.points, area, mode == LineMode::solid ? 0.0f : mode == LineMode::dashed ? 6.0f : 18.0f);
+        g.setColour (colour);
+        if (mode == LineMode::dashed)
+            strokeDashes (g, path, stroke, { 2, 4 });
+        else if (mode == LineMode::dashDot)
+            strokeDashes (g, path, stroke, { 2, 4, 8, 4 });
+        else if (! path.isEmpty())
+            strokeLine (g, path, stroke);
     }
 
-    strokePaths();
-
+    g.setColour (colour);
     g.setFont (style.font);
     for (const auto& label : labels)
         if (label.area.intersects (visible))
