@@ -194,7 +194,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
             if (other.get() != &item)
                 other->setPressed (false);
     if (target != nullptr && (findTool (id) != nullptr || id == deleteOne || id == freeBrush))
-        target->deselect();
+        target->deselect();                              // or gives up what was begun
 
     switch (id)
     {
