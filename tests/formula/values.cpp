@@ -147,6 +147,10 @@ TEST (Values, ofSeriesFunctions)
         Market market (makeCloses (test.closes));
         expectLine (market, test.source, test.expected);
     }
+
+    // Between lows and highs: the last day falls below all before it, and its high is no new one.
+    Market wide ({ makeBar (firstDay, 10, 10.2, 10, 10, 100), makeBar (firstDay + oneDay, 10, 10.5, 10, 10, 100), makeBar (firstDay + 2 * oneDay, 10, 10.5, 9.8, 10, 100) });
+    expectLine (wide, "ZIG(4,10);", { 10, 9.9, 9.8 });
 }
 
 TEST (Values, ofNumbersAndTexts)

@@ -23,10 +23,10 @@ public:
         , absolute (isAbsolute)
         , threshold (absolute ? thresholdToUse : thresholdToUse / 100)
     {
-        start = candidate = call.x.first;
-        high = low = values[start];
-        const double origin = high;
-        for (int i = start + 1; i < call.count; ++i)
+        const double origin = values[call.x.first];
+        high = low = origin;
+        extreme = { call.x.first, origin, true };
+        for (int i = call.x.first + 1; i < call.count; ++i)
         {
             const double down = values[i], up = getHigh (i);
             if (direction == 0)
@@ -34,44 +34,34 @@ public:
                 // A bar can be wider than all before it on both sides.
                 if (down < low)
                 {
-                    low = down;
-                    candidate = i;
+                    setExtreme (i, down, false);
                     direction = reaches (origin - down, origin) ? -1 : 0;
                 }
                 if (direction == 0 && up > high)
                 {
-                    high = up;
-                    candidate = i;
+                    setExtreme (i, up, true);
                     direction = reaches (up - origin, origin) ? 1 : 0;
                 }
             }
             else if (direction < 0 && down < low)
-            {
-                low = down;
-                candidate = i;
-            }
+                setExtreme (i, down, false);
             else if (direction > 0 && up > high)
-            {
-                high = up;
-                candidate = i;
-            }
+                setExtreme (i, up, true);
             else if (direction > 0 && reaches (high - down, high))
-                turn (i, high, down, low);
+                turn (i, down);
             else if (direction < 0 && reaches (up - low, low))
-                turn (i, low, up, high);
+                turn (i, up);
         }
-        const bool isHigh = direction != 0 ? direction > 0 : getHigh (candidate) >= high;
-        lastExtreme = { candidate, isHigh ? high : low, isHigh };
-        if (direction != 0)
-            points.push_back (lastExtreme);
+        points.push_back (extreme);
     }
 
+    // The last one is the extreme since the last turn. A path that never moved by the threshold has only that.
     const std::vector<TurningPoint>& getPoints() const { return points; }
-    const TurningPoint& getLastExtreme() const { return lastExtreme; }       // also of a path that never moved by the threshold
+    bool hasMoved() const { return direction != 0; }
 
     double getEnd (int last) const                    // where the line ends after its last extreme
     {
-        return lastExtreme.isPeak ? values[last] : getHigh (last);
+        return points.back().isPeak ? values[last] : getHigh (last);
     }
 
 private:
@@ -85,22 +75,26 @@ private:
 
     bool reaches (double change, double base) const { return (absolute ? change : change / base) >= threshold; }
 
-    void turn (int bar, double extreme, double current, double& opposite)
+    void setExtreme (int bar, double value, bool isPeak)
     {
-        points.push_back ({ candidate, extreme, direction > 0 });
+        (isPeak ? high : low) = value;
+        extreme = { bar, value, isPeak };
+    }
+
+    void turn (int bar, double value)
+    {
+        points.push_back (extreme);
         direction = -direction;
-        opposite = current;
-        candidate = bar;
+        setExtreme (bar, value, direction > 0);
     }
 
     const double *values, *highs;
     bool absolute;
     double threshold;
-    int start = 0, candidate = 0;
     int direction = 0;                                // 1 rising, -1 falling, 0 not known yet
     double high = 0, low = 0;
+    TurningPoint extreme {};                          // the latest
     std::vector<TurningPoint> points;
-    TurningPoint lastExtreme {};
 };
 
 template <bool absolute, bool flat> int drawZigzag (const KernelCall& call)
@@ -122,7 +116,6 @@ template <bool absolute, bool flat> int drawZigzag (const KernelCall& call)
     };
     for (const auto& point : zigzag.getPoints())
         drawTo (point);
-    drawTo (zigzag.getLastExtreme());
     drawTo ({ last, zigzag.getEnd (last), false });
     return call.x.first;
 }
@@ -133,7 +126,10 @@ template <bool absolute, bool peaks, bool bars> int findTurningPoint (const Kern
     const auto number = toCount (call.b.number);
     if (! (call.a.number > smallest) || ! number || *number < 1)
         return -1;
-    std::vector<TurningPoint> points = Zigzag (call, call.a.number, absolute).getPoints();
+    const Zigzag zigzag (call, call.a.number, absolute);
+    if (! zigzag.hasMoved())
+        return -1;
+    auto points = zigzag.getPoints();
     std::erase_if (points, [] (auto& point) { return point.isPeak != peaks; });
 
     const auto back = static_cast<size_t> (*number) - 1;
