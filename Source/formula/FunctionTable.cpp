@@ -1,5 +1,7 @@
 #include "formula/FunctionTable.h"
 
+#include "formula/Text.h"
+
 #include <algorithm>
 #include <array>
 #include <functional>
@@ -614,14 +616,14 @@ constexpr std::array<std::string_view, 23> categoryNames { "", "行情函数", "
     "引用函数", "逻辑函数", "数学函数", "统计函数", "期权函数", "指标函数", "常数函数", "字符串函数", "协方差函数", "易理函数", "绘图函数",
     "解盘函数", "其他函数", "系统参数", "线型描述", "控制语句" };
 
-std::unordered_map<std::string_view, const FormulaFunction*> makeNameIndex()
+std::unordered_map<std::string, const FormulaFunction*> makeNameIndex()
 {
-    std::unordered_map<std::string_view, const FormulaFunction*> index;
+    std::unordered_map<std::string, const FormulaFunction*> index;
     for (const auto& function : functions)
         if (function.id != FormulaFunction::documentationOnly)
             for (const auto name : { function.name, function.chineseName, function.alias })
                 if (! name.empty())
-                    index.try_emplace (name, &function);
+                    index.try_emplace (toUpperAscii (name), &function);
     return index;
 }
 
@@ -642,10 +644,10 @@ std::span<const FormulaFunction> getFormulaFunctions()
     return functions;
 }
 
-const FormulaFunction* findFunction (std::string_view upperCaseName)
+const FormulaFunction* findFunction (std::string_view name)
 {
     static const auto index = makeNameIndex();
-    const auto found = index.find (upperCaseName);
+    const auto found = index.find (toUpperAscii (name));
     return found == index.end() ? nullptr : found->second;
 }
 

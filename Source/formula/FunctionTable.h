@@ -20,7 +20,7 @@ struct FormulaFunction
 };
 
 std::span<const FormulaFunction> getFormulaFunctions();
-const FormulaFunction* findFunction (std::string_view upperCaseName);         // by name, Chinese name or alias
+const FormulaFunction* findFunction (std::string_view name);          // by name, Chinese name or alias, in any case
 const FormulaFunction* findFunction (int id);
 std::string_view getFunctionCategoryName (int category);
 

@@ -105,10 +105,20 @@ TEST (Compiler, describesOutputs)
     EXPECT_EQ (formula->outputs[3].style, -3);
     EXPECT_EQ (formula->usageFlags, CFormula::usesVolume);
 
-    const auto chinese = market.compile ("TEST", "成交量,成交量柱状线;收盘价 长虚线;");
-    ASSERT_EQ (chinese->outputs.size(), 2u);
-    EXPECT_EQ (chinese->outputs[0].style, 4);
-    EXPECT_EQ (chinese->outputs[1].style, 9);
+    struct LineStyle { const char *name, *chineseName; };
+    int style = 2;
+    for (const auto& [name, chineseName] : { LineStyle { "STICK", "棒状线" }, { "COLORSTICK", "彩色棒状线" }, { "VOLSTICK", "成交量柱状线" }, { "LINESTICK", "棒状指标线" },
+                                             { "CROSSDOT", "叉状线或x状线" }, { "CIRCLEDOT", "小圆圈线" }, { "POINTDOT", "点状线" }, { "LINEDASH", "长虚线" },
+                                             { "LINEDOT", "短虚线" }, { "LINEDASHDOT", "长短虚线" } })
+    {
+        for (const auto* word : { name, chineseName })
+        {
+            const auto styled = market.compile ("TEST", std::string ("收盘价,") + word + ";");
+            ASSERT_EQ (styled->outputs.size(), 1u) << word;
+            EXPECT_EQ (styled->outputs[0].style, style) << word;
+        }
+        ++style;
+    }
 }
 
 TEST (Compiler, keepsTheUsersParameterValues)
