@@ -271,9 +271,8 @@ int volatility (const KernelCall& call)
     std::vector<double> returns (static_cast<size_t> (call.count));
     for (int i = first + 1; i < call.count; ++i)
         returns[static_cast<size_t> (i)] = std::log (dropMissing (call.x.values[i]) / dropMissing (call.x.values[i - 1]));
-    const double unit = *length > 1 ? std::sqrt (*periods) * 100 : NAN;          // a single return gives no value
-    for (int i = first + *length; i < call.count; ++i)
-        call.out[i] = getDeviation<Deviation::sample> (returns.data() + i - *length + 1, *length) * unit;
+    for (int i = first + *length; i < call.count; ++i)                           // a single return gives no value: 0 / 0
+        call.out[i] = std::sqrt (getDeviation<Deviation::squares> (returns.data() + i - *length + 1, *length) / (*length - 1) * *periods) * 100;
     return first + *length;
 }
 
