@@ -98,11 +98,11 @@ void CTreeViewItemMain::collectFormulas (std::set<juce::String>& names) const
         static_cast<const CTreeViewItemMain*> (getSubItem (i))->collectFormulas (names);
 }
 
-void CTreeViewItemMain::setOpenRecursive (bool open)
+void CTreeViewItemMain::openAll()
 {
-    setOpen (open);
+    setOpen (true);
     for (int i = 0; i < getNumSubItems(); ++i)
-        static_cast<CTreeViewItemMain*> (getSubItem (i))->setOpenRecursive (open);
+        static_cast<CTreeViewItemMain*> (getSubItem (i))->openAll();
 }
 
 void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
@@ -227,7 +227,7 @@ bool FormulaTreeView::select (const juce::String& name, int level)
         parent->setOpen (true);
         for (int i = 0; i < parent->getNumSubItems(); ++i)
             if (parent->getSubItem (i) != way)
-                static_cast<CTreeViewItemMain*> (parent->getSubItem (i))->setOpenRecursive (false);
+                parent->getSubItem (i)->setOpen (false);
     }
     scrollToKeepItemVisible (item);
     return true;

@@ -211,8 +211,10 @@ void CFormulaMainComponent::menuItemChosen (int id)
     auto* item = getTree().getSelected();
     if (id >= firstButton)
         buttons[(size_t) (id - firstButton)]->triggerClick();
+    else if (item != nullptr && id == openAll)
+        item->openAll();
     else if (item != nullptr)
-        item->setOpenRecursive (id == openAll);
+        item->setOpen (false);
 }
 
 //======================================================================================================================
