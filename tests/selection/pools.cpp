@@ -411,13 +411,16 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
     EXPECT_EQ (save ("Third", "SZI00051", false), "Third");
 
     // What is ticked is saved, also before 确定, and its shares come.
-    const juce::StringArray ticked { "量能黄金放量金柱"_s };
-    conditions.setChoices ({ .ranges = { "SZI00051" }, .signals = ticked }, false);
-    answerDialog ("Fourth");
-    conditions.onSaveCombination();
-    ASSERT_TRUE (waitUntil ([&] { return sidebar.getSelectedTitle() == "Fourth"; }));
-    EXPECT_EQ (groups->find (sidebar.getSelectedId())->conditions.signals, ticked);
-    EXPECT_EQ (conditions.getCommittedChoices().signals, ticked);
+    const SelectStockChoices one { .ranges = { "SZI00051" }, .signals = { "量能黄金放量金柱"_s } }, none;
+    for (const auto& [name, ticked] : { std::pair { "Fourth", one }, { "Fifth", none } })
+    {
+        conditions.setChoices (ticked, false);
+        answerDialog (name);
+        conditions.onSaveCombination();
+        ASSERT_TRUE (waitUntil ([&] { return sidebar.getSelectedTitle() == name; }));
+        EXPECT_EQ (groups->find (sidebar.getSelectedId())->conditions, ticked);
+        EXPECT_EQ (conditions.getCommittedChoices(), ticked);
+    }
 }
 
 TEST_F (Pools, WhatShowsAUsersThingsClosesWhenAnotherSignsIn)

@@ -74,7 +74,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     conditions.setSaveButtonVisible (false);
     conditions.onConfirm = [this] { confirm(); };
     conditions.onRestoreDefault = [this] { restoreDefault(); };
-    conditions.onSaveCombination = [this] { saveCombination (getWanted()); };
+    conditions.onSaveCombination = [this] { saveCombination (conditions.getChoices()); };
     addAndMakeVisible (conditions);
 
     listPanel.show ({ .componentName = getComponentName() + "List", .groupName = "一箭三雕"_s }, {}, [] (const PanelContext& inner)
@@ -209,21 +209,16 @@ int CYIJianSanDiao::findHistoryGroup() const
 }
 
 //======================================================================================================================
-SelectStockChoices CYIJianSanDiao::getWanted() const
-{
-    auto wanted = conditions.getChoices();
-    const auto& committed = conditions.getCommittedChoices();
-    if (wanted.ranges.isEmpty())
-        wanted.ranges = committed.ranges;
-    if (wanted.signals.isEmpty())
-        wanted.signals = committed.signals;
-    return wanted;
-}
-
+// Without a range or a signal the last confirmed ones count, and the buttons say so.
 void CYIJianSanDiao::request()
 {
-    used = getWanted();
-    conditions.setChoices (used, false);                 // the buttons say so
+    used = conditions.getChoices();
+    const auto& committed = conditions.getCommittedChoices();
+    if (used.ranges.isEmpty())
+        used.ranges = committed.ranges;
+    if (used.signals.isEmpty())
+        used.signals = committed.signals;
+    conditions.setChoices (used, false);
     list->refreshList();
     data.request ({ .conditions = used.signals, .blocks = toStdStrings (used.ranges), .withST = used.includeST });
 }
@@ -286,9 +281,8 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
         }
         else if (self != nullptr)
         {
-            if (self->getWanted() == wanted)             // else the user has gone on to others
+            if (self->conditions.getChoices() == wanted) // else the user has gone on to others
             {
-                self->conditions.setChoices (wanted, true);
                 if (self->used == wanted)
                     self->awaitedEntry = entry;          // its shares are on show already
                 self->sidebar.selectItem (self->sidebar.findItem (entry));

@@ -31,7 +31,6 @@ private:
     void selectUsable();                                 // the first entry that may be used
     void showContent();
     int  findHistoryGroup() const;                       // of the ready-made combination on show; -1: it is the user's own
-    SelectStockChoices getWanted() const;                // by the buttons; without a range or a signal the last confirmed ones count
     void request();
     void confirm();
     void restoreDefault();
