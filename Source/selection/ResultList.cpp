@@ -202,6 +202,8 @@ void CSelectStockResult::showRows (const std::vector<std::string>& codes)
     countRows();
 }
 
+void CSelectStockResult::setServerOrder (bool keep) { view->setSortField (keep ? unsorted : changePercent); }
+
 void CSelectStockResult::countRows() { head.setCount (isRunning ? 0 : view->getModel().getNumRows()); }
 
 void CSelectStockResult::setKind (int newKind, bool keepSortField)
@@ -226,7 +228,7 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
             return showFailure();
         if (! command.get ("codes").isArray())
             return;
-        view->setSortField (command.get ("FoundsTop") ? unsorted : changePercent);
+        setServerOrder (command.get ("FoundsTop"));
         showStocks (toStdStrings (command.getTexts ("codes")));
     }
 }
@@ -315,8 +317,6 @@ void CExtendSelectStockResult::setListType (int type)
         getView().setSortField (fundsLists[type].sortField);
     }
 }
-
-void CExtendSelectStockResult::setServerOrder (bool keep) { getView().setSortField (keep ? unsorted : changePercent); }
 
 void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource()> getSource)
 {

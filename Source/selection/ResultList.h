@@ -23,6 +23,7 @@ public:
     void showFailure();                                  // says so. What other conditions had picked goes, but not from kind 0
     void clearResults();
 
+    void setServerOrder (bool keep);                     // shares as they are sent, else those that rise most first
     std::vector<CallbackHandle> follow (PoolData& pool);  // shows its shares, while the handles are kept
 
     void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }
@@ -84,7 +85,6 @@ public:
     // The type of a strategy pool as the library numbers them, 11 for the contested shares: other columns, other order. The same
     // type again changes nothing.
     void setListType (int type);
-    void setServerOrder (bool keep);                     // of the contested shares: as they are sent, else those that rise most first
 
     // 历史表现: the button at the right end of the head.
     void offerPastResults (std::function<PastResultsSource()> getSource);

@@ -19,7 +19,6 @@ namespace
 constexpr int listWidth = 140, explanationHeight = 130, historyWidth = 180, activityPicture = 80;
 constexpr int runningActivity = 2, endedActivity = 3, trialLevel = 4;
 constexpr int usualDays = 10, longStartDays = 6;         // without the signal before it counts as new
-constexpr int asSent = -1;                               // order of the list: what the main force buys most comes first
 const auto pageTitle = "特色指标选股"_s, longStart = "多头启动"_s, allShares = "qz_1_sec_8"_s;
 
 const std::vector<IndicatorGroup>& allIndicators()
@@ -204,7 +203,7 @@ void CFormulaSelectStock::request()
     PoolRequest wanted { .signal = chosen, .withST = choices.includeST, .days = chosen == longStart ? longStartDays : usualDays };
     for (const auto& range : choices.ranges)
         wanted.blocks.push_back (range.toStdString());
-    list->getView().setSortField (asSent);
+    list->setServerOrder (true);                         // what the main force buys most comes first
     list->refreshList();
     data.request (wanted);
 }
