@@ -198,19 +198,20 @@ void CFormulaHistoryRecord::paint (juce::Graphics& g)
     g.setColour (juce::Colour (0xfffff2f2));
     g.fillRect (0, 0, getWidth(), titleHeight);
 
-    juce::String pools;
-    for (const auto& pool : source.pools)
-        pools << "「"_s << pool << "」"_s;
-    const auto beginning = pools.isEmpty() ? "为您展示区间涨幅统计"_s : "由"_s + nameOfPool (source.fundType) + "池叠加"_s;
-    const auto end = pools.isEmpty() ? juce::String() : "形成"_s;
-    const auto area = getLocalBounds().withHeight (titleHeight).withTrimmedLeft (tip.getRight() + 10).withTrimmedRight (10).toFloat();
-    const auto fitting = font.withHorizontalScale (juce::jmin (1.0f, area.getWidth() / font.getStringWidthFloat (beginning + pools + end)));
     juce::AttributedString text;
     text.setJustification (juce::Justification::centredLeft);
     text.setWordWrap (juce::AttributedString::none);
-    text.append (beginning, fitting, juce::Colours::black);
-    text.append (pools, fitting, juce::Colour (0xfffa3c3c));
-    text.append (end, fitting, juce::Colours::black);
+    if (source.pools.isEmpty())
+        text.append ("为您展示区间涨幅统计"_s, font, juce::Colours::black);
+    else
+    {
+        text.append ("由"_s + nameOfPool (source.fundType) + "池叠加"_s, font, juce::Colours::black);
+        for (const auto& pool : source.pools)
+            text.append ("「"_s + pool + "」"_s, font, juce::Colour (0xfffa3c3c));
+        text.append ("形成"_s, font, juce::Colours::black);
+    }
+    const auto area = juce::Rectangle<int> (tip.getRight() + 10, 0, getWidth() - tip.getRight() - 20, titleHeight).toFloat();
+    text.setFont (font.withHorizontalScale (juce::jmin (1.0f, area.getWidth() / font.getStringWidthFloat (text.getText()))));
     g.setColour (juce::Colours::black);
     g.setFont (font);
     g.drawText ("历史表现"_s, 20, 0, 80, titleHeight, juce::Justification::centredLeft);
