@@ -196,6 +196,10 @@ void CTreeList::MouseOverRows::mouseExit (const juce::MouseEvent&)
 
 void CTreeList::setUnderMouse (const juce::TreeViewItem* item)
 {
-    if (lightsUp && std::exchange (underMouse, item) != item)
+    if (std::exchange (underMouse, item) == item)
+        return;
+    if (lightsUp)
         repaint();
+    if (listener != nullptr)
+        listener->itemUnderMouseChanged();
 }

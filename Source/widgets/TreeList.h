@@ -63,6 +63,7 @@ public:
         virtual ~CListener() = default;
         virtual void itemClicked (const juce::MouseEvent& /*event*/, CTreeListItem& /*item*/) {}
         virtual void itemSelectionChanged (bool /*isSelected*/, CTreeListItem& /*item*/) {}
+        virtual void itemUnderMouseChanged() {}
     };
 
     CTreeList();
@@ -81,7 +82,7 @@ public:
     bool  lightsUp = false;                              // the entry under the mouse
     CListener* listener = nullptr;
 
-    bool isUnderMouse (const CTreeListItem& item) const { return &item == underMouse; }
+    bool isUnderMouse (const CTreeListItem& item) const { return lightsUp && &item == underMouse; }
 
     void lookAndFeelChanged() override;
 

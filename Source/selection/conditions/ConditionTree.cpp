@@ -18,7 +18,6 @@ CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBase
     tree.oneGroupOpen = true;
     tree.listener = this;
     tree.setColour (skin::selection::treeGroup, juce::Colours::transparentBlack);
-    tree.addMouseListener (this, true);
     addAndMakeVisible (tree);
     build();
     if (! groups.empty())
@@ -27,7 +26,6 @@ CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBase
 
 CConditionStock::~CConditionStock()
 {
-    tree.removeMouseListener (this);
     if (parameterCallOut != nullptr)
         parameterCallOut->dismiss();
 }
@@ -166,21 +164,11 @@ void CConditionStock::showParameterBox (const st_condition& condition, int scree
 
 //======================================================================================================================
 // A text that is cut shows whole beside its row when the mouse has been on it for a while.
-void CConditionStock::mouseMove (const juce::MouseEvent& event)
+void CConditionStock::itemUnderMouseChanged()
 {
     constexpr int tipDelay = 1000;
-    const auto* row = tree.getItemAt (event.getEventRelativeTo (&tree).y);
-    if (std::exchange (rowUnderMouse, row) == row)
-        return;
     tip = nullptr;
     startTimer (tipDelay);
-}
-
-void CConditionStock::mouseExit (const juce::MouseEvent&)
-{
-    stopTimer();
-    tip = nullptr;
-    rowUnderMouse = nullptr;
 }
 
 void CConditionStock::timerCallback()

@@ -26,8 +26,6 @@ public:
     void restoreSelection (const TreeSelection& selection);
 
     void resized() override;
-    void mouseMove (const juce::MouseEvent& event) override;                     // over the tree
-    void mouseExit (const juce::MouseEvent& event) override;
 
 private:
     void build();
@@ -35,12 +33,12 @@ private:
     void showParameterBox (const st_condition& condition, int screenY);
     void showEntryMenu (const juce::String& key);
     void itemClicked (const juce::MouseEvent& event, CTreeListItem& item) override;
+    void itemUnderMouseChanged() override;
     void timerCallback() override;
 
     combine_condition_mgr& store;
     std::map<juce::String, Entries, KeyOrder> groups;
     CTreeList tree;
     SafePointer<CFixDockCallOutBox> parameterCallOut;
-    const juce::TreeViewItem* rowUnderMouse = nullptr;   // perhaps gone by now
     std::unique_ptr<CTipBar> tip;
 };
