@@ -175,6 +175,28 @@ TEST_F (Selections, ANameIsCalledTooLongUntilItIsShortEnough)
     }
 }
 
+TEST_F (Selections, ACutNameIsToldWhileTheMouseMovesOnIt)
+{
+    CConditionStock panel (store);
+    panel.setBounds (100, 100, 110, 200);
+    panel.addToDesktop (0);
+    panel.setVisible (true);
+    auto isToldAt = [&panel, x = 20] (int y) mutable
+    {
+        x = x == 20 ? 21 : 20;                           // it never rests
+        juce::Desktop::setMousePosition (panel.localPointToGlobal (juce::Point (x, y)));
+        panel.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, juce::Point (x, y).toFloat(), {}, 0, 0, juce::Time::currentTimeMillis());
+        const auto& desktop = juce::Desktop::getInstance();
+        for (int i = 0; i < desktop.getNumComponents(); ++i)
+            if (dynamic_cast<CTipBar*> (desktop.getComponent (i)) != nullptr)
+                return true;
+        return false;
+    };
+    constexpr int cutName = 70, shortName = 100;
+    EXPECT_TRUE (waitUntil ([&] { return isToldAt (cutName); }, 3000));
+    EXPECT_FALSE (isToldAt (shortName));
+}
+
 TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
 {
     auto page = makePage();
