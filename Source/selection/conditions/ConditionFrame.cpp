@@ -27,6 +27,7 @@ void CTipBar::showAt (juce::Point<int> screenPosition, const juce::Component& lo
     constexpr int height = 28, margin = 8;
     textColour = look.findColour (skin::selection::treeText);
     fill = look.findColour (skin::selection::dialog);
+    outline = look.findColour (skin::selection::dialogOutline);
     setBounds (screenPosition.x, screenPosition.y, getTextWidth (makeYaHeiFont (18.0f), text) + 2 * margin, height);
     setInterceptsMouseClicks (false, false);
     addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses | juce::ComponentPeer::windowIgnoresMouseClicks);
@@ -36,6 +37,8 @@ void CTipBar::showAt (juce::Point<int> screenPosition, const juce::Component& lo
 void CTipBar::paint (juce::Graphics& g)
 {
     g.fillAll (fill);
+    g.setColour (outline);
+    g.drawRect (getLocalBounds());
     g.setColour (textColour);
     g.setFont (makeYaHeiFont (18.0f));
     g.drawText (text, getLocalBounds(), juce::Justification::centred);

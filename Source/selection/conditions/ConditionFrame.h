@@ -28,5 +28,5 @@ public:
 
 private:
     juce::String text;
-    juce::Colour textColour, fill;
+    juce::Colour textColour, fill, outline;
 };
