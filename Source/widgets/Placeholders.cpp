@@ -207,6 +207,7 @@ void TipComponentEx::paint (juce::Graphics& g)
 QuestionComponent::QuestionComponent (const juce::String& newTip) : juce::Button ({}), tipText (newTip), tip (newTip)
 {
     tip.setColour (skin::tip::fill, juce::Colours::white);
+    setWantsKeyboardFocus (false);                       // a press does nothing
 }
 
 void QuestionComponent::setTipText (const juce::String& newTip) { tipText = newTip; }
