@@ -209,7 +209,6 @@ public:
 
     void paint (juce::Graphics& g) override
     {
-        g.fillAll (juce::Colour (rowGround));
         if (! rows.empty())
             return;
         g.setColour (juce::Colour (textColour));
@@ -310,6 +309,7 @@ private:
 //======================================================================================================================
 CFormulaParamter::CFormulaParamter() : tabs (std::make_unique<Tabs>()), restoreButton ("恢复默认值"_s), okButton ("确 定"_s)
 {
+    tabs->setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
     tabs->onChange = [this] (const juce::String& name) { showRows (name); };
     viewport.setWantsKeyboardFocus (false);              // its rows have it
     viewport.setScrollBarThickness (13);
@@ -347,7 +347,10 @@ CFormulaParamter::~CFormulaParamter() = default;
 void CFormulaParamter::setIndicatorTabs (const juce::StringArray& indicators)
 {
     for (int i = 0; i < indicators.size(); ++i)
+    {
         tabs->addTab (indicators[i], juce::Colours::white, i);
+        tabs->getTabButton (i)->setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
+    }
 }
 
 void CFormulaParamter::showRows (const juce::String& indicator)
@@ -371,7 +374,14 @@ void CFormulaParamter::resized()
     viewport.setBounds (area);
 }
 
-// A frame around the rows, open towards the tabs.
+void CFormulaParamter::paint (juce::Graphics& g)
+{
+    g.fillAll (juce::Colours::white);
+    g.setColour (juce::Colour (rowGround));
+    g.fillRect (viewport.getBounds());
+}
+
+// The frame around the rows. Its upper edge is that of the tabs.
 void CFormulaParamter::paintOverChildren (juce::Graphics& g)
 {
     const auto area = viewport.getBounds();

@@ -34,7 +34,7 @@ public:
     void setIndicatorTabs (const juce::StringArray& indicators);
     std::function<void (const juce::String& formula)> onParamChanged;
 
-    void paint (juce::Graphics& g) override { g.fillAll (juce::Colours::white); }
+    void paint (juce::Graphics& g) override;
     void paintOverChildren (juce::Graphics& g) override;
     void resized() override;
 
