@@ -139,10 +139,8 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     const auto isRunning = std::ranges::any_of (context->chain, [&] (auto* running) { return running->getName() == reference.formula; });
     if (referenced == nullptr || isRunning || context->chain.size() >= maxChain)
         throw Failure { formulaMissing };
-    if (listener == nullptr)
+    if (listener == nullptr || ! listener->mayRead (referenced->getName()))
         return {};
-    if (! listener->mayRead (referenced->getName()))
-        throw Failure { formulaMissing };
 
     Evaluator nested (listener, store);
     nested.code = reference.code;

@@ -83,6 +83,16 @@ protected:
         return chart;
     }
 
+    static std::shared_ptr<CFormula> make (const char* name, const char* source, bool onMainChart = false)
+    {
+        auto formula = makeFormula (0);
+        formula->setName (name);
+        formula->setSource (source);
+        formula->setOnMainChart (onMainChart);
+        EXPECT_FALSE (formula->checkSource().isError()) << name;
+        return formula;
+    }
+
     static constexpr const char* pageSettings = R"({"Period":5,"recoverRight":1})";
 };
 
@@ -359,19 +369,9 @@ TEST (IndicatorMemory, keepsWhatTheUserMayNotSeeAtPresent)
 TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
 {
     auto& store = *CFormulaMgr::getInstance();
-    const auto make = [] (const char* name, const char* source, int type = 0)
-    {
-        auto formula = makeFormula (type);
-        formula->setName (name);
-        formula->setSource (source);
-        EXPECT_FALSE (formula->checkSource().isError());
-        return formula;
-    };
     for (const char* name : { "VOL", "MACD" })
         store.addFormula (make (name, "A:VOL;"));
-    auto average = make ("MA", "A:MA(CLOSE,5);");
-    average->setOnMainChart (true);
-    store.addFormula (average);
+    store.addFormula (make ("MA", "A:MA(CLOSE,5);", true));
 
     const auto chart = open (R"({"ArchiveName":"k_preview","Period":5,"MainChart":["MA"],"SubChart":["VOL","MACD"]})");
     const juce::StringArray before { "MA", "VOL", "MACD" };
@@ -422,23 +422,14 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
 
 TEST_F (KChartTest, saysOnlyOfIndicatorsThatStayThatTheyDontSuit)
 {
-    const auto make = [] (const char* name)
-    {
-        auto formula = makeFormula (0);
-        formula->setName (name);
-        formula->setSource ("A:CLOSE;");
-        formula->setOnMainChart (true);
-        EXPECT_FALSE (formula->checkSource().isError());
-        return formula;
-    };
     const auto chart = open (pageSettings);
     chart->addToDesktop (0);
     auto& pane = chart->getPricePane();
     const int windows = juce::Desktop::getInstance().getNumComponents();
-    EXPECT_TRUE (pane.setFormula (make ("技术策略")));    // of days
+    EXPECT_TRUE (pane.setFormula (make ("技术策略", "A:CLOSE;", true)));    // of days
 
     chart->selectPeriod (hourBars);
-    EXPECT_TRUE (pane.setFormula (make ("小时策略")));
+    EXPECT_TRUE (pane.setFormula (make ("小时策略", "A:CLOSE;", true)));
     runMessageLoop (20);
     EXPECT_EQ (juce::Desktop::getInstance().getNumComponents(), windows);
 
@@ -446,6 +437,28 @@ TEST_F (KChartTest, saysOnlyOfIndicatorsThatStayThatTheyDontSuit)
     runMessageLoop (20);
     EXPECT_EQ (juce::Desktop::getInstance().getNumComponents(), windows + 1);
     hideBubble();
+}
+
+TEST_F (KChartTest, ownIndicatorsFollowTheRightsToWhatTheyRead)
+{
+    auto& store = *CFormulaMgr::getInstance();
+    store.addFormula (make ("HOUSE", "B:7;"));
+    store.addFormula (make ("mine", "A:\"HOUSE.B\";OWN:1;"));
+    const auto chart = open (pageSettings);
+    chart->showFormulaByName ("mine");
+    store.addFormula (make ("over", "A:CLOSE;OWN:\"HOUSE.B\"*100000;", true));
+    chart->showFormulaByName ("over");
+    auto& pricePane = chart->getPricePane();
+    const auto countValues = [&] { return chart->getIndicators().getPanes().back()->getData().getLegend().size(); };
+    EXPECT_EQ (countValues(), 2u);
+
+    for (const bool isOpen : { false, true })
+    {
+        store.setFormulaIdRecords (isOpen ? std::vector<FormulaIdRecord>() : std::vector<FormulaIdRecord> { { "10115", "HOUSE", false, 224, 0 } });
+        chart->getIndicators().rightsChanged();
+        EXPECT_EQ (countValues(), isOpen ? 2u : 1u) << "what is his own stays";
+        EXPECT_EQ (pricePane.getPriceAxis().getRange().getEnd() > 10000, isOpen);
+    }
 }
 
 TEST_F (KChartTest, followsCommands)
@@ -465,15 +478,8 @@ TEST_F (KChartTest, followsCommands)
     send (ComponentCommand (HubCommand::changePeriod).set ("shortcut", "100"));
     EXPECT_EQ (chart->getData().getPeriod(), weekBars);
 
-    for (const char* name : { "over", "below" })
-    {
-        auto formula = makeFormula (0);
-        formula->setName (name);
-        formula->setSource ("A:CLOSE;");
-        formula->checkSource();
-        formula->setOnMainChart (name == std::string ("over"));
-        CFormulaMgr::getInstance()->addFormula (formula);
-    }
+    CFormulaMgr::getInstance()->addFormula (make ("over", "A:CLOSE;", true));
+    CFormulaMgr::getInstance()->addFormula (make ("below", "A:CLOSE;"));
     auto& indicators = chart->getIndicators();
     chart->showFormulaByName ("below");
     indicators.select (indicators.getPanes().back().get());

@@ -1,6 +1,5 @@
 #include "K_Chart/indicators/IndicatorRights.h"
 
-#include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/ConstantText.h"
 #include "formula/FormulaStore.h"
@@ -11,13 +10,14 @@ constexpr ConstantText forUsersOnly[] { "蓝粉买点", "陆股通", "多空预�
                                         "资金博弈", "主力资金", "资金雷达", "估值顶底", "估值方位", "北向净买", "北向持股", "小时策略", "技术策略" };
 }
 
+FunctionRight checkIndicatorPermission (const juce::String& name)
+{
+    return Function_Mgr::getInstance()->checkPermission (juce::String (CFormulaMgr::getInstance()->getFormulaId (name.toStdString())));
+}
+
 bool needsSignIn (const juce::String& indicator)
 {
     return CUserMgr::getInstance()->isVisitor() && std::any_of (std::begin (forUsersOnly), std::end (forUsersOnly), [&] (const auto& one) { return one == indicator; });
 }
 
-bool mayShowIndicator (const juce::String& name)
-{
-    const auto id = juce::String (CFormulaMgr::getInstance()->getFormulaId (name.toStdString()));
-    return ! needsSignIn (name) && Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable;
-}
+bool mayShowIndicator (const juce::String& name) { return ! needsSignIn (name) && checkIndicatorPermission (name) == FunctionRight::usable; }

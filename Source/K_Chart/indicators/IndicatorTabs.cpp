@@ -1,6 +1,6 @@
 #include "K_Chart/indicators/IndicatorTabs.h"
 
-#include "QZ_Common/FunctionRights.h"
+#include "K_Chart/indicators/IndicatorRights.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Fonts.h"
@@ -14,13 +14,6 @@ constexpr int overlap = 6, textMargin = 30;
 constexpr int filmIcon = 28, filmIconOver = 27, levelBadge = 26;
 
 const juce::StringArray usualIndicators { "MACD", "KDJ", "RSI", "BOLL", "MA", "DMI", "BIAS", "ARBR", "BBI", "OBV", "CCI", "TRIX", "VR", "VOL" };
-
-
-bool mayUse (const juce::String& name)
-{
-    const auto id = juce::String (CFormulaMgr::getInstance()->getFormulaId (name.toStdString()));
-    return Function_Mgr::getInstance()->checkPermission (id) != FunctionRight::notListed;
-}
 
 juce::StringArray getGroups()
 {
@@ -186,7 +179,7 @@ juce::StringArray CK_FormulaTools::listEntries (Kind kind)
                : kind == Kind::house  ? getNames (store->getListedFormulas())
                                       : getGroups();
     for (int i = names.size(); --i >= 0;)
-        if (! mayUse (names[i]))
+        if (checkIndicatorPermission (names[i]) == FunctionRight::notListed)
             names.remove (i);
 
     // Presents are offered too, when they are indicators or groups of the main chart.

@@ -349,8 +349,5 @@ void ChartIndicators::rightsChanged()
         else if (panes[(size_t) i]->getIndicatorName() != wanted[i])
             panes[(size_t) i]->setIndicatorName (wanted[i]);
 
-    for (const auto& indicator : pricePane.getIndicators())          // the user's own ones may refer to others
-        indicator->updateView();
-    for (const auto& pane : panes)
-        pane->updateView();
+    pricePane.getData().changed.call (CGraphBasicData::barsChanged);             // what the user's own ones refer to may have come or gone
 }

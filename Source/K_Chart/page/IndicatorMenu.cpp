@@ -1,7 +1,7 @@
 #include "K_Chart/page/IndicatorMenu.h"
 
 #include "K_Chart/indicators/IndicatorParams.h"
-#include "QZ_Common/FunctionRights.h"
+#include "K_Chart/indicators/IndicatorRights.h"
 #include "formula/FormulaChange.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -15,15 +15,13 @@ enum Action { usageNotes, parameters, source, notCommon, common };
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
 
-FunctionRight findRight (const juce::String& name) { return Function_Mgr::getInstance()->checkPermission (juce::String (store().getFormulaId (name.toStdString()))); }
-
 juce::StringArray getMainChoices()
 {
     juce::StringArray names;
     const auto add = [&names] (const std::vector<std::shared_ptr<CFormula>>& formulas, bool withRight)
     {
         for (const auto& formula : formulas)
-            if (const auto name = juce::String (formula->getName()); formula->onMainChart && (! withRight || findRight (name) != FunctionRight::notListed))
+            if (const auto name = juce::String (formula->getName()); formula->onMainChart && (! withRight || checkIndicatorPermission (name) != FunctionRight::notListed))
                 names.addIfNotAlreadyThere (name);
     };
     add (store().getListedFormulas(), true);
@@ -41,7 +39,7 @@ juce::StringArray getSubChoices()
 {
     juce::StringArray names;
     for (const auto& formula : store().getListedFormulas())
-        if (const auto name = juce::String (formula->getName()); names.size() < mostSubChoices && ! formula->onMainChart && findRight (name) != FunctionRight::notListed)
+        if (const auto name = juce::String (formula->getName()); names.size() < mostSubChoices && ! formula->onMainChart && checkIndicatorPermission (name) != FunctionRight::notListed)
             names.add (name);
     return names;
 }

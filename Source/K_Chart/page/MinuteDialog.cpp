@@ -2,9 +2,8 @@
 
 #include <dvex/lookups.h>
 
-#include "QZ_Common/FunctionRights.h"
+#include "K_Chart/indicators/IndicatorRights.h"
 #include "constants/Labels.h"
-#include "formula/FormulaStore.h"
 #include "platform/desktop_windows/Screens.h"
 #include "widgets/Dialogs.h"
 
@@ -25,9 +24,7 @@ public:
         if (view == nullptr)
             return;
 
-        const auto flowId = juce::String (CFormulaMgr::getInstance()->getFormulaId ("FIFLOW"));
-        const bool withFlows = Function_Mgr::getInstance()->checkPermission (flowId) == FunctionRight::usable;
-        view->applyLayoutParams (juce::JSON::parse (withFlows ? settingsWithFlows : settings));
+        view->applyLayoutParams (juce::JSON::parse (mayShowIndicator ("FIFLOW") ? settingsWithFlows : settings));
         view->addKeyListener (this);
         view->setSize (600, 400);
         dialog = std::make_unique<CQZCommonDialog> (juce::String(), view.get());
