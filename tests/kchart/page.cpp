@@ -157,6 +157,26 @@ TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
     EXPECT_EQ (data.getAnchorOffset(), -1);
 }
 
+TEST_F (KChartTest, theTimeAxisTellsTheTimeUnderTheMouseOrTheCrossHair)
+{
+    const auto chart = open (pageSettings);
+    const auto& children = chart->getChildren();
+    const auto* axis = *std::find_if (children.begin(), children.end(), [] (auto* child) { return dynamic_cast<CX_Coordinate*> (child) != nullptr; });
+    const auto* label = axis->getChildComponent (0);
+    const auto onAxis = axis->getBounds().getCentre();
+    chart->getCursor().mouseMoved (onAxis);
+    EXPECT_TRUE (label->isVisible());
+    EXPECT_NEAR (label->getBounds().getCentreX(), onAxis.x, 1);
+    chart->getCursor().mouseMoved (axis->getBounds().getBottomRight().translated (-1, -1));      // no bar there
+    EXPECT_FALSE (label->isVisible());
+
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::leftKey));
+    const auto place = label->getBounds();
+    chart->getCursor().mouseMoved (onAxis);
+    EXPECT_TRUE (label->isVisible());
+    EXPECT_EQ (label->getBounds(), place) << "the cross-hair keeps it";
+}
+
 // Several bars share a pixel then.
 TEST_F (KChartTest, crossHairGoesBarByBarHoweverManyAreOnShow)
 {

@@ -34,7 +34,7 @@ void ChartCursor::chartMoved()
         const bool isThere = slot >= 0 && slot <= getLastSlot();
         standOn (isThere ? slot : findSlot (getPosition()), getPosition());      // with other bars the line keeps its place
     }
-    else if (const auto mouse = page.getMouseXYRelative(); showsLabels && getArea().contains (mouse))
+    else if (const auto mouse = page.getMouseXYRelative(); showsLabels && hasLabelsFor (mouse))
         showAxisLabels (mouse.toFloat());
     else if (showsLabels)
         hideLabels();
@@ -43,12 +43,14 @@ void ChartCursor::chartMoved()
 // ---------------------------------------------------------------------------------------------------------------------
 // Mouse
 
+bool ChartCursor::hasLabelsFor (juce::Point<int> mouse) const { return getArea().contains (mouse) || chart.timeAxis.getBounds().contains (mouse); }
+
 void ChartCursor::mouseMoved (juce::Point<int> position)
 {
-    if (! getArea().contains (position))
-        return mouseLeft();
     if (! isCrossHairOn())
-        return showLabels (position.toFloat());
+        return hasLabelsFor (position) ? showLabels (position.toFloat()) : hideLabels();
+    if (! getArea().contains (position))
+        return;                                          // it stays on its bar
     isAtMouse = true;
     standOn (findSlot (position.toFloat()), position.toFloat());
 }

@@ -40,6 +40,7 @@ public:
     void closeMinutes() { minutes.close(); }
 
 private:
+    bool hasLabelsFor (juce::Point<int> mouse) const;    // on the panes or the time axis
     int getLastSlot() const;
     int findSlot (juce::Point<float> position) const;
     juce::Point<float> getPosition() const;              // of the cross-hair

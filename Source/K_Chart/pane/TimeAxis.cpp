@@ -58,7 +58,11 @@ juce::String formatBarTime (int64_t time, int period)
     return period < dayBars ? day.formatted ("%m/%d %H:%M") : day.formatted ("%Y-%m-%d ") + WeekdayChars[day.getDayOfWeek()];
 }
 
-CX_Coordinate::CX_Coordinate (const CGraphBasicData& shown) : series (shown) { addChildComponent (vernier); }
+CX_Coordinate::CX_Coordinate (const CGraphBasicData& shown) : series (shown)
+{
+    setInterceptsMouseClicks (false, false);
+    addChildComponent (vernier);
+}
 
 BarSlots CX_Coordinate::getSlots() const { return { { 1, std::max (getWidth() - reservedRight + 1, 1) }, series }; }
 
@@ -80,19 +84,6 @@ void CX_Coordinate::showCursorTimeAt (float x)
 }
 
 void CX_Coordinate::hideCursorTime() { vernier.hide(); }
-
-// The mouse on the axis itself. The cross-hair keeps the label for its bar.
-void CX_Coordinate::mouseMove (const juce::MouseEvent& event)
-{
-    if (series.getAnchorOffset() < 0)
-        showCursorTimeAt (event.position.x);
-}
-
-void CX_Coordinate::mouseExit (const juce::MouseEvent&)
-{
-    if (series.getAnchorOffset() < 0)
-        hideCursorTime();
-}
 
 void CX_Coordinate::paint (juce::Graphics& g)
 {

@@ -15,8 +15,6 @@ public:
     int reservedRight = 0;                               // width of the value axes
     ColourProvider colourProvider;
 
-    void mouseMove (const juce::MouseEvent& event) override;
-    void mouseExit (const juce::MouseEvent& event) override;
     void paint (juce::Graphics& g) override;
     void paintOverChildren (juce::Graphics& g) override;
 
