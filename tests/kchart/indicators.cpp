@@ -183,13 +183,15 @@ TEST_F (IndicatorTest, saysWhyItShowsNothing)
         { "主力资金", "SH900950", 5, notThisOne },
         { "主力资金", "SH000001", 5, {} },
         { "资金雷达", "SH000001", 5, notThisOne },
-        { "融资余额", "SH000001", 6, notThisPeriod },
+        { "融资余额", "SH000001", 6, notThisOne },
+        { "技术策略", "SH000001", 6, notThisPeriod },
         { "MACD", "SH900950", 6, {} },
     };
+    addFormula ("MA");                                   // which 技术策略 reads
     for (const auto& test : cases)
     {
         const auto name = juce::String::fromUTF8 (test.indicator);
-        addFormula (name);
+        addFormula (name)->setOnMainChart (name == "技术策略"_s);
         CK_Data bars;
         open (bars, test.code, test.period);
         CFormulaBlock pane;

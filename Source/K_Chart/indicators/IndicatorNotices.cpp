@@ -25,10 +25,12 @@ juce::String getMisfitNotice (const CFormula_Data& data)
     {
         if (! data.isCalled (rule.indicator) || security.code.empty())
             continue;
-        if (rule.period != anyPeriod && rule.period != data.getBars().getPeriod())
-            return "本指标不适用于当前周期"_s;
-        if ((rule.notForBShares && security.checkType (bShare)) || (rule.notForIndices && security.isIndex()))
+        const bool otherPeriod = rule.period != anyPeriod && rule.period != data.getBars().getPeriod();
+        const bool otherSecurity = (rule.notForBShares && security.checkType (bShare)) || (rule.notForIndices && security.isIndex());
+        if (otherSecurity && ! (otherPeriod && data.getFormula()->onMainChart))  // over the candles the period is named first
             return "本指标不适用于当前品种"_s;
+        if (otherPeriod)
+            return "本指标不适用于当前周期"_s;
         if (rule.onlyStockConnect && ! security.checkLuGuTong (stockConnect))
             return "本指标不适用于非沪股通（深股通）成分股"_s;
     }
