@@ -287,6 +287,7 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
         return true;
     };
     EXPECT_TRUE (isEmpty ("POLYLINE(1,CLOSE),PXDN3;"));
+    EXPECT_FALSE (isEmpty ("POLYLINE(1,CLOSE),PXUP3;"));
     EXPECT_FALSE (isEmpty ("STICKLINE(1,HIGH,LOW,5,0),PXDN3;"));
 
     // A buy signal: an arrow that ends at the low, in the colour of its kind

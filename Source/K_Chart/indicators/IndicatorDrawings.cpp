@@ -90,16 +90,17 @@ void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& 
         return bar;
     };
     juce::Path path;
+    bool begun = false;                                  // a path with a start alone calls itself empty
     const int end = findMarked (canvas.last + 1, 1);
     for (int bar = findMarked (canvas.first - 1, -1); bar <= end; ++bar)
     {
         const auto point = Canvas::isTrue (draw.series[0], bar) ? canvas.getPoint (bar, draw.series[1]) : std::nullopt;
         if (! point.has_value())
             continue;
-        if (path.isEmpty())
-            path.startNewSubPath (*point);
-        else
+        if (std::exchange (begun, true))
             path.lineTo (*point);
+        else
+            path.startNewSubPath (*point);
     }
     strokeDrawing (g, path, draw);
 }
