@@ -36,7 +36,7 @@ public:
         virtual ExtraSeries getExtraSeries (const std::string& /*code*/) { return {}; }
         virtual SecurityRecord getSecurityInfo (const std::string& /*code*/) { return {}; }
         virtual double getSystemValue (int /*type*/) { return 0; }                                   // SYSPARAM (1 to 6)
-        virtual bool mayRead (const std::string& /*formula*/) { return true; }                       // that another one refers to
+        virtual bool mayRead (const std::string& /*formula*/) { return true; }                       // false: references to it have no value
     };
 
     // store: where references to other formulas are looked up; null: the program's.

@@ -210,7 +210,7 @@ double CFormula_Data::getSystemValue (int type)
     }
 }
 
-// A formula of one's own shows nothing that its author may not see.
+// A formula of the user's own shows nothing that he may not see.
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
 //======================================================================================================================
