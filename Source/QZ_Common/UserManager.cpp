@@ -190,7 +190,9 @@ void CUserMgr::readUserList()
     if (! content)
         return;
 
-    const auto list = juce::parseXML (juce::String::createStringFromData (content->data(), static_cast<int> (content->size())));
+    // The parser calls itself for every element inside another, until the program has no room left. This list has a dozen in all.
+    constexpr auto mostElements = 1000;
+    const auto list = std::ranges::count (*content, '<') > mostElements ? nullptr : juce::parseXML (juce::String::createStringFromData (content->data(), static_cast<int> (content->size())));
     if (list == nullptr || ! list->hasTagName ("users"))
         return setFileAside (file);
 

@@ -3,6 +3,7 @@
 #include "widgets/MenuDrawing.h"
 #include "widgets/TitleBarButton.h"
 
+#include "QZ_Common/WebImage.h"
 #include "platform/paths/Paths.h"
 #include "widgets/Images.h"
 #include "widgets/LargePictures.h"
@@ -25,7 +26,7 @@ void LookAndFeel_S3::setSkin (Skin skin)
 juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
 {
     const auto file = platform::fileInRunFolder ("res/" + name + ".png");
-    auto picture = juce::ImageCache::getFromFile (file);
+    auto picture = readWebImage (file);
     if (! picture.isValid())
         return loadImageFile (name);                     // which tells of a missing one
     setLargePicture (picture, file);

@@ -194,6 +194,15 @@ TEST_F (Services, TheUserListHoldsNoSecretsAndAtMostTenUsers)
     EXPECT_EQ (next.getLoginState(), LoginState::nobody);
 }
 
+TEST_F (Services, AUserListOfNothingButBracketsIsSetAside)
+{
+    const auto file = getFile ("UserCustom/set.xml"), kept = getFile ("UserCustom/set.xml.bad");
+    file.create();
+    file.replaceWithText (juce::String::repeatedString ("<a>", 100000));
+    EXPECT_TRUE (CUserMgr().getUsers().empty());
+    EXPECT_TRUE (kept.existsAsFile() && ! file.exists());
+}
+
 TEST_F (Services, WhoSignsInOnAFullDiskIsWrittenOnceThereIsSpace)
 {
     const auto file = getFile ("UserCustom/set.xml"), block = getFile ("UserCustom/set.xml.tmp");
