@@ -102,7 +102,8 @@ bool isPageAllowed (const juce::String& file)
     if (page->owner.isNotEmpty())
         return isPageAllowed (page->owner);
     const auto* entry = findRow (NavigationPageTable, &stNavigationPage::page, file);
-    const bool refused = entry != nullptr && Function_Mgr::getInstance()->checkPermission (entry->id) == FunctionRight::notUsable;
+    const auto& rights = *Function_Mgr::getInstance();
+    const bool refused = entry != nullptr && rights.checkPermission (entry->id) != FunctionRight::usable && ! rights.getFunctions().empty();       // empty: not known yet
     return ! refused && ! (CUserMgr::getInstance()->isVisitor() && contains (signedInOnly, page->title));
 }
 

@@ -147,17 +147,23 @@ TEST_F (Actions, KeysGoToTheSearchFieldThePageAndTheFrameInThisOrder)
 
 TEST_F (Actions, PagesWithoutTheirRightStayClosedWhoeverAsks)
 {
-    giveRights ({ "10125", "10126", "10135", "10138" }, false);
     auto& users = *CUserMgr::getInstance();
     for (const bool visitor : { false, true })
     {
         users.signIn ({ .userName = "user", .loginType = visitor ? LoginType::visitor : LoginType::password, .level = 2 });
-        for (const auto* file : { "institutional_positions.json", "lh.json", "lh_list.json" })
+        const auto expectClosed = [&]
         {
-            frame.asked.clear();
-            EXPECT_FALSE (actions.mayOpen ({ .page_name = file })) << file;
-            EXPECT_EQ (frame.asked, juce::String (visitor ? "login" : "")) << file;
-        }
+            for (const auto* file : { "institutional_positions.json", "lh.json", "lh_list.json" })
+            {
+                frame.asked.clear();
+                EXPECT_FALSE (actions.mayOpen ({ .page_name = file })) << file;
+                EXPECT_EQ (frame.asked, juce::String (visitor ? "login" : "")) << file;
+            }
+        };
+        giveRights ({ "10135", "10138" }, false);
+        expectClosed();
+        giveRights ({ "10132" });                        // the others aren't even listed
+        expectClosed();
         for (const auto* file : { "stock_detail.json", "web_blank.json", "ranklist.json", "home.json", "" })
             EXPECT_TRUE (actions.mayOpen ({ .page_name = file })) << file;
         EXPECT_EQ (actions.mayOpen ({ .page_name = "dy_new.json" }), ! visitor) << "as the page whose sidebar has it";
