@@ -377,8 +377,11 @@ TEST_F (Services, EventsSurviveAMissingCollectionServer)
     connection->write (answer, sizeof (answer) - 1);
     connection.reset();
 
+    const auto body = request.fromFirstOccurrenceOf ("\r\n\r\n", false, false).substring (0, request.fromFirstOccurrenceOf ("Content-Length: ", false, true).getIntValue());
     juce::MemoryOutputStream content;
-    juce::Base64::convertFromBase64 (content, urlDecode (request.fromFirstOccurrenceOf ("data_list=", false, false)));
+    for (const auto& field : juce::StringArray::fromTokens (body, "&", ""))
+        if (field.startsWith ("data_list="))
+            juce::Base64::convertFromBase64 (content, urlDecode (field.fromFirstOccurrenceOf ("=", false, false)));
     const auto events = readElements (parseJson (content.toString()));
     ASSERT_EQ (events.size(), 50);
     EXPECT_EQ (readText (events[0], "distinct_id"), "device");
