@@ -180,10 +180,9 @@ JSCValue* run (GPtrArray* arguments, gpointer pointer)
 
 void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
-    const char* address = webkit_frame_get_uri (frame);
-    const bool trusted = address != nullptr && data.places->isTrusted (address);
-
     const std::unique_ptr<JSCContext, Unref<JSCContext>> context (webkit_frame_get_js_context_for_script_world (frame, world));
+    const ScriptValue address (jsc_context_evaluate (context.get(), "location.href", -1));     // the frame may already name the page that comes next
+    const bool trusted = data.places->isTrusted (taken (jsc_value_to_string (address.get())));
     const auto makeFunction = [&] (const host::PageFunction& function)
     {
         auto* call = new Call { &function, webkit_web_page_get_id (page), trusted };       // the script engine deletes it

@@ -135,6 +135,19 @@ TEST (Host, OtherPagesLearnNothingOfTheUserAndAskForNothing)
     }
 }
 
+TEST (Host, AFrameThatAPageOfOthersLeadsToOneOfOursKnowsNothingBeforeThatComes)
+{
+    signInUser();
+    const StrangeServer server ("const frame = Object.assign (document.createElement ('iframe'), { src: 'tarnwick://web.tarnwick.test/' }); document.body.append (frame);"
+                                "setTimeout (() => location.href = '/knows' + frame.contentWindow.qzClient.getToken(), 300)");
+    library_test::control ("next dvex::QZdata_get delay=1000");
+    ShownBrowser shown;
+    shown.browser->launchHost();
+    shown.browser->sendUserInfo (buildUserInfoText());
+    shown.browser->loadURL (server.getAddress());
+    EXPECT_TRUE (waitUntil ([&] { return server.wasAskedFor ("/knows"); }));
+}
+
 TEST (Host, AServerOfOthersThatAPageLeadsToAsksForNothing)
 {
     const StrangeServer server ({});
