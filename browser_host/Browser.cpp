@@ -276,6 +276,7 @@ void Browser::carryOut (const std::string& text)
 void Browser::load (const std::string& address)
 {
     baseAddress = toInside (address);
+    ownText.clear();
     const int place = scrolled[{}];
     scrolled = { { withoutStyle (baseAddress), place } };
     returning = place > 0;
@@ -309,7 +310,9 @@ void Browser::endLeftPage()
 void Browser::open (const std::string& address)
 {
     showsError = false;
-    if (places.isPage (address))
+    if (! ownText.empty() && address == baseAddress)
+        webkit_web_view_load_html (view, ownText.c_str(), address.c_str());
+    else if (places.isPage (address))
         webkit_web_view_load_uri (view, address.c_str());
     else
         showError (address);
@@ -339,9 +342,8 @@ void Browser::showText (const std::string& html)
 {
     const auto server = settings.hosts.substr (0, settings.hosts.find (','));
     baseAddress = toInside ("https://" + server + "/");
-    showsError = false;
-    nextIsOwn = true;                                    // no server answers for it
-    webkit_web_view_load_html (view, html.c_str(), baseAddress.c_str());
+    ownText = html;
+    open (baseAddress);
 }
 
 // Back through the page, past what told of an error; from its first address back to the program.
@@ -467,7 +469,7 @@ void Browser::finishRequest (const std::string& text)
     g_object_unref (request);
 }
 
-// Each document comes by here before anything in it can ask. What the view says of its address may already be the next page.
+// Each document of a server comes by here before anything in it can ask. What the view says of its address may already be the next page.
 void Browser::judge (WebKitResponsePolicyDecision* decision)
 {
     const bool own = places.isTrusted (webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (decision)));
@@ -516,8 +518,10 @@ void Browser::loadChanged (WebKitLoadEvent event)
 {
     const auto address = addressOf (view);
     const bool counts = ! showsError && ! address.empty() && address != blankPage;
+    if (event == WEBKIT_LOAD_STARTED)
+        nextIsOwn = ! ownText.empty();                   // until a server answers
     if (event == WEBKIT_LOAD_COMMITTED)
-        isOwn = std::exchange (nextIsOwn, false);
+        isOwn = nextIsOwn;
 
     // While the first page is on its way, the view may still name the blank one.
     if (counts && (event == WEBKIT_LOAD_STARTED || event == WEBKIT_LOAD_COMMITTED) && ! std::exchange (started, true))

@@ -77,13 +77,14 @@ private:
     WebKitWebView* view = nullptr;
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for
+    std::string ownText;                                 // shown there in place of what the server has
     std::map<std::string, int> scrolled;                 // by address: how far down the reader was
     bool returning = false;                              // to an address that was left
     std::string userInfo, userEvent, myStocks;
     std::map<unsigned, WebKitURISchemeRequest*> requests;   // waiting for the program
     unsigned lastRequest = 0;
     bool isOwn = false;                                  // the page on show is the program's, and all frames that were ever in it
-    bool nextIsOwn = false;                              // the page that has answered
+    bool nextIsOwn = false;                              // the page on its way
     bool started = false;                                // a load runs
     bool showsError = false;                             // in place of the page
     std::string failedAddress;
