@@ -102,13 +102,16 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     g_signal_connect (view, "web-process-terminated", G_CALLBACK (+[] (WebKitWebView*, WebKitWebProcessTerminationReason reason, Browser* self) { self->pageProcessEnded (reason); }), this);
 
     g_signal_connect (view, "notify::is-web-process-responsive", G_CALLBACK (+[] (WebKitWebView*, GParamSpec*, Browser* self) { self->endLeftPage(); }), this);
-    g_signal_connect (view, "script-dialog", G_CALLBACK (+[] (WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean
+    g_signal_connect (view, "script-dialog", G_CALLBACK (+[] (WebKitWebView*, WebKitScriptDialog* dialog, Browser* self) -> gboolean
     {
         if (webkit_script_dialog_get_dialog_type (dialog) != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
+        {
+            g_idle_add ([] (gpointer browser) -> gboolean { static_cast<Browser*> (browser)->endLeftPage(); return G_SOURCE_REMOVE; }, self);
             return FALSE;
+        }
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);               // no page keeps the program from showing another
         return TRUE;
-    }), nullptr);
+    }), this);
     g_signal_connect (view, "context-menu", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     g_signal_connect (view, "print", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     g_signal_connect (view, "permission-request", G_CALLBACK (+[] (WebKitWebView*, WebKitPermissionRequest* request) -> gboolean
@@ -280,30 +283,25 @@ void Browser::load (const std::string& address)
     const int place = scrolled[{}];
     scrolled = { { withoutStyle (baseAddress), place } };
     returning = place > 0;
+    leaving |= addressOf (view) != blankPage;
     open (baseAddress);
-    endQuestions();
-    endLeftPage();                                       // it may have hung before
+    endLeftPage();
 }
 
-// A page that has asked something would keep the next one waiting for an answer that nobody gives any more.
-void Browser::endQuestions()
+// A page that hangs, or waits for an answer that nobody gives any more, would keep the next one waiting.
+void Browser::endLeftPage()
 {
-    bool asks = false;
+    if (! leaving)
+        return;
+    bool stays = ! webkit_web_view_get_is_web_process_responsive (view);
     gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer found)
     {
         if (! gtk_widget_get_visible (part))             // a helper of the engine
             return;
         *static_cast<bool*> (found) = true;
         gtk_widget_destroy (part);
-    }, &asks);
-    if (asks)
-        webkit_web_view_terminate_web_process (view);    // it could ask again and again
-}
-
-// A page that hangs after it was left would keep the next one waiting, and a processor busy.
-void Browser::endLeftPage()
-{
-    if (baseAddress == blankPage && ! webkit_web_view_get_is_web_process_responsive (view))
+    }, &stays);
+    if (stays)
         webkit_web_view_terminate_web_process (view);
 }
 
@@ -521,7 +519,10 @@ void Browser::loadChanged (WebKitLoadEvent event)
     if (event == WEBKIT_LOAD_STARTED)
         nextIsOwn = ! ownText.empty();                   // until a server answers
     if (event == WEBKIT_LOAD_COMMITTED)
+    {
         isOwn = nextIsOwn;
+        leaving = false;
+    }
 
     // While the first page is on its way, the view may still name the blank one.
     if (counts && (event == WEBKIT_LOAD_STARTED || event == WEBKIT_LOAD_COMMITTED) && ! std::exchange (started, true))
@@ -570,11 +571,14 @@ bool Browser::messageArrived (WebKitUserMessage* message)
 // Once it comes back by itself; a page that ends its process again and again stays away.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
+    if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
+    {
+        leaving = false;
+        return open (baseAddress);
+    }
     const auto address = addressOf (view);
     if (address.empty() || address == blankPage)
         return send ("qzLeft");
-    if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
-        return open (address);                           // it was the page before
     const auto now = g_get_monotonic_time(), before = std::exchange (lastCrash, now);
     if (before != 0 && now - before < 60 * G_TIME_SPAN_SECOND)
         return showError (address);

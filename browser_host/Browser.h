@@ -33,7 +33,6 @@ private:
 
     void load (const std::string& address);
     void open (const std::string& address);              // the way back stays
-    void endQuestions();
     void endLeftPage();
     void reload();
     void followDay();
@@ -85,6 +84,7 @@ private:
     unsigned lastRequest = 0;
     bool isOwn = false;                                  // the page on show is the program's, and all frames that were ever in it
     bool nextIsOwn = false;                              // the page on its way
+    bool leaving = false;                                // the page on show makes room for another one
     bool started = false;                                // a load runs
     bool showsError = false;                             // in place of the page
     std::string failedAddress;

@@ -303,7 +303,12 @@ TEST (Host, NoPageStaysWhenTheProgramLeavesIt)
     writeWebPage ("web.tarnwick.test/next.html", "qzClient.setBrowserTitle ('next')");
     constexpr const char* hangs = "setTimeout (() => { while (true); }, 100)";
     constexpr int noticed = 4000;                        // the engine has seen that it hangs
-    for (const auto& [script, time] : { std::pair (hangs, 500), { hangs, noticed }, { "onbeforeunload = event => event.preventDefault()", 500 }, { "for (;;) alert ('still here')", 500 } })
+    const struct { const char* script; int time; bool hidden; } cases[]
+    {
+        { hangs, 500, true }, { hangs, noticed, true }, { hangs, 500, false }, { "onbeforeunload = event => event.preventDefault()", 500, true }, { "for (;;) alert ('still here')", 500, true },
+        { "setTimeout (() => { const end = Date.now() + 1000; while (Date.now() < end); alert ('late') }, 100)", 500, false },
+    };
+    for (const auto& [script, time, hidden] : cases)
     {
         writeWebPage ("web.tarnwick.test/stays.html", "qzClient.setBrowserTitle ('stays');" + juce::String (script));
         ShownBrowser shown;
@@ -311,9 +316,12 @@ TEST (Host, NoPageStaysWhenTheProgramLeavesIt)
         ASSERT_TRUE (shown.waitForTitle ("stays"));
         shown.browser->pressKey (0x20);
         runMessageLoop (time);
-        shown.browser->setHidden (true);
-        EXPECT_TRUE (waitUntil ([&] { return shown.browser->isReady(); })) << script;
-        shown.browser->setHidden (false);
+        if (hidden)
+        {
+            shown.browser->setHidden (true);
+            EXPECT_TRUE (waitUntil ([&] { return shown.browser->isReady(); })) << script;
+            shown.browser->setHidden (false);
+        }
         shown.browser->loadURL ("https://web.tarnwick.test/next");
         EXPECT_TRUE (shown.waitForTitle ("next")) << script;
     }
