@@ -43,7 +43,7 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
              .replace ("#F10#", F10PageUrl.toString()).replace ("#Live#", LivePageBaseUrl.toString())
              .replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));
 
-    const bool own = isOwnServer (url);
+    const bool own = isOwnServer (url), elsewhere = ! own && ! host::parseAddress (url.toStdString()).host.empty();
     const auto& users = *CUserMgr::getInstance();
     if (address.contains ("#token#"))
     {
@@ -53,8 +53,8 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
         url = url.replace ("#token#", token);
     }
     url = url.replace ("#mystocks#", own ? getMyStockCodes().joinIntoString (",") : juce::String())
-             .replace ("#level#", own ? nameOfLevel (users.getUserLevel()) : juce::String())
-             .replace ("#channel#", own ? readChannel().name : juce::String())
+             .replace ("#level#", elsewhere ? juce::String() : nameOfLevel (users.getUserLevel()))
+             .replace ("#channel#", elsewhere ? juce::String() : readChannel().name)
              .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
     return own ? withStyle (url) : url;
 }

@@ -22,7 +22,7 @@ TEST (Addresses, OnlyOwnServersAreGivenTheToken)
         { "https://web.tarnwick.test:80@elsewhere.example/#token#", "https://web.tarnwick.test:80@elsewhere.example/" },
         { "https://elsewhere.example\\@web.tarnwick.test/#token#", "https://elsewhere.example\\@web.tarnwick.test/" },
         { "https://elsewhere.example?@web.tarnwick.test/#token#", "https://elsewhere.example?@web.tarnwick.test/" },
-        { "plain", "plain" },
+        { "plain#level#", "plain3" },
     };
     for (const auto& [address, expected] : cases)
         EXPECT_EQ (expandUrl (address, "SH600000"), juce::String (expected)) << address;
@@ -59,9 +59,10 @@ TEST (Addresses, OwnPagesAreFoundInAFolderOfAnyName)
     const auto here = juce::File::getCurrentWorkingDirectory(), folder = fileInTestFolder ("我的 50%25 #1"), pages = folder.getChildFile ("Page/html");
     pages.getChildFile ("own.html").create();
     folder.setAsCurrentWorkingDirectory();
-    const auto address = expandUrl ("#localfile#/own.html?a=b");
+    const auto address = expandUrl ("#localfile#/own.html?a=#level#");
     here.setAsCurrentWorkingDirectory();
     EXPECT_TRUE (host::TrustedPlaces ("", pages.getFullPathName().toStdString()).isLocalPage (address.toStdString())) << address;
+    EXPECT_TRUE (address.endsWith ("own.html?a=0"));
 }
 
 TEST (KeptTexts, SurviveWhateverTheyHoldAndWhoeverWritesBesides)
