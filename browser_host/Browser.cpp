@@ -284,6 +284,7 @@ void Browser::load (const std::string& address)
     scrolled = { { withoutStyle (baseAddress), place } };
     returning = place > 0;
     leaving |= addressOf (view) != blankPage;
+    arriving = false;
     open (baseAddress);
     endLeftPage();
 }
@@ -517,11 +518,15 @@ void Browser::loadChanged (WebKitLoadEvent event)
     const auto address = addressOf (view);
     const bool counts = ! showsError && ! address.empty() && address != blankPage;
     if (event == WEBKIT_LOAD_STARTED)
+    {
         nextIsOwn = ! ownText.empty();                   // until a server answers
+        arriving = true;
+    }
     if (event == WEBKIT_LOAD_COMMITTED)
     {
         isOwn = nextIsOwn;
-        leaving = false;
+        if (arriving)                                    // else the page that is left has led to this one
+            leaving = false;
     }
 
     // While the first page is on its way, the view may still name the blank one.

@@ -84,7 +84,8 @@ private:
     unsigned lastRequest = 0;
     bool isOwn = false;                                  // the page on show is the program's, and all frames that were ever in it
     bool nextIsOwn = false;                              // the page on its way
-    bool leaving = false;                                // the page on show makes room for another one
+    bool leaving = false;                                // the page on show makes room for another one,
+    bool arriving = false;                               // whose load has begun
     bool started = false;                                // a load runs
     bool showsError = false;                             // in place of the page
     std::string failedAddress;
