@@ -462,6 +462,8 @@ void CTableView::arrange()
     const bool across = frozenColumns > 0 && columns.getTotalWidth() > rowArea.getWidth() - (down ? scrollBarThickness : 0);
     down = down || (across && numRows * rowHeight > rowArea.getHeight() - scrollBarThickness);
 
+    if (down != vertical.isVisible())
+        header->repaint();                               // its last title stands over the rows, beside the bar
     vertical.setVisible (down);
     horizontal.setVisible (across);
     const auto side = down ? rowArea.removeFromRight (scrollBarThickness) : juce::Rectangle<int>();

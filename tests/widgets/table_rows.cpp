@@ -3,6 +3,7 @@
 
 #include "tests/support/MessageLoop.h"
 #include "Mouse.h"
+#include "widgets/SkinColourIds.h"
 #include "widgets/Table.h"
 
 using testing::ElementsAre;
@@ -243,6 +244,28 @@ TEST_F (TableFixture, HeaderMovesAndResizesColumns)
     press (table, { { edge + 25, 10 }, { 0, 10 } });
     EXPECT_EQ (view.getCellBounds (0, 3).getWidth(), 30) << "its least width";
     EXPECT_THAT (takeEvents(), ElementsAre()) << "no sorting, no moving";
+}
+
+TEST_F (TableFixture, TheLastTitleStandsOverItsColumnWhenTheScrollBarComes)
+{
+    auto& header = *view.getChildComponent (0);
+    for (const int ground : { skin::list::header, skin::list::headerLine })
+        header.setColour (ground, juce::Colours::black);
+    header.setColour (skin::list::text, juce::Colours::white);
+    header.setBufferedToImage (true);                    // as on the screen, what isn't repainted stays
+    const auto findEndOfText = [&]
+    {
+        const auto picture = view.createComponentSnapshot (header.getBounds());
+        for (int x = picture.getWidth(); --x >= 0;)
+            for (int y = 0; y < picture.getHeight(); ++y)
+                if (picture.getPixelAt (x, y).getBrightness() > 0.5f)
+                    return x;
+        return -1;
+    };
+    table.setRowCount (5);
+    const int end = findEndOfText();
+    table.setRowCount (100);
+    EXPECT_EQ (findEndOfText(), end - CTableView::scrollBarThickness);
 }
 
 TEST_F (TableFixture, FrozenColumnsStayWhileTheOthersScroll)
