@@ -2,8 +2,8 @@
 #pragma once
 
 #include "info/LimitUpData.h"
-#include "info/RowHover.h"
 #include "shell/framework/BaseComponent.h"
+#include "widgets/RowHover.h"
 
 class LimitUp_BlockAnalysis final : public BaseComponent, private LimitUp_InfoData::CListener, private juce::TableListBoxModel
 {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "info/NewsListData.h"
-#include "info/RowHover.h"
 #include "shell/framework/BaseComponent.h"
+#include "widgets/RowHover.h"
 
 class CNewsListView final : public BaseComponent, private CGongGaoData::Listener, private juce::ListBoxModel, private juce::Timer
 {

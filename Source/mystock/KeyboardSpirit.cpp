@@ -85,7 +85,6 @@ int keyboardspirit::getNumRows() { return options.rowLimit < 0 ? (int) rows.size
 void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, int selected)
 {
     rows = newRows;
-    rowUnderMouse = -1;
     categories.clear();
     std::ranges::transform (rows, std::back_inserter (categories), getCategory);
     list.setVisible (! rows.empty());
@@ -183,22 +182,9 @@ void keyboardspirit::listBoxItemClicked (int row, const juce::MouseEvent&)
         pickLater();
 }
 
-int keyboardspirit::findRow (const juce::MouseEvent& event)
-{
-    return event.eventComponent == this ? -1 : list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y);
-}
-
-void keyboardspirit::mouseMove (const juce::MouseEvent& event) { setRowUnderMouse (findRow (event)); }
-
-void keyboardspirit::setRowUnderMouse (int row)
-{
-    for (const int changed : { std::exchange (rowUnderMouse, row), row })
-        list.repaintRow (changed);
-}
-
 void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (findRow (event) >= 0)
+    if (event.eventComponent != this && list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y) >= 0)
         pickLater();
 }
 
@@ -227,7 +213,7 @@ void keyboardspirit::paintListBoxItem (int index, juce::Graphics& g, int width, 
         return;
     const auto& row = rows[(size_t) index];
     const auto text = getTextColour();
-    if (selected || (canClickRows() && index == rowUnderMouse))
+    if (selected || (canClickRows() && index == hover.getRow()))
         g.fillAll (text.withAlpha (0.14f));
 
     g.setFont (makeYaHeiFont (16.0f));

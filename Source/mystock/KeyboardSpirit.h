@@ -3,7 +3,8 @@
 #pragma once
 
 #include <dvex/lookups.h>
-#include <juce_gui_basics/juce_gui_basics.h>
+
+#include "widgets/RowHover.h"
 
 struct SpiritOptions
 {
@@ -50,15 +51,11 @@ public:
     void paint (juce::Graphics&) override;
     void resized() override;
     void lookAndFeelChanged() override;
-    void mouseMove (const juce::MouseEvent&) override;
-    void mouseExit (const juce::MouseEvent&) override { setRowUnderMouse (-1); }
     void mouseDoubleClick (const juce::MouseEvent&) override;
 
 private:
     void setRows (const std::vector<v1::ObjInfo>& newRows, int selected);
     bool canClickRows() const { return historyShown && options.clickableHistory; }
-    int  findRow (const juce::MouseEvent&);
-    void setRowUnderMouse (int row);
     void pick (const juce::String& text);
     void pickLater();
     juce::Colour getGround() const;
@@ -72,8 +69,8 @@ private:
     std::vector<juce::String> categories;                     // of the rows
     juce::String typedText, searchedText, helpText;
     bool titleShown = true, historyShown = false;
-    int  rowUnderMouse = -1;
     juce::ListBox list;
+    RowHover hover { list };
 };
 
 // For pages: Return in the closed list searches.

@@ -6,7 +6,6 @@
 #include "mystock/SearchHistory.h"
 #include "mystock/StockImport.h"
 #include "QZ_Common/Text.h"
-#include "tests/widgets/Mouse.h"
 
 using Key = juce::KeyPress;
 
@@ -103,6 +102,7 @@ TEST_F (Search, TodaysPicksAreMarkedUnderTheMouse)
     keyboardspirit list { { .historyKind = 4, .background = juce::Colours::white, .text = juce::Colours::black, .clickableHistory = true } };
     list.setHelpText ({});
     list.setSize (200, 200);
+    list.addToDesktop (0);
     list.loadHistory (0);
     EXPECT_FALSE (list.isVisible()) << "an empty box";
     KeyboardSpiritHistory::getInstance()->addRecord (security ("SH600000"), 4);
@@ -113,11 +113,15 @@ TEST_F (Search, TodaysPicksAreMarkedUnderTheMouse)
     auto& rows = *list.getChildComponent (0);
     const auto getGround = [&] (int row) { return list.createComponentSnapshot (list.getLocalBounds()).getPixelAt (4, rows.getY() + 24 * row + 2).toString(); };
     const auto plain = getGround (1);
-    list.mouseMove (makeMouseEvent (rows, { 20, 30 }, {}, {}));
+    const auto moveToSecond = [&] (float x)
+    {
+        list.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, { x, (float) rows.getY() + 30 }, {}, 0, 0, juce::Time::currentTimeMillis());
+    };
+    moveToSecond (20);
     EXPECT_EQ (getGround (0), plain);
     EXPECT_NE (getGround (1), plain);
     list.search ("6000");
-    list.mouseMove (makeMouseEvent (rows, { 20, 30 }, {}, {}));
+    moveToSecond (21);
     EXPECT_EQ (getGround (1), plain) << "matches wait for Return or a double click";
 }
 
