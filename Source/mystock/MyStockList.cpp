@@ -159,7 +159,8 @@ void MyStockComponent::announceStock (const juce::String& code)
     if (rowSelectedHook)
         rowSelectedHook (code, {});
     else
-        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = watchListGroup });
+        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = watchListGroup,
+                                .stockList = makeGroupParams (code).stockList });                      // a chart beside it may be opened as a page
 }
 
 void MyStockComponent::openStock (const juce::String& code)

@@ -9,7 +9,7 @@ TEST (NeighbourStock, StepsThroughTheGroupThenTheListThenTheMarket)
     dvx_init ("");
     getWatchLists().getGroupStocks = [] (const GroupName& group)
     {
-        return group.text == "mine" ? juce::StringArray { "SH600000", "SZ000001", "SH600004" } : juce::StringArray { "SH600000" };
+        return group.text == "mine" ? juce::StringArray { "SH600000", "SZ000001", "SH600004" } : group.text == "single" ? juce::StringArray { "SH600000" } : juce::StringArray();
     };
 
     const juce::StringArray list { "SZ000002", "SH600000", "SH601398" };
@@ -22,7 +22,9 @@ TEST (NeighbourStock, StepsThroughTheGroupThenTheListThenTheMarket)
         { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 1, .stockList = list }, 1, "SZ000001" },
         { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 1 }, -1, "SH600004" },               // wraps
         { { .code = "SH600000", .sourceLinkage = "single", .typeLinkage = 1 }, 1, "" },
-        { { .code = "SH601398", .sourceLinkage = "mine", .typeLinkage = 1, .stockList = list }, 1, "SH600000" },     // no longer in the group, nor is the next one
+        { { .code = "SH601398", .sourceLinkage = "mine", .typeLinkage = 1, .stockList = list }, 1, "SH600000" },     // taken out, as the next one
+        { { .code = "SH601398", .sourceLinkage = "emptied", .typeLinkage = 1, .stockList = list }, 1, "" },
+        { { .code = "SH601398", .sourceLinkage = "mine", .typeLinkage = 1 }, 1, "" },
         { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 0, .stockList = list }, -1, "SZ000002" },
         { { .code = "SH600000" }, 1, next.code },
         { { .code = "SH600000" }, -1, previous.code },

@@ -32,12 +32,15 @@ juce::var makeDetailType (StockView view)
 
 void postOpenStockCommand (const SelectStockRequest& request)
 {
-    post (toMainContent (HubCommand::stockChosen).from (request.sender)
-              .set ("Code", request.code)
-              .set ("BlockPath", request.blockPath)
-              .set ("TypeLinkage", request.typeLinkage)
-              .set ("SourceLinkage", request.sourceLinkage)
-              .set ("Time", static_cast<juce::int64> (request.time)));
+    auto command = toMainContent (HubCommand::stockChosen).from (request.sender)
+                       .set ("Code", request.code)
+                       .set ("BlockPath", request.blockPath)
+                       .set ("TypeLinkage", request.typeLinkage)
+                       .set ("SourceLinkage", request.sourceLinkage)
+                       .set ("Time", static_cast<juce::int64> (request.time));
+    if (! request.stockList.isEmpty())
+        command.set ("StockList", toList (request.stockList));
+    post (command);
 }
 
 void postOpenPageCommand (const OpenPageRequest& request)

@@ -50,19 +50,18 @@ juce::String getNeighbourStock (const ComponentParams& shown, int step)
     if (shown.code.isEmpty() || step == 0)
         return {};
 
-    auto list = shown.stockList;
-    const auto& getGroupStocks = getWatchLists().getGroupStocks;
-    if (shown.typeLinkage == watchListGroup && getGroupStocks)
+    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; shown.typeLinkage == watchListGroup && getGroupStocks)
     {
-        const auto codes = getGroupStocks (GroupName (shown.sourceLinkage));
-        if (codes.contains (shown.code))
-            return getNeighbour (codes, shown.code, step);
-        for (int i = list.size(); --i >= 0;)             // it was taken out: on to the next one that wasn't
-            if (list[i] != shown.code && ! codes.contains (list[i]))
-                list.remove (i);
+        const auto group = getGroupStocks (GroupName (shown.sourceLinkage));
+        if (group.contains (shown.code))
+            return getNeighbour (group, shown.code, step);
+
+        auto former = shown.stockList;                   // the security was taken out: on from where it stood
+        former.strings.removeIf ([&] (const juce::String& code) { return code != shown.code && ! group.contains (code); });
+        return getNeighbour (former, shown.code, step);
     }
-    if (list.contains (shown.code))
-        return getNeighbour (list, shown.code, step);
+    if (shown.stockList.contains (shown.code))
+        return getNeighbour (shown.stockList, shown.code, step);
 
     v1::ObjInfo info;
     const bool found = v1::QZdata_GetGoodsinfo (info, shown.code.toStdString(), step);

@@ -68,8 +68,8 @@ private:
     CallbackHandle changes;
 };
 
-// Page Up (-1) and Page Down (+1) in charts, trades and prices: the neighbour in the watch-list group, else in the stock list,
-// else in the library's order. Wraps at both ends. Empty: the security stays.
+// Page Up (-1) and Page Down (+1) in charts, trades and prices: the neighbour in the watch-list group that the security came from,
+// also after it was taken out; else in the stock list, else in the library's order. Wraps at both ends. Empty: the security stays.
 juce::String getNeighbourStock (const ComponentParams& shown, int step);
 
 // The menu of all groups at a tab, with the group ticked that the tab names. The owner may be gone before a choice.
