@@ -79,7 +79,7 @@ void selfStockIncome::paint (juce::Graphics& g)
 
 void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area) const
 {
-    const auto font = makeYaHeiFont (18.0f);
+    const auto font = makeYaHeiFont (17.0f);
     g.setFont (font);
     g.setColour (juce::Colours::black);
     const auto line = area.reduced (29, 0).withY (10).withHeight (22);
@@ -148,7 +148,7 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
         g.setFont (makeYaHeiFont (hasFigures() ? 24.0f : 20.0f));
         g.drawFittedText (getText (figure.key), cell.removeFromTop (52), juce::Justification::centred, 1, 0.7f);
         g.setColour (black (0.6f));
-        g.setFont (makeYaHeiFont (18.0f));
-        g.drawFittedText (figure.caption, cell, juce::Justification::centred, 1, 0.8f);
+        g.setFont (makeYaHeiFont (15.0f));
+        g.drawText (figure.caption, cell, juce::Justification::centred);
     }
 }
