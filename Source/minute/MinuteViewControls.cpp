@@ -192,24 +192,19 @@ void MinuteView::stepCrossHair (int step)
 //======================================================================================================================
 void MinuteView::toggleBreakthrough()
 {
+    auto* usage = QZBuriedMgr::getInstance();
     if (isBreakthroughOn())
     {
         wantsBreakthrough = false;
         minDataChanged();
         saveArchive();
+        usage->leavePage (true);
     }
-    else
-        showIndicator ("STZF");
-    titleButtons->showBreakthrough (isBreakthroughOn());
-
-    auto* usage = QZBuriedMgr::getInstance();
-    if (isBreakthroughOn())
+    else if (showIndicator ("STZF"))
     {
         usage->enterPage ("分时冲关"_s);
         usage->setStockInfo ({ data.getCode(), data.getName() });
     }
-    else
-        usage->leavePage (true);
 }
 
 void MinuteView::toggleMyStock()
