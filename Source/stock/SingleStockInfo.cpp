@@ -48,8 +48,11 @@ void SingleVarietyInformation::applyLayoutParams (const juce::var& settings)
 //======================================================================================================================
 void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() == HubCommand::stockChosen)
-        followSecurity (command.getText ("Code"));                               // the panel of the tab gets the command itself
+    if (command.getFunctionNo() != HubCommand::stockChosen)
+        return;
+    if (command.get ("StockList").isArray())
+        params.stockList = command.getTexts ("StockList");                       // for the panels of the other tabs
+    followSecurity (command.getText ("Code"));                                   // the panel of the tab gets the command itself
 }
 
 void SingleVarietyInformation::setStockCode (const juce::String& code)

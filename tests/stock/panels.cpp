@@ -178,10 +178,16 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
     scrolled.setViewPositionProportionately (0, 1);
     EXPECT_GE (column.getContent()->getHeight(), 200);
 
-    column.getContent()->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
-    runMessageLoop (20);
-    ASSERT_NE (frame.last (201), nullptr);
-    EXPECT_EQ (frame.last (201)->getTexts ("StockList").size(), 2) << "the page of all trades has the same neighbours";
+    // The chart speaks of its security only; the list came with the page.
+    ASSERT_TRUE (waitUntil ([&] { return column.lastCommand.getSender() == "MinuteView"; }));
+    for (const int tab : { 0, 1 })
+    {
+        column.tabBar->setCurrentIndex (tab);
+        frame.commands.clear();
+        column.getContent()->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+        ASSERT_TRUE (waitUntil ([&] { return frame.last (201) != nullptr; }));
+        EXPECT_EQ (frame.last (201)->getTexts ("StockList").size(), 2) << "the page of all trades or prices has the same neighbours";
+    }
 
     column.tabBar->setCurrentIndex (3);
     EXPECT_EQ (PanelFactory::kindOf (column.getContent()->getComponentName()), "FinancialView");
