@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Calendar.h"
+#include "Clock.h"
 #include "Listings.h"
 #include "Random.h"
 
@@ -89,7 +90,7 @@ Report Company::latestReport (const Share& share, int64_t time) const
     return report;
 }
 
-std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t time, int day) const
+std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t time) const
 {
     const auto report = latestReport (share, time);
     if (report.quarter == 0)
@@ -97,6 +98,7 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
 
     auto record = std::make_shared<v1::Financial>();
     auto& f = *record;
+    const int day = presentAt (time).day;                // that of the quotes
     f.code = share.info->code;
     f.name = share.info->name;
     f.totalShares = model.total (share, day);

@@ -24,7 +24,7 @@ public:
     Report latestReport (const Share& share, int64_t time) const;
     double quarterProfit (const Share& share, int year, int quarter) const;      // quarter 1 to 4
     int64_t publishedOn (const Share& share, int year, int quarter) const;
-    std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time, int day) const;      // day: whose number of shares counts
+    std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
 
 private:
     // Of the year 2024: what an ordinary year brings, and what this one did.

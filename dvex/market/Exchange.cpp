@@ -232,7 +232,7 @@ std::vector<v1::Dyna> Exchange::quotesOn (std::span<const std::string> codes, in
 std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) const
 {
     const auto* share = inside->directory.findShare (code);
-    return share == nullptr ? nullptr : inside->company.financial (*share, now(), inside->clock.present().day);
+    return share == nullptr ? nullptr : inside->company.financial (*share, now());
 }
 
 std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int count) const
