@@ -582,6 +582,26 @@ TEST_F (DrawnLayer, TheNextToolEndsWhatTheLastOneLeft)
     page.removeAllChildren();
 }
 
+// The chart may be zoomed, or get a new bar, while the next point is awaited.
+TEST_F (DrawnLayer, WhatIsBeingPlacedStaysOnItsBars)
+{
+    const auto layer = makeLayer ("SH600010");
+    constexpr int threeWaves = 58;                       // the last two of its points follow from the others
+    choose (threeWaves);
+    MouseDrag mouse (*layer, { 180, 300 });
+    scale.scrolled = 80;
+    layer->relayoutLines();
+    mouse.releaseAt ({ 220, 200 });
+    choose (threeWaves);
+    drag (*layer, { 100, 300 }, { 220, 200 });
+
+    const auto lines = layer->getCurrentLines();
+    ASSERT_EQ (lines.size(), 2u);
+    ASSERT_EQ (lines[0]->keyPoints.size(), 4u);
+    for (size_t i = 0; i < 4; ++i)
+        EXPECT_EQ (lines[0]->keyPoints[i].time, lines[1]->keyPoints[i].time) << i;
+}
+
 TEST_F (DrawnLayer, DamagedAndUnknownEntriesCostNothingElse)
 {
     const juce::String line (R"({"Id":"1","Color":"4294901760","Thick":"1","LineMode":"1","timePeriod":"5","recoveryRight":"1","IsHide":"false","KeyPoints":[{"Time":"864000","Price":"12.34","Offset":"0"},{"Time":"1728000","Price":"11","Offset":"0"}]})");

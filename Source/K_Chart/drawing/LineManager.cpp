@@ -170,6 +170,7 @@ void CLine_Manager::layOut()
 {
     if (! std::exchange (outdated, false))
         return;
+    const auto isPlaced = [] (const KeyPoint& point) { return point.x > -FLT_MAX; };         // its bars are there
     const bool isDragging = ! dragPoints.empty();
     const auto dragged = isDragging && findShown (selected.get()) != nullptr ? findShown (selected.get())->points : std::vector<KeyPoint>();
 
@@ -184,8 +185,8 @@ void CLine_Manager::layOut()
         if (! isDragged)
             for (auto& point : points)
                 requestScreenPoint (point);
-        if (std::ranges::any_of (points, [] (const KeyPoint& point) { return point.x <= -FLT_MAX; }))
-            continue;                                    // its bars aren't there yet
+        if (! std::ranges::all_of (points, isPlaced))
+            continue;
         if (const auto& tool = *findTool (line->id); tool.rule == PointRule::boxOfBars)
             arrangePoints (tool, points, -1, getChart());            // the newest bar still grows
         auto figure = draw (*line, points, false);
@@ -195,7 +196,11 @@ void CLine_Manager::layOut()
     if (selected != nullptr && ! isSelectedShown && ! isDragging)
         selected = nullptr;
     if (draft)
-        drawDraft();
+    {
+        std::for_each_n (draft->points.begin(), draft->fixed, requestScreenPoint);
+        if (std::ranges::all_of (draft->points, isPlaced))
+            drawDraft();
+    }
 }
 
 void CLine_Manager::paint (juce::Graphics& g)
@@ -319,6 +324,7 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
 
 void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 {
+    layOut();                                            // the chart may have moved under the points that stand
     const auto point = placePoint (place, *draft->tool, draft->tool->snapsLast, isDragged);
     if (! point)
         return;
