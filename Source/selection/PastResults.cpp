@@ -115,7 +115,6 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
     table.setRowHeight (28);
     table.setColour (juce::ListBox::backgroundColourId, ground);
     table.setModel (this);
-    table.addMouseListener (this, true);
     addAndMakeVisible (table);
     header.setSortColumnId (gainColumn, true);           // reported a moment later: the first request
 
@@ -222,7 +221,7 @@ void CFormulaHistoryRecord::paint (juce::Graphics& g)
 void CFormulaHistoryRecord::paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected)
 {
     g.fillAll (selected ? juce::Colours::white.overlaidWith (accent.withAlpha (0.2f)) : row % 2 != 0 ? headerGround : juce::Colours::white);
-    if (row == hoverRow)
+    if (row == hover.getRow())
     {
         g.setColour (accent);
         g.fillRect (0, height - 1, width, 1);
@@ -265,22 +264,6 @@ void CFormulaHistoryRecord::cellDoubleClicked (int row, int, const juce::MouseEv
         endDialog (*this, dialogClosed);
     }
 }
-
-void CFormulaHistoryRecord::setHoverRow (int row)
-{
-    if (row == hoverRow)
-        return;
-    table.repaintRow (std::exchange (hoverRow, row));
-    table.repaintRow (row);
-}
-
-void CFormulaHistoryRecord::mouseMove (const juce::MouseEvent& event)
-{
-    const auto place = event.getEventRelativeTo (&table).getPosition();
-    setHoverRow (event.eventComponent == this || place.y < table.getHeaderHeight() ? -1 : table.getRowContainingPosition (place.x, place.y));
-}
-
-void CFormulaHistoryRecord::mouseExit (const juce::MouseEvent&) { setHoverRow (-1); }
 
 void CFormulaHistoryRecord::sortOrderChanged (int, bool) { request(); }
 
@@ -395,7 +378,6 @@ void CFormulaHistoryRecord::showPage (int page)
     pages.showCurrentPage (page);
     const int offset = (page - 1) % pagesPerAnswer * rowsPerPage;
     shownRows = juce::jlimit (0, rowsPerPage, static_cast<int> (rows.size()) - offset);
-    hoverRow = -1;
     table.deselectAllRows();
     table.updateContent();
     table.repaint();

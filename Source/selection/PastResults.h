@@ -11,6 +11,7 @@
 #include "widgets/Calendar.h"
 #include "widgets/PageNumberBar.h"
 #include "widgets/Placeholders.h"
+#include "widgets/RowHover.h"
 
 // A feature indicator, by its name; or by `kind`: 13 the combination `group`, 15 the northbound choice, 16 the margin pool, any
 // other the pools of `fundType` (a qzxg::ZiJinType), narrowed by the conditions named in `pools`.
@@ -26,8 +27,6 @@ public:
 
     void paint (juce::Graphics& g) override;
     void resized() override;
-    void mouseMove (const juce::MouseEvent& event) override;
-    void mouseExit (const juce::MouseEvent& event) override;
 
 private:
     struct Range { Day start {}, end {}; };
@@ -43,7 +42,6 @@ private:
     Period getPeriod() const { return static_cast<Period> (periodBox.getSelectedId()); }
     const Row* findRow (int row) const;                                          // on the page on show
     void addLabel (juce::Label& label);
-    void setHoverRow (int row);
     void calculate();                                                            // confirms the range of the fields
     void request();                                                              // another range, order or period
     void turnTo (int page);
@@ -56,6 +54,7 @@ private:
     std::unique_ptr<juce::LookAndFeel> look;
     const juce::Font font;
     juce::TableListBox table;
+    RowHover hover { table };
     juce::Label startLabel { {}, "起始日期"_s }, endLabel { {}, "截止日期"_s }, periodLabel { {}, "涨幅统计"_s };
     CDateBar startBar, endBar;
     CHvButton calculateButton;
@@ -66,7 +65,7 @@ private:
 
     Range confirmed;                                                             // no days: the latest month
     std::vector<Row> rows;                                                       // of one answer, which covers several pages
-    int answeredPart = 1, shownPage = 1, wantedPage = 1, shownRows = 0, hoverRow = -1;
+    int answeredPart = 1, shownPage = 1, wantedPage = 1, shownRows = 0;
     bool wantsOthers = false;                                                    // than `rows`: they are on their way
     bool isFailureTold = false;                                                  // the question is repeated, the message isn't
     Period askedPeriod = Period::days20;
