@@ -146,7 +146,7 @@ void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, 
         g.fillRect (cell);
         g.setColour (juce::Colours::black);
         g.setFont (makeYaHeiFont (hasFigures() ? 24.0f : 20.0f));
-        g.drawFittedText (getText (figure.key), cell.removeFromTop (52), juce::Justification::centred, 1, 0.7f);
+        g.drawFittedText (getText (figure.key), cell.removeFromTop (52).reduced (3, 0), juce::Justification::centred, 1, 0.7f);
         g.setColour (black (0.6f));
         g.setFont (makeYaHeiFont (15.0f));
         g.drawText (figure.caption, cell, juce::Justification::centred);
