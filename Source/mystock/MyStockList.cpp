@@ -159,8 +159,7 @@ void MyStockComponent::announceStock (const juce::String& code)
     if (rowSelectedHook)
         rowSelectedHook (code, {});
     else
-        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = watchListGroup,
-                                .stockList = makeGroupParams (code).stockList });                      // a chart beside it may be opened as a page
+        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = watchListGroup });
 }
 
 void MyStockComponent::openStock (const juce::String& code)

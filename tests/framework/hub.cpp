@@ -2,6 +2,7 @@
 #include "Probe.h"
 
 #include "shell/framework/PageCommands.h"
+#include "shell/framework/WatchLists.h"
 
 namespace
 {
@@ -74,6 +75,18 @@ TEST (Hub, ReadsNumbersWrittenAsTexts)
 
     for (const auto* text : { "", "[]", "12", "{\"a\":", "text" })
         EXPECT_FALSE (ComponentCommand::parse (text).has_value()) << text;
+}
+
+TEST (PageCommands, ASecurityOfAWatchListBringsItsNeighbours)
+{
+    auto mainContent = makePanel ("MAINCOMPONENT");
+    getWatchLists().getGroupStocks = [] (const GroupName& group) { return juce::StringArray { group.text, "SZ000001" }; };
+    openStockMinute ({ .params = { .code = "SZ000001", .sourceLinkage = "mine", .typeLinkage = 1 } });      // out of a small chart
+    openStockMinute ({ .params = { .code = "SZ000001", .typeLinkage = 2 } });
+    EXPECT_TRUE (waitUntil ([&] { return mainContent->commands.size() == 2; }));
+    EXPECT_EQ (mainContent->commands.front().getTexts ("StockList").joinIntoString (","), "mine,SZ000001");
+    EXPECT_TRUE (mainContent->commands.back().getTexts ("StockList").isEmpty());
+    getWatchLists() = {};
 }
 
 TEST (PageCommands, SayWhatTheMainContentReads)

@@ -6,7 +6,6 @@
 #include "mystock/MyStockList.h"
 #include "mystock/Panels.h"
 #include "shell/framework/Combine.h"
-#include "tests/framework/Probe.h"
 
 class Page : public WatchListTest
 {
@@ -69,14 +68,6 @@ TEST_F (Page, OpensOnTheGroupAskedFor)
     page->reloadData();                                  // reconnected
     page->onLoginChanged();
     EXPECT_EQ (shown(), "甲:甲:SH600000,SZ000001,SZ000002,SH600519"_s);
-}
-
-TEST_F (Page, TheChartsBesideItLearnOfTheNeighbours)
-{
-    Probe mainContent { PanelContext { .componentName = "MAINCOMPONENT" } };
-    open ("甲"_s);
-    ASSERT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty(); }));
-    EXPECT_EQ (mainContent.commands.back().getTexts ("StockList"), manager().getGroupStocks (GroupName ("甲"_s)));
 }
 
 TEST_F (Page, ComesBackAsItWasLeft)

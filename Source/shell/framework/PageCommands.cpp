@@ -3,6 +3,7 @@
 #include "QZ_Common/UserChange.h"
 #include "constants/Product.h"
 #include "shell/framework/ComponentMgr.h"
+#include "shell/framework/WatchLists.h"
 
 namespace
 {
@@ -32,15 +33,12 @@ juce::var makeDetailType (StockView view)
 
 void postOpenStockCommand (const SelectStockRequest& request)
 {
-    auto command = toMainContent (HubCommand::stockChosen).from (request.sender)
-                       .set ("Code", request.code)
-                       .set ("BlockPath", request.blockPath)
-                       .set ("TypeLinkage", request.typeLinkage)
-                       .set ("SourceLinkage", request.sourceLinkage)
-                       .set ("Time", static_cast<juce::int64> (request.time));
-    if (! request.stockList.isEmpty())
-        command.set ("StockList", toList (request.stockList));
-    post (command);
+    post (toMainContent (HubCommand::stockChosen).from (request.sender)
+              .set ("Code", request.code)
+              .set ("BlockPath", request.blockPath)
+              .set ("TypeLinkage", request.typeLinkage)
+              .set ("SourceLinkage", request.sourceLinkage)
+              .set ("Time", static_cast<juce::int64> (request.time)));
 }
 
 void postOpenPageCommand (const OpenPageRequest& request)
@@ -98,8 +96,11 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
 
 void openStockDetailPage (const StockPageRequest& request, const juce::var& extend)
 {
-    postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = request.params, .extend = extend,
-                           .openSource = request.openSource });
+    constexpr int watchListGroup = 1;
+    auto params = request.params;
+    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; params.typeLinkage == watchListGroup && params.stockList.isEmpty() && getGroupStocks)
+        params.stockList = getGroupStocks (GroupName (params.sourceLinkage));    // a security that is taken out later has its place there
+    postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = params, .extend = extend, .openSource = request.openSource });
 }
 
 void openStockMinute (const StockPageRequest& request, const juce::String& formula)

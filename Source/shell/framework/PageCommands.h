@@ -5,7 +5,7 @@
 
 #include "shell/framework/ComponentParams.h"
 
-struct SelectStockRequest { juce::String sender {}, code {}, blockPath {}, sourceLinkage {}; int typeLinkage = 0; int64_t time = 0; juce::StringArray stockList {}; };
+struct SelectStockRequest { juce::String sender {}, code {}, blockPath {}, sourceLinkage {}; int typeLinkage = 0; int64_t time = 0; };
 struct OpenPageRequest    { juce::String sender {}, page {}; ComponentParams params {}; juce::var extend {}; juce::StringArray openSource {}; };
 struct StockPageRequest   { juce::String sender {}; ComponentParams params {}; juce::StringArray openSource {}; };
 struct WebPageRequest     { juce::String url {}, title {}, sender {}; bool secondPage = false; };    // secondPage: web_blank2.json
