@@ -422,7 +422,7 @@ int CTabBarComponent::getRoom() const
 void CTabBarComponent::keepInView (int index)
 {
     const int room = getRoom();
-    if (index >= 0)
+    if (index >= 0 && getWidth() > 0)                    // else it has no place yet
     {
         firstShown = juce::jmin (firstShown, index);
         while (firstShown < index && getWidthOfTabs (firstShown, index + 1) > room)

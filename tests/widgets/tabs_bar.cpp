@@ -80,7 +80,9 @@ TEST_F (TabReports, CurrentTabStaysInView)
 {
     CTabBarComponent bar (this);
     bar.loadTabs (makeFiveTabs());
+    bar.setCurrentIndex (1);
     bar.setSize (120, 24);
+    EXPECT_FALSE (bar.getTabScreenBounds (0).isEmpty()) << "there is room for both";
     EXPECT_TRUE (bar.getTabScreenBounds (4).isEmpty());
     bar.setCurrentIndex (4);
     EXPECT_FALSE (bar.getTabScreenBounds (4).isEmpty());
