@@ -1,6 +1,7 @@
 #include "selection/LastResult.h"
 
 #include "QZ_Common/Files.h"
+#include "QZ_Common/Text.h"
 #include "platform/paths/Paths.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
@@ -117,10 +118,6 @@ std::vector<std::vector<std::string>> readLastSelection()
     std::vector<std::vector<std::string>> rows;
     for (const auto& line : lines)
         if (const auto parts = juce::StringArray::fromTokens (line.trimCharactersAtEnd ("\r"), ",", {}); parts.size() >= 2)
-        {
-            auto& row = rows.emplace_back();
-            for (const auto& part : parts)
-                row.push_back (part.toStdString());
-        }
+            rows.push_back (toStdStrings (parts));
     return rows;
 }

@@ -200,12 +200,9 @@ void CFormulaSelectStock::request()
         choices.ranges = conditions.getCommittedChoices().ranges;
         conditions.setChoices (choices, false);
     }
-    PoolRequest wanted { .signal = chosen, .withST = choices.includeST, .days = chosen == longStart ? longStartDays : usualDays };
-    for (const auto& range : choices.ranges)
-        wanted.blocks.push_back (range.toStdString());
     list->setServerOrder (true);                         // what the main force buys most comes first
     list->refreshList();
-    data.request (wanted);
+    data.request ({ .signal = chosen, .blocks = toStdStrings (choices.ranges), .withST = choices.includeST, .days = chosen == longStart ? longStartDays : usualDays });
 }
 
 void CFormulaSelectStock::restoreDefault()
