@@ -183,19 +183,16 @@ void windowCleared (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* 
     const std::unique_ptr<JSCContext, Unref<JSCContext>> context (webkit_frame_get_js_context_for_script_world (frame, world));
     const ScriptValue address (jsc_context_evaluate (context.get(), "location.href", -1));     // the frame may already name the page that comes next
     const bool trusted = data.places->isTrusted (taken (jsc_value_to_string (address.get())));
-    const auto makeFunction = [&] (const host::PageFunction& function)
+    const ScriptValue object (jsc_value_new_object (context.get(), nullptr, nullptr));
+    for (const auto& function : host::pageFunctions)
     {
         auto* call = new Call { &function, webkit_web_page_get_id (page), trusted };       // the script engine deletes it
         const auto release = [] (gpointer pointer) { delete static_cast<Call*> (pointer); };
-        return ScriptValue (jsc_value_new_function_variadic (context.get(), function.name, G_CALLBACK (run), call, release, JSC_TYPE_VALUE));
-    };
-    const ScriptValue object (jsc_value_new_object (context.get(), nullptr, nullptr));
-    for (const auto& function : host::pageFunctions)
-        jsc_value_object_set_property (object.get(), function.name, makeFunction (function).get());
+        const ScriptValue value (jsc_value_new_function_variadic (context.get(), function.name, G_CALLBACK (run), call, release, JSC_TYPE_VALUE));
+        jsc_value_object_set_property (object.get(), function.name, value.get());
+    }
     jsc_context_set_value (context.get(), "qzClient", object.get());
-
-    static constexpr host::PageFunction registration { "RegisterFunc", Answer::program };  // pages may call it, nothing comes of it
-    jsc_context_set_value (context.get(), registration.name, makeFunction (registration).get());
+    const ScriptValue registration (jsc_context_evaluate (context.get(), "RegisterFunc = () => true", -1));    // pages may call it, nothing comes of it
 }
 
 void takeData (const std::string& text)
