@@ -148,6 +148,17 @@ TEST (Host, AFrameThatAPageOfOthersLeadsToOneOfOursKnowsNothingBeforeThatComes)
     EXPECT_TRUE (waitUntil ([&] { return server.wasAskedFor ("/knows"); }));
 }
 
+TEST (Host, LinksOfTheProgramWorkOnItsPagesAndInItsTexts)
+{
+    const auto script = "location.href = '" + juce::String (programLink) + "'";
+    writeWebPage ("web.tarnwick.test/link.html", script);
+    ShownBrowser page, text;
+    page.browser->loadURL ("https://web.tarnwick.test/link");
+    text.browser->loadString ("<script>" + script + "</script>");
+    EXPECT_TRUE (waitUntil ([&] { return page.hasSaid (programLink); }));
+    EXPECT_TRUE (waitUntil ([&] { return text.hasSaid (programLink); }));
+}
+
 TEST (Host, AServerOfOthersThatAPageLeadsToAsksForNothing)
 {
     const StrangeServer server ({});
