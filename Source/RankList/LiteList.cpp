@@ -9,12 +9,12 @@
 
 namespace
 {
-constexpr int rowHeight = 44, recentlyBrowsed = 2, watchListGroup = 1;
+constexpr int rowHeight = 44;
 enum MenuId { removeStock = 1, companyData, batchOperation, manageGroups, firstAdd = 100, firstRemove = 200 };
 }
 
 CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
-    : BaseComponent (context), recent (context.params.typeLinkage == recentlyBrowsed),
+    : BaseComponent (context), recent (context.params.typeLinkage == ComponentParams::recentlyBrowsed),
       group (context.params.sourceLinkage.isNotEmpty() ? context.params.sourceLinkage : getMyStockGroupName())
 {
     model->listener = this;
@@ -211,7 +211,7 @@ void CLiteQuotationComponent::openBatchOperation()
 void CLiteQuotationComponent::openFullList (const juce::String& code)
 {
     openMyStockPage ({ .sender = getComponentName(), .params = { .code = code, .sourceLinkage = recent ? juce::String() : group.text,
-                                                                 .typeLinkage = recent ? recentlyBrowsed : watchListGroup } });
+                                                                 .typeLinkage = recent ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup } });
 }
 
 //======================================================================================================================

@@ -9,7 +9,6 @@
 namespace
 {
 constexpr int removeFromResult = 8;
-constexpr int recentlyBrowsed = 2;                       // type of linkage
 const auto panorama = "全景图"_s;
 }
 
@@ -77,13 +76,13 @@ void CRecentBrowseComponent::reloadData()
 const ComponentParams& CRecentBrowseComponent::getComponentParams()
 {
     CQuotationViewBase::getComponentParams();
-    params.typeLinkage = recentlyBrowsed;
+    params.typeLinkage = ComponentParams::recentlyBrowsed;
     return params;
 }
 
 void CRecentBrowseComponent::openStock (const juce::String& code)
 {
-    openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .typeLinkage = recentlyBrowsed } });
+    openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .typeLinkage = ComponentParams::recentlyBrowsed } });
     if (getGroupName() == panorama)
         reportPageView (getGroupName());
 }

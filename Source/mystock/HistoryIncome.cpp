@@ -94,7 +94,7 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     add (",对股票 "_s, 0xff000000);
     add (juce::String (info.name) + "(" + juce::String (info.shortCode) + ")", risingColour);
     add (" 进行涨跌统计"_s, 0xff000000);
-    sentence.setFont (font.withHorizontalScale (juce::jmin (1.0f, line.getWidth() / font.getStringWidthFloat (sentence.getText()))));      // sectors have long names
+    sentence.setFont (fitFont (font, sentence.getText(), (float) line.getWidth()));      // sectors have long names
     sentence.setWordWrap (juce::AttributedString::none);
     sentence.draw (g, line.translated (0, 26).toFloat());
 

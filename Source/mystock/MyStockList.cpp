@@ -10,7 +10,6 @@
 
 namespace
 {
-constexpr int watchListGroup = 1;                        // type of linkage
 constexpr int headerHeight = 26;
 }
 
@@ -142,7 +141,7 @@ void MyStockComponent::addStock()
 //======================================================================================================================
 ComponentParams MyStockComponent::makeGroupParams (const juce::String& code) const
 {
-    ComponentParams result { .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = watchListGroup };
+    ComponentParams result { .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = ComponentParams::watchListGroup };
     for (const auto& row : model->getAllRows())
         result.stockList.add (juce::String (row.code));
     return result;
@@ -159,7 +158,7 @@ void MyStockComponent::announceStock (const juce::String& code)
     if (rowSelectedHook)
         rowSelectedHook (code, {});
     else
-        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = watchListGroup });
+        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = ComponentParams::watchListGroup });
 }
 
 void MyStockComponent::openStock (const juce::String& code)

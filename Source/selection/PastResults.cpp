@@ -210,7 +210,7 @@ void CFormulaHistoryRecord::paint (juce::Graphics& g)
         text.append ("形成"_s, font, juce::Colours::black);
     }
     const auto area = juce::Rectangle<int> (tip.getRight() + 10, 0, getWidth() - tip.getRight() - 20, titleHeight).toFloat();
-    text.setFont (font.withHorizontalScale (juce::jmin (1.0f, area.getWidth() / font.getStringWidthFloat (text.getText()))));
+    text.setFont (fitFont (font, text.getText(), area.getWidth()));
     g.setColour (juce::Colours::black);
     g.setFont (font);
     g.drawText ("历史表现"_s, 20, 0, 80, titleHeight, juce::Justification::centredLeft);

@@ -194,10 +194,9 @@ void FrameActions::openWatchedStocks (const stMenuItem& entry, const juce::Strin
     auto params = pages.getShownParams();
     if (! isMyStockPage (pages.getCurrentFile()))
     {
-        constexpr int watchListGroup = 1;
         const GroupName group (getMyStockGroupName());
         const auto codes = getWatchLists().getGroupStocks ? getWatchLists().getGroupStocks (group) : juce::StringArray();
-        params = { .code = codes[0], .sourceLinkage = group.text, .typeLinkage = watchListGroup, .stockList = codes };
+        params = { .code = codes[0], .sourceLinkage = group.text, .typeLinkage = ComponentParams::watchListGroup, .stockList = codes };
     }
     if (! params.stockList.isEmpty())
         pages.openPage ({ .file = entry.page_name, .params = params, .openSource = names });

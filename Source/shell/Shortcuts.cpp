@@ -111,7 +111,7 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
     else if (code == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
         switchMinuteAndKLine();
     else if (code == juce::KeyPress::F6Key)
-        openMyStockPage ({ .sender = "MAINCOMPONENT", .params = { .sourceLinkage = getMyStockGroupName(), .typeLinkage = 1 } });
+        openMyStockPage ({ .sender = "MAINCOMPONENT", .params = { .sourceLinkage = getMyStockGroupName(), .typeLinkage = ComponentParams::watchListGroup } });
     else if (auto* panel = pages.getMainPanel(); code == juce::KeyPress::F10Key && panel != nullptr)
         showCompanyData (*panel);
     return true;

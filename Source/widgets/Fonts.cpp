@@ -124,6 +124,11 @@ juce::Font makeYaHeiFont (float height, int style)
 
 int getTextWidth (const juce::Font& font, const juce::String& text) { return (int) std::ceil (font.getStringWidthFloat (text)); }
 
+juce::Font fitFont (const juce::Font& font, const juce::String& text, float width)
+{
+    return font.withHorizontalScale (std::min (1.0f, width / font.getStringWidthFloat (text)));
+}
+
 juce::Typeface::Ptr findTypeface (const juce::Font& font)
 {
     if (auto* cache = FaceCache::getInstance())

@@ -12,8 +12,8 @@ constexpr int panelWidth = 270;
 struct Entry { const char* name; const char* kind; ConstantText groupName; int typeLinkage; };
 constexpr Entry entries[] =
 {
-    { "LiteQuotationComponent-mystock", "LiteQuotationComponent", "自选股", 1 },
-    { "LiteQuotationComponent-recent", "LiteQuotationComponent", "最近浏览", 2 },
+    { "LiteQuotationComponent-mystock", "LiteQuotationComponent", "自选股", ComponentParams::watchListGroup },
+    { "LiteQuotationComponent-recent", "LiteQuotationComponent", "最近浏览", ComponentParams::recentlyBrowsed },
     { "WebBrowser", "WebBrowser", "专家分析", 0 },
 };
 constexpr int watchListTab = 0, analysisTab = 2;
@@ -55,7 +55,7 @@ void AnalysisComponent::showPanel (const juce::String& name)
     auto* settings = new juce::DynamicObject();
     const juce::var ownSettings (settings);
     PanelContext context { .componentName = name, .groupName = entry->groupName, .params = { .typeLinkage = entry->typeLinkage } };
-    if (entry->typeLinkage == 1)
+    if (entry->typeLinkage == ComponentParams::watchListGroup)
         context.params.sourceLinkage = shownGroup.getName();
     if (entry->typeLinkage == 0)
         settings->setProperty ("url", url);

@@ -96,9 +96,8 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
 
 void openStockDetailPage (const StockPageRequest& request, const juce::var& extend)
 {
-    constexpr int watchListGroup = 1;
     auto params = request.params;
-    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; params.typeLinkage == watchListGroup && params.stockList.isEmpty() && getGroupStocks)
+    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty() && getGroupStocks)
         params.stockList = getGroupStocks (GroupName (params.sourceLinkage));    // a security that is taken out later has its place there
     postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = params, .extend = extend, .openSource = request.openSource });
 }

@@ -36,8 +36,6 @@ void ShownGroup::rename (const juce::String& newName)
 
 namespace
 {
-constexpr int watchListGroup = 1;                                                // ComponentParams::typeLinkage
-
 juce::String getNeighbour (const juce::StringArray& codes, const juce::String& code, int step)
 {
     const int place = codes.indexOf (code), count = codes.size();
@@ -50,7 +48,7 @@ juce::String getNeighbourStock (const ComponentParams& shown, int step)
     if (shown.code.isEmpty() || step == 0)
         return {};
 
-    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; shown.typeLinkage == watchListGroup && getGroupStocks)
+    if (const auto& getGroupStocks = getWatchLists().getGroupStocks; shown.typeLinkage == ComponentParams::watchListGroup && getGroupStocks)
     {
         const auto group = getGroupStocks (GroupName (shown.sourceLinkage));
         if (group.contains (shown.code))
