@@ -254,7 +254,7 @@ void FuncParser::compileArgumentVariable (int functionId)
     const auto& variable = variables[static_cast<size_t> (index)];
     if (! variable.defined)
         fail (22);
-    if (functionId != findFunction ("SETLBOUND")->id && ! variable.isArray && variable.valueType != typeSeries)
+    if (functionId != getFunctionId ("SETLBOUND") && ! variable.isArray && variable.valueType != typeSeries)
         fail (15);
     variableOperands.push_back (static_cast<size_t> (emit ({ opPushConstant, static_cast<uint32_t> (index) })));
     next();

@@ -10,32 +10,32 @@ namespace {
 
 // Single numbers follow rules of their own here and there.
 using NumberFunction = double (*) (double);
-const std::unordered_map<int, NumberFunction> numberFunctions {
-    { 47, [] (double x) { return -x; } },
-    { 48, [] (double x) { return std::abs (x); } },
-    { 49, [] (double x) { return x > 0.000001 ? 1.0 : x < -0.000001 ? -1.0 : 0.0; } },
-    { 50, [] (double x) { return std::abs (x) < 1 ? 1.0 : 0.0; } },
-    { 52, [] (double x) { return std::log10 (x); } },
-    { 53, [] (double x) { return std::log (x); } },
-    { 55, [] (double x) { return x > 80 ? DBL_MAX : std::exp (x); } },
-    { 56, [] (double x) { return std::sqrt (std::max (x, 0.0)); } },
-    { 231, [] (double x) { return std::sin (x); } },
-    { 232, [] (double x) { return std::cos (x); } },
-    { 233, [] (double x) { return std::tan (x); } },
-    { 234, [] (double x) { return std::asin (std::clamp (x, -1.0, 1.0)); } },
-    { 235, [] (double x) { return std::acos (std::clamp (x, -1.0, 1.0)); } },
-    { 236, [] (double x) { return std::atan (x); } },
-    { 314, [] (double x) { return std::ceil (x); } },
-    { 315, [] (double x) { return std::floor (x); } },
-    { 316, [] (double x) { return std::trunc (x); } },
-    { 318, [] (double x) { return x - std::trunc (x); } },
-    { 45056, [] (double x) { return std::round (x); } },
-    { 45077, [] (double) { return 0.0; } },
-    { 52892, [] (double x) { return dayToDate (std::round (x)); } },
-    { 52893, [] (double x) { return dateToDay (std::round (x)); } },
-    { 52894, [] (double x) { return secondToTime (std::round (x)); } },
-    { 52895, [] (double x) { return timeToSecond (std::round (x)); } },
-};
+const auto numberFunctions = indexByFunction<NumberFunction> ({
+    { "REVERSE", [] (double x) { return -x; } },
+    { "ABS", [] (double x) { return std::abs (x); } },
+    { "SGN", [] (double x) { return x > 0.000001 ? 1.0 : x < -0.000001 ? -1.0 : 0.0; } },
+    { "NOT", [] (double x) { return std::abs (x) < 1 ? 1.0 : 0.0; } },
+    { "LOG", [] (double x) { return std::log10 (x); } },
+    { "LN", [] (double x) { return std::log (x); } },
+    { "EXP", [] (double x) { return x > 80 ? DBL_MAX : std::exp (x); } },
+    { "SQRT", [] (double x) { return std::sqrt (std::max (x, 0.0)); } },
+    { "SIN", [] (double x) { return std::sin (x); } },
+    { "COS", [] (double x) { return std::cos (x); } },
+    { "TAN", [] (double x) { return std::tan (x); } },
+    { "ASIN", [] (double x) { return std::asin (std::clamp (x, -1.0, 1.0)); } },
+    { "ACOS", [] (double x) { return std::acos (std::clamp (x, -1.0, 1.0)); } },
+    { "ATAN", [] (double x) { return std::atan (x); } },
+    { "CEILING", [] (double x) { return std::ceil (x); } },
+    { "FLOOR", [] (double x) { return std::floor (x); } },
+    { "INTPART", [] (double x) { return std::trunc (x); } },
+    { "FRACPART", [] (double x) { return x - std::trunc (x); } },
+    { "ROUND", [] (double x) { return std::round (x); } },
+    { "OPENMINUTES", [] (double) { return 0.0; } },
+    { "D1970TODATE", [] (double x) { return dayToDate (std::round (x)); } },
+    { "DATETOD1970", [] (double x) { return dateToDay (std::round (x)); } },
+    { "T0TOTIME", [] (double x) { return secondToTime (std::round (x)); } },
+    { "TIMETOT0", [] (double x) { return timeToSecond (std::round (x)); } },
+});
 
 }
 
@@ -44,50 +44,52 @@ Evaluator::Function Evaluator::findSpecial (int id)
     struct Group
     {
         Function function;
-        std::vector<int> ids;
+        std::string_view names;
     };
     static const auto index = []
     {
         const Group groups[] {
-            { &Evaluator::callBarData, { 2, 3, 4, 5, 6, 7, 11, 12, 13, 14, 15, 16, 26, 27, 28, 96, 97, 98, 99, 100, 101, 102, 103,
-                                         291, 292, 45184, 52997, 52998 } },
-            { &Evaluator::callPosition, { 41215, 41216, 41217 } },
-            { &Evaluator::callConstant, { 251, 254, 256, 41218, 41221, 41222, 41223 } },
-            { &Evaluator::callZero, { 41219, 41220, 41224, 41225, 52866, 52867, 252, 253, 1024, 1025, 45315, 45319, 45320, 45323,
-                                      45344, 44803 } },
-            { &Evaluator::callEmptyText, { 45311, 45312, 45321, 45322, 45324, 45325, 45345, 45360, 65302 } },
-            { &Evaluator::callNothing, { 8, 9, 52864, 52865, 241, 242, 243, 244, 245, 246, 247, 52481, 52482, 52483, 52484, 52737,
-                                         45074, 45075, 45076, 40961, 40962, 40963, 248, 249, 52741, 52752, 52784, 45125, 45059, 45057, 45066 } },
-            { &Evaluator::callExtra, { 104, 209 } },
-            { &Evaluator::callIndex, { 201, 202, 203, 204, 205, 206, 207, 208 } },
-            { &Evaluator::callBound, { 44801, 44802 } },
-            { &Evaluator::callRandom, { 53109 } },
-            { &Evaluator::callSystemValue, { 53104 } },
-            { &Evaluator::callChips, { 80, 81 } },
-            { &Evaluator::callPair, { 35, 36, 37, 54, 49409 } },
-            { &Evaluator::callValueWhen, { 30 } },
-            { &Evaluator::callSetLowerBound, { 65288 } },
-            { &Evaluator::callIf, { 29 } },
-            { &Evaluator::callBetween, { 312, 313 } },
-            { &Evaluator::callColour, { 53113 } },
-            { &Evaluator::callTurning, { 75, 45129, 76, 77, 78, 79, 45132, 45133, 45134, 45135 } },
-            { &Evaluator::callParabolic, { 73, 74 } },
-            { &Evaluator::callSort, { 65287, 65289 } },
-            { &Evaluator::callOption, { 45106, 45107, 45108, 45109, 45110, 45111, 45112 } },
-            { &Evaluator::callOtherIndicator, { 45064 } },
-            { &Evaluator::callSecurityText, { 45313, 45314 } },
-            { &Evaluator::callCompareTexts, { 45316, 45317 } },
-            { &Evaluator::callChangeText, { 45326, 45327, 45328, 45329 } },
-            { &Evaluator::callPartOfText, { 45330, 45331, 45332 } },
-            { &Evaluator::callTextLength, { 45318 } },
-            { &Evaluator::callNumberToText, { 45333 } },
-            { &Evaluator::callTextToNumber, { 45334 } },
-            { &Evaluator::callFindText, { 45335 } },
-            { &Evaluator::callFormulaNote, { 65304 } },
+            { &Evaluator::callBarData, "OPEN HIGH LOW CLOSE VOL AMOUNT DAY WEEKDAY MONTH YEAR MINUTE HOUR ISUP ISEQUAL ISDOWN SUPERIN "
+                                       "SUPEROUT LARGEIN LARGEOUT MIDDLEIN MIDDLEOUT SMALLIN SMALLOUT DATE TIME TR DAYS1970 TIME0" },
+            { &Evaluator::callPosition, "BARSTATUS BARPOS ISLASTBAR" },
+            { &Evaluator::callConstant, "VOLUNIT CAPITAL DRAWNULL DATATYPE CURRENTDATE CURRENTTIME DATACOUNT" },
+            { &Evaluator::callZero, "STKTYPE MINDIFF ISSPLIT DATATYPEM PINGPAN KONGPAN DYNAINFO FINANCE DYNAINFO2 FINANCE2 INBLOCK "
+                                    "STKCOUNT TPLDATACOUNT STKINBLOCK F10FIND FINDINDEXBYTIME" },
+            { &Evaluator::callEmptyText, "STKLABELN MARKETLABEL BLKNAME MARKETNAME STKNAMEEX STKFROMBLK F10TEXT SELFSTRING "
+                                         "GETAPPMAINDIR" },
+            { &Evaluator::callNothing, "ADVANCE DECLINE QT OPENINT BUYVOL SELLVOL ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL SPLIT "
+                                       "SPLITBARS DIVIDEND DIVIDBARS SPLITDATA BETA BETAUP BETADOWN PPART LWINNER PWINNER EXTDATA "
+                                       "ESTDATA SELFDATA FBSTDAT DS OPTIONLASTDAY LINEVALUE FFT CORRTPL" },
+            { &Evaluator::callExtra, "PE INDEXMPE" },
+            { &Evaluator::callIndex, "INDEXO INDEXH INDEXL INDEXC INDEXV INDEXA INDEXADV INDEXDEC" },
+            { &Evaluator::callBound, "UBOUND LBOUND" },
+            { &Evaluator::callRandom, "RAND" },
+            { &Evaluator::callSystemValue, "SYSPARAM" },
+            { &Evaluator::callChips, "COST WINNER" },
+            { &Evaluator::callPair, "MOD MAX MIN POW DATEDIFF" },
+            { &Evaluator::callValueWhen, "VALUEWHEN" },
+            { &Evaluator::callSetLowerBound, "SETLBOUND" },
+            { &Evaluator::callIf, "IF" },
+            { &Evaluator::callBetween, "BETWEEN RANGE" },
+            { &Evaluator::callColour, "COLORRGB" },
+            { &Evaluator::callTurning, "ZIG FLATZIG PEAK PEAKBARS TROUGH TROUGHBARS PEAKA PEAKBARSA TROUGHA TROUGHBARSA" },
+            { &Evaluator::callParabolic, "SAR SARTURN" },
+            { &Evaluator::callSort, "SORTPOS SORT" },
+            { &Evaluator::callOption, "OPTION DELTA GAMMA THETA VEGA RHO IMV" },
+            { &Evaluator::callOtherIndicator, "STKINDI" },
+            { &Evaluator::callSecurityText, "STKLABEL STKNAME" },
+            { &Evaluator::callCompareTexts, "STRCMP STRNCMP" },
+            { &Evaluator::callChangeText, "LTRIM RTRIM LOWERSTR UPPERSTR" },
+            { &Evaluator::callPartOfText, "STRLEFT STRRIGHT STRMID" },
+            { &Evaluator::callTextLength, "STRLEN" },
+            { &Evaluator::callNumberToText, "NUMTOSTR" },
+            { &Evaluator::callTextToNumber, "STRTONUM" },
+            { &Evaluator::callFindText, "STRFIND" },
+            { &Evaluator::callFormulaNote, "INDINOTE" },
         };
         std::unordered_map<int, Function> result;
         for (const auto& group : groups)
-            for (const int member : group.ids)
+            for (const int member : getFunctionIds (group.names))
                 result[member] = group.function;
         for (const auto& entry : numberFunctions)
             result[entry.first] = &Evaluator::callElement;

@@ -12,33 +12,33 @@ enum Target : char { series1, series2, series3, series4, number1, number2, numbe
 
 struct Layout
 {
-    int function;
+    std::string_view function;
     std::array<Target, 5> targets;
 };
 
 constexpr std::array<Layout, 22> layouts { {
-    { 331, { series1, series2, number1 } },                                  // DRAWICON
-    { 335, { series1, series2, text } },                                     // DRAWTEXT
-    { 53124, { series1, series2, series3 } },                                // FILLRGN
-    { 53137, { series1, series2, series3 } },                                // FILLRGNEX
-    { 53138, { series1, series2, series3 } },                                // DRAWBAND
-    { 332, { series1, series2, series3, series4, number1 } },                // DRAWLINE
-    { 334, { series1, series2, series3, series4, number1 } },                // STICKLINE
-    { 53128, { series1, series2, series3, series4, number1 } },              // KLINE
-    { 53131, { series1, series2, series3, series4, number1 } },              // DRAWSL
-    { 53134, { series1, series2, series3, series4, number1 } },              // STICKLINEUD
-    { 53135, { series1, series2, series3, series4, number1 } },              // STICKLINEEX
-    { 336, { series1, numberOrSeries2, number2, number3, text } },           // DRAWTEXTEX
-    { 53126, { series1, text, series2, decimals, number2 } },                // EXPLAINEX
-    { 53121, { series1, series2, series3, decimals } },                      // DRAWNUMBER
-    { 53136, { series1, series2, series3, number1 } },                       // PLANELINEEX
-    { 53129, { series1, numberOrSeries2, number2, number3 } },               // DRAWGBK
-    { 333, { series1, series2 } },                                           // POLYLINE
-    { 53123, { series1, series2 } },                                         // PARTLINE
-    { 53125, { series1, series2 } },                                         // EXPLAIN
-    { 53130, { series1, series2 } },                                         // DRAWBKBMP
-    { 53127, { series1, icon } },                                            // EXPLAINICON
-    { 53122, { series1 } } } };                                              // VERTLINE
+    { "DRAWICON", { series1, series2, number1 } },
+    { "DRAWTEXT", { series1, series2, text } },
+    { "FILLRGN", { series1, series2, series3 } },
+    { "FILLRGNEX", { series1, series2, series3 } },
+    { "DRAWBAND", { series1, series2, series3 } },
+    { "DRAWLINE", { series1, series2, series3, series4, number1 } },
+    { "STICKLINE", { series1, series2, series3, series4, number1 } },
+    { "KLINE", { series1, series2, series3, series4, number1 } },
+    { "DRAWSL", { series1, series2, series3, series4, number1 } },
+    { "STICKLINEUD", { series1, series2, series3, series4, number1 } },
+    { "STICKLINEEX", { series1, series2, series3, series4, number1 } },
+    { "DRAWTEXTEX", { series1, numberOrSeries2, number2, number3, text } },
+    { "EXPLAINEX", { series1, text, series2, decimals, number2 } },
+    { "DRAWNUMBER", { series1, series2, series3, decimals } },
+    { "PLANELINEEX", { series1, series2, series3, number1 } },
+    { "DRAWGBK", { series1, numberOrSeries2, number2, number3 } },
+    { "POLYLINE", { series1, series2 } },
+    { "PARTLINE", { series1, series2 } },
+    { "EXPLAIN", { series1, series2 } },
+    { "DRAWBKBMP", { series1, series2 } },
+    { "EXPLAINICON", { series1, icon } },
+    { "VERTLINE", { series1 } } } };
 
 constexpr size_t maxDrawings = 1000;
 
@@ -46,7 +46,7 @@ constexpr size_t maxDrawings = 1000;
 
 Value Evaluator::draw (int id, Arguments arguments)
 {
-    const auto layout = std::ranges::find (layouts, id, &Layout::function);
+    const auto layout = std::ranges::find (layouts, findFunction (id)->name, &Layout::function);
     if (layout == layouts.end() || drawings.size() >= maxDrawings)
         throw Failure { 108 };
 

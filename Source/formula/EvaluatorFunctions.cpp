@@ -112,11 +112,11 @@ Value Evaluator::callPair (int id, Arguments arguments)
         return callKernel (id, arguments);
     switch (id)
     {
-        case 35: return std::trunc (b) == 0 ? 0.0 : std::fmod (std::trunc (a), std::trunc (b));
-        case 36: return std::max (a, b);
-        case 37: return std::min (a, b);
-        case 54: return std::min (std::pow (a, std::min (b, 10000.0)), largestPower);
-        default: return getDaysBetween (a, b);
+        case 35: return std::trunc (b) == 0 ? 0.0 : std::fmod (std::trunc (a), std::trunc (b));   // MOD
+        case 36: return std::max (a, b);                                                          // MAX
+        case 37: return std::min (a, b);                                                          // MIN
+        case 54: return std::min (std::pow (a, std::min (b, 10000.0)), largestPower);             // POW
+        default: return getDaysBetween (a, b);                                                    // DATEDIFF
     }
 }
 

@@ -658,6 +658,23 @@ const FormulaFunction* findFunction (int id)
     return found != index.end() && (*found)->id == id ? *found : nullptr;
 }
 
+int getFunctionId (std::string_view name)
+{
+    return findFunction (name)->id;
+}
+
+std::vector<int> getFunctionIds (std::string_view names)
+{
+    std::vector<int> ids;
+    while (! names.empty())
+    {
+        const auto length = std::min (names.find (' '), names.size());
+        ids.push_back (getFunctionId (names.substr (0, length)));
+        names.remove_prefix (std::min (length + 1, names.size()));
+    }
+    return ids;
+}
+
 std::string_view getFunctionCategoryName (int category)
 {
     return category > 0 && category < static_cast<int> (categoryNames.size()) ? categoryNames[static_cast<size_t> (category)] : "";

@@ -1,8 +1,12 @@
-// The vocabulary of the formula language: names, help and how each function is called.
+// The vocabulary of the formula language: names, help and how each function is called. A new function has its row in
+// FunctionTable.cpp, the types of its arguments in Signatures.cpp, and what it computes in kernels/, or in EvaluatorCalls.cpp
+// where a kernel doesn't do.
 #pragma once
 
 #include <span>
 #include <string_view>
+#include <unordered_map>
+#include <vector>
 
 struct FormulaFunction
 {
@@ -22,7 +26,18 @@ struct FormulaFunction
 std::span<const FormulaFunction> getFormulaFunctions();
 const FormulaFunction* findFunction (std::string_view name);          // by name, Chinese name or alias, in any case
 const FormulaFunction* findFunction (int id);
+int getFunctionId (std::string_view name);                            // of one that there is
+std::vector<int> getFunctionIds (std::string_view names);             // separated by spaces
 std::string_view getFunctionCategoryName (int category);
+
+// Rows that begin with the name of a function, by its id.
+template <typename Value> std::unordered_map<int, Value> indexByFunction (std::initializer_list<std::pair<std::string_view, Value>> rows)
+{
+    std::unordered_map<int, Value> index;
+    for (const auto& [name, value] : rows)
+        index[getFunctionId (name)] = value;
+    return index;
+}
 
 // Drawing functions give a FormulaDraw with this code; 0 for all others.
 constexpr int getDrawCode (int id)

@@ -72,21 +72,10 @@ const std::vector<Signature>& getSignatures()
     return signatures;
 }
 
-template <typename Visit> void forEachWord (std::string_view words, Visit visit)
+std::unordered_set<int> makeSet (std::string_view names)
 {
-    while (! words.empty())
-    {
-        const auto length = std::min (words.find (' '), words.size());
-        visit (findFunction (words.substr (0, length))->id);
-        words.remove_prefix (std::min (length + 1, words.size()));
-    }
-}
-
-std::unordered_set<int> makeSet (std::string_view words)
-{
-    std::unordered_set<int> result;
-    forEachWord (words, [&] (int id) { result.insert (id); });
-    return result;
+    const auto ids = getFunctionIds (names);
+    return { ids.begin(), ids.end() };
 }
 
 }
@@ -97,7 +86,8 @@ std::span<const uint8_t> getArgumentTypes (int functionId)
     {
         std::unordered_map<int, const Signature*> result;
         for (const auto& signature : getSignatures())
-            forEachWord (signature.names, [&] (int id) { result[id] = &signature; });
+            for (const int id : getFunctionIds (signature.names))
+                result[id] = &signature;
         return result;
     }();
     const auto found = index.find (functionId);
@@ -117,7 +107,7 @@ int getResultType (int id, std::span<const int> types)
     static const auto texts = makeSet ("MARKETLABEL MARKETNAME STKLABEL STKNAME BLKNAME GETAPPMAINDIR STKLABELN STKNAMEEX STKFROMBLK LTRIM "
                                        "RTRIM LOWERSTR UPPERSTR STRLEFT STRRIGHT STRMID NUMTOSTR F10TEXT SELFSTRING INDINOTE");
     static const auto options = makeSet ("OPTION DELTA GAMMA THETA VEGA RHO IMV");
-    static const int ifId = findFunction ("IF")->id, valueWhenId = findFunction ("VALUEWHEN")->id;
+    static const int ifId = getFunctionId ("IF"), valueWhenId = getFunctionId ("VALUEWHEN");
 
     if (getDrawCode (id) != 0)
         return typeNone;

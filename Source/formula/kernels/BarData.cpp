@@ -1,7 +1,6 @@
+#include "formula/FunctionTable.h"
 #include "formula/kernels/Kernels.h"
 #include "formula/kernels/MarketTime.h"
-
-#include <unordered_map>
 
 namespace {
 
@@ -23,35 +22,35 @@ template <auto getPart> void fillTime (Bars bars, double* out)
 const std::unordered_map<int, Fill>& getFields()
 {
     using Bar = v1::HisQuote;
-    static const std::unordered_map<int, Fill> fields {
-        { 2, fill<[] (const Bar& bar) { return bar.open; }> },
-        { 3, fill<[] (const Bar& bar) { return bar.high; }> },
-        { 4, fill<[] (const Bar& bar) { return bar.low; }> },
-        { 5, fill<[] (const Bar& bar) { return bar.close; }> },
-        { 6, fill<[] (const Bar& bar) { return bar.volume; }> },
-        { 7, fill<[] (const Bar& bar) { return bar.amount; }> },
-        { 96, fill<[] (const Bar& bar) { return bar.superLargeIn; }> },
-        { 97, fill<[] (const Bar& bar) { return bar.superLargeOut; }> },
-        { 98, fill<[] (const Bar& bar) { return bar.largeIn; }> },
-        { 99, fill<[] (const Bar& bar) { return bar.largeOut; }> },
-        { 100, fill<[] (const Bar& bar) { return bar.mediumIn; }> },
-        { 101, fill<[] (const Bar& bar) { return bar.mediumOut; }> },
-        { 102, fill<[] (const Bar& bar) { return bar.smallIn; }> },
-        { 103, fill<[] (const Bar& bar) { return bar.smallOut; }> },
-        { 26, fill<[] (const Bar& bar) { return (bar.close > bar.open); }> },
-        { 27, fill<[] (const Bar& bar) { return std::abs (bar.close - bar.open) < 0.0001; }> },
-        { 28, fill<[] (const Bar& bar) { return (bar.open > bar.close); }> },
-        { 11, fillTime<[] (const MarketTime& time) { return time.day; }> },
-        { 12, fillTime<[] (const MarketTime& time) { return time.getWeekday(); }> },
-        { 13, fillTime<[] (const MarketTime& time) { return time.month; }> },
-        { 14, fillTime<[] (const MarketTime& time) { return time.year; }> },
-        { 15, fillTime<[] (const MarketTime& time) { return time.second / 60 % 60; }> },
-        { 16, fillTime<[] (const MarketTime& time) { return time.second / 3600; }> },
-        { 291, fillTime<[] (const MarketTime& time) { return time.getDate(); }> },
-        { 292, fillTime<[] (const MarketTime& time) { return time.getTime(); }> },
-        { 52997, fillTime<[] (const MarketTime& time) { return time.days; }> },
-        { 52998, fillTime<[] (const MarketTime& time) { return time.second; }> },
-    };
+    static const auto fields = indexByFunction<Fill> ({
+        { "OPEN", fill<[] (const Bar& bar) { return bar.open; }> },
+        { "HIGH", fill<[] (const Bar& bar) { return bar.high; }> },
+        { "LOW", fill<[] (const Bar& bar) { return bar.low; }> },
+        { "CLOSE", fill<[] (const Bar& bar) { return bar.close; }> },
+        { "VOL", fill<[] (const Bar& bar) { return bar.volume; }> },
+        { "AMOUNT", fill<[] (const Bar& bar) { return bar.amount; }> },
+        { "SUPERIN", fill<[] (const Bar& bar) { return bar.superLargeIn; }> },
+        { "SUPEROUT", fill<[] (const Bar& bar) { return bar.superLargeOut; }> },
+        { "LARGEIN", fill<[] (const Bar& bar) { return bar.largeIn; }> },
+        { "LARGEOUT", fill<[] (const Bar& bar) { return bar.largeOut; }> },
+        { "MIDDLEIN", fill<[] (const Bar& bar) { return bar.mediumIn; }> },
+        { "MIDDLEOUT", fill<[] (const Bar& bar) { return bar.mediumOut; }> },
+        { "SMALLIN", fill<[] (const Bar& bar) { return bar.smallIn; }> },
+        { "SMALLOUT", fill<[] (const Bar& bar) { return bar.smallOut; }> },
+        { "ISUP", fill<[] (const Bar& bar) { return (bar.close > bar.open); }> },
+        { "ISEQUAL", fill<[] (const Bar& bar) { return std::abs (bar.close - bar.open) < 0.0001; }> },
+        { "ISDOWN", fill<[] (const Bar& bar) { return (bar.open > bar.close); }> },
+        { "DAY", fillTime<[] (const MarketTime& time) { return time.day; }> },
+        { "WEEKDAY", fillTime<[] (const MarketTime& time) { return time.getWeekday(); }> },
+        { "MONTH", fillTime<[] (const MarketTime& time) { return time.month; }> },
+        { "YEAR", fillTime<[] (const MarketTime& time) { return time.year; }> },
+        { "MINUTE", fillTime<[] (const MarketTime& time) { return time.second / 60 % 60; }> },
+        { "HOUR", fillTime<[] (const MarketTime& time) { return time.second / 3600; }> },
+        { "DATE", fillTime<[] (const MarketTime& time) { return time.getDate(); }> },
+        { "TIME", fillTime<[] (const MarketTime& time) { return time.getTime(); }> },
+        { "DAYS1970", fillTime<[] (const MarketTime& time) { return time.days; }> },
+        { "TIME0", fillTime<[] (const MarketTime& time) { return time.second; }> },
+    });
     return fields;
 }
 

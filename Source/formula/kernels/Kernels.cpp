@@ -1,5 +1,7 @@
 #include "formula/kernels/Kernels.h"
 
+#include "formula/FunctionTable.h"
+
 #include <unordered_map>
 
 const KernelRow* findKernel (int function, Shape shape)
@@ -10,7 +12,7 @@ const KernelRow* findKernel (int function, Shape shape)
         for (const auto rows : { getElementKernels(), getWindowKernels(), getSeriesWindowKernels(), getLogicKernels(),
                                  getStatisticsKernels(), getTurningKernels() })
             for (const auto& row : rows)
-                result[row.function * 16 + static_cast<int> (row.shape)] = &row;
+                result[getFunctionId (row.function) * 16 + static_cast<int> (row.shape)] = &row;
         return result;
     }();
     const auto found = index.find (function * 16 + static_cast<int> (shape));

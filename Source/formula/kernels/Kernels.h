@@ -6,6 +6,7 @@
 #include <cmath>
 #include <optional>
 #include <span>
+#include <string_view>
 
 // The loop that follows works on single elements, in place or not.
 #ifdef __clang__
@@ -45,7 +46,7 @@ enum class Shape { S, SN, SS, SNN, SSN, SSS, SSSS, NNN };
 
 struct KernelRow
 {
-    int function;
+    std::string_view function;
     Shape shape;
     Kernel kernel;
     bool readsWindows = false;                        // work grows with the window, too

@@ -187,21 +187,21 @@ double getRemainder (double value, double divisor)
 }
 
 constexpr KernelRow rows[] {
-    { 38, Shape::SS, cross },
-    { 35, Shape::SS, combine<getRemainder> },
-    { 36, Shape::SS, combine<[] (double x, double b) { return (x > b) ? x : b; }> },
-    { 37, Shape::SS, combine<[] (double x, double b) { return x < b ? x : b; }> },
-    { 54, Shape::SS, combine<[] (double x, double b) { return std::min (std::pow (x, b), largestPower); }> },
-    { 49409, Shape::SS, combine<getDaysBetween> },
-    { 222, Shape::SS, filterAlternately },
-    { 29, Shape::SSS, choose },
-    { 311, Shape::SSS, longCross },
-    { 312, Shape::SSS, compareThree<[] (double x, double a, double b) { return (a < x && x < b) || (b < x && x < a); }> },
-    { 313, Shape::SSS, compareThree<[] (double x, double a, double b) { return a < x && x < b; }> },
-    { 41475, Shape::SSS, last },
-    { 45067, Shape::SSS, recursiveAverage },
-    { 211, Shape::SNN, smoothedAverage },
-    { 45154, Shape::SSSS, setValues },
+    { "CROSS", Shape::SS, cross },
+    { "MOD", Shape::SS, combine<getRemainder> },
+    { "MAX", Shape::SS, combine<[] (double x, double b) { return (x > b) ? x : b; }> },
+    { "MIN", Shape::SS, combine<[] (double x, double b) { return x < b ? x : b; }> },
+    { "POW", Shape::SS, combine<[] (double x, double b) { return std::min (std::pow (x, b), largestPower); }> },
+    { "DATEDIFF", Shape::SS, combine<getDaysBetween> },
+    { "ALTFILTER", Shape::SS, filterAlternately },
+    { "IF", Shape::SSS, choose },
+    { "LONGCROSS", Shape::SSS, longCross },
+    { "BETWEEN", Shape::SSS, compareThree<[] (double x, double a, double b) { return (a < x && x < b) || (b < x && x < a); }> },
+    { "RANGE", Shape::SSS, compareThree<[] (double x, double a, double b) { return a < x && x < b; }> },
+    { "LAST", Shape::SSS, last },
+    { "TMA", Shape::SSS, recursiveAverage },
+    { "SMA", Shape::SNN, smoothedAverage },
+    { "SETVAL", Shape::SSSS, setValues },
 };
 
 }

@@ -180,20 +180,20 @@ template <bool turns> int parabolic (const KernelCall& call)
 }
 
 constexpr KernelRow rows[] {
-    { 75, Shape::SN, drawZigzag<false, false> },
-    { 45129, Shape::SN, drawZigzag<false, true> },
-    { 45131, Shape::SN, drawZigzag<true, false> },
-    { 45130, Shape::SN, drawZigzag<true, true> },
-    { 76, Shape::SNN, findTurningPoint<false, true, false> },
-    { 77, Shape::SNN, findTurningPoint<false, true, true> },
-    { 78, Shape::SNN, findTurningPoint<false, false, false> },
-    { 79, Shape::SNN, findTurningPoint<false, false, true> },
-    { 45132, Shape::SNN, findTurningPoint<true, true, false> },
-    { 45133, Shape::SNN, findTurningPoint<true, true, true> },
-    { 45134, Shape::SNN, findTurningPoint<true, false, false> },
-    { 45135, Shape::SNN, findTurningPoint<true, false, true> },
-    { 73, Shape::NNN, parabolic<false>, true },
-    { 74, Shape::NNN, parabolic<true>, true },
+    { "ZIG", Shape::SN, drawZigzag<false, false> },
+    { "FLATZIG", Shape::SN, drawZigzag<false, true> },
+    { "ZIGA", Shape::SN, drawZigzag<true, false> },
+    { "FLATZIGA", Shape::SN, drawZigzag<true, true> },
+    { "PEAK", Shape::SNN, findTurningPoint<false, true, false> },
+    { "PEAKBARS", Shape::SNN, findTurningPoint<false, true, true> },
+    { "TROUGH", Shape::SNN, findTurningPoint<false, false, false> },
+    { "TROUGHBARS", Shape::SNN, findTurningPoint<false, false, true> },
+    { "PEAKA", Shape::SNN, findTurningPoint<true, true, false> },
+    { "PEAKBARSA", Shape::SNN, findTurningPoint<true, true, true> },
+    { "TROUGHA", Shape::SNN, findTurningPoint<true, false, false> },
+    { "TROUGHBARSA", Shape::SNN, findTurningPoint<true, false, true> },
+    { "SAR", Shape::NNN, parabolic<false>, true },
+    { "SARTURN", Shape::NNN, parabolic<true>, true },
 };
 
 }
