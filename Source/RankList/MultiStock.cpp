@@ -3,7 +3,7 @@
 #include <dvex/lookups.h>
 
 #include "QZ_Common/PopupMenu.h"
-#include "constants/ConstantText.h"
+#include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 #include "widgets/SkinColourIds.h"
@@ -12,7 +12,7 @@
 namespace
 {
 constexpr ConstantText periodNames[] { "分时图", "1分钟", "5分钟", "15分钟", "30分钟", "小时", "日", "周", "月" };
-constexpr int fourPeriods[] { -1, 2, 4, 5 };             // minute chart, 15 minutes, hour, day
+constexpr int fourPeriods[] { -1, quarterHourBars, hourBars, dayBars };          // -1: the minute chart
 }
 
 MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseComponent (context) { setWantsKeyboardFocus (true); }

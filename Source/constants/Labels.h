@@ -9,6 +9,8 @@
 inline constexpr ConstantText WeekdayNames[] = { "星期日", "星期一", "星期二", "星期三", "星期四", "星期五", "星期六" };
 inline constexpr ConstantText WeekdayChars[] = { "日", "一", "二", "三", "四", "五", "六" };
 
+// The periods of K-line bars, as the library counts them, and their captions.
+enum BarPeriod { minuteBars, fiveMinuteBars, quarterHourBars, halfHourBars, hourBars, dayBars, weekBars, monthBars, quarterBars };
 inline constexpr ConstantText KlinePeriodNames[] = { "1分钟", "5分钟", "15分钟", "30分钟", "小时线", "日线", "周线", "月线", "季线" };
 
 inline constexpr ConstantText PriceFormats[] = { "%d", "%.1f", "%.2f", "%.3f", "%.4f", "%.5f" };   // by number of decimals

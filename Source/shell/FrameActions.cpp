@@ -6,6 +6,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Formulas.h"
+#include "constants/Labels.h"
 #include "constants/Pages.h"
 #include "constants/Servers.h"
 #include "constants/Tables.h"
@@ -25,7 +26,6 @@
 namespace
 {
 const char* const mainContentName = "MAINCOMPONENT";
-constexpr int dailyBars = 5, hourlyBars = 4;
 
 // Not for visitors, whatever their rights say.
 constexpr ConstantText signedInOnly[] { "自选股同列", "精品讲堂", "热点聚焦", "机构调研", "特色指标选股", "一箭三雕", "观点直播", "我的账户" };
@@ -253,7 +253,7 @@ bool FrameActions::showFundIndicator (const juce::String& title, const juce::Str
 // On the K-line chart: on the stock page in its place, else the page opens with it.
 void FrameActions::showIndicator (const juce::String& name, const juce::StringArray& names)
 {
-    const auto parameters = makeKChartParams (name == "小时策略"_s ? hourlyBars : dailyBars, name);
+    const auto parameters = makeKChartParams (name == "小时策略"_s ? hourBars : dayBars, name);
     const auto shown = pages.getStockView();
     if (! shown)
     {

@@ -1,10 +1,11 @@
 #include "K_Chart/indicators/IndicatorNotices.h"
 
 #include "K_Chart/indicators/IndicatorData.h"
+#include "constants/Labels.h"
 
 namespace
 {
-constexpr int hourBars = 4, dayBars = 5, bShare = 10, stockConnect = 3;
+constexpr int bShare = 10, stockConnect = 3;
 constexpr int anyPeriod = -1;
 
 struct Rule { const char* indicator; bool notForBShares, notForIndices; int period; bool onlyStockConnect = false; };

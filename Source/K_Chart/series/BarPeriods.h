@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-enum BarPeriod { minuteBars = 0, quarterHourBars = 2, halfHourBars = 3, hourBars = 4, dayBars = 5, weekBars = 6, monthBars = 7, quarterBars = 8 };
+#include "constants/Labels.h"
 
 constexpr bool isBarPeriod (int period) { return period >= minuteBars && period <= quarterBars; }
 
