@@ -4,5 +4,5 @@
 
 void registerKChartPanels (PanelFactory& factory)
 {
-    factory.add ("KChart", [] (const PanelContext& context) { return std::make_unique<QZ_KChart> (context); });
+    factory.add<QZ_KChart> ("KChart");
 }

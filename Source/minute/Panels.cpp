@@ -5,5 +5,5 @@
 
 void registerMinutePanels (PanelFactory& factory)
 {
-    factory.add ("MinuteView", [] (const PanelContext& context) { return std::make_unique<MinuteView> (context); });
+    factory.add<MinuteView> ("MinuteView");
 }

@@ -12,7 +12,7 @@
 void registerMyStockPanels (PanelFactory& factory)
 {
     connectWatchLists();
-    factory.add ("MyStockList", [] (const PanelContext& context) { return std::make_unique<MyStockComponent> (context); });
+    factory.add<MyStockComponent> ("MyStockList");
 }
 
 void connectWatchLists()

@@ -24,13 +24,13 @@ void registerSelectionPanels (PanelFactory& factory)
     constexpr std::pair<const char*, Pool> pools[] { { "2MTStrategy", Pool::marginTrading }, { "NorthBestSelect", Pool::northbound }, { "UniversalPositionList", Pool::publicFunds },
                                                      { "TeacherChoice", Pool::choice }, { "TeacherFunds", Pool::funds }, { "TeacherTechnology", Pool::technical } };
     getFeatureWindows().chooseBlocks = [] { chooseBlocks ({}); };
-    factory.add ("BasicSelectStock", [] (const PanelContext& context) { return std::make_unique<CBasicSelectStock> (context); });
+    factory.add<CBasicSelectStock> ("BasicSelectStock");
     for (const auto& [kind, pool] : pools)
         factory.add (kind, [style = &findPoolStyle (pool)] (const PanelContext& context) { return std::make_unique<PoolPage> (context, *style); });
-    factory.add ("TeacherTarget", [] (const PanelContext& context) { return std::make_unique<TeacherTarget> (context); });
-    factory.add ("YiJianSanDiao", [] (const PanelContext& context) { return std::make_unique<CYIJianSanDiao> (context); });
+    factory.add<TeacherTarget> ("TeacherTarget");
+    factory.add<CYIJianSanDiao> ("YiJianSanDiao");
     factory.add<CFormulaSelectStock> ("FormulaSelectStock");
     factory.add<CFundsRevealed> ("FundsRevealed");
     factory.add<ReportComponent> ("ReportAnalysis");
-    factory.add ("SelectStockResult", [] (const PanelContext& context) { return std::make_unique<CSelectStockResult> (context); });
+    factory.add<CSelectStockResult> ("SelectStockResult");
 }

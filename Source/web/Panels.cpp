@@ -12,5 +12,5 @@ void registerWebPanels (PanelFactory& factory)
     {
         WebDialog::getInstance()->showUrl (link, isAnnouncement ? BaseAddress::announcement : BaseAddress::news);
     };
-    factory.add ("WebBrowser", [] (const PanelContext& context) { return std::make_unique<Web_Component> (context); });
+    factory.add<Web_Component> ("WebBrowser");
 }
