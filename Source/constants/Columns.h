@@ -31,7 +31,9 @@ struct stQuoteColumn
     bool markChanges = false;                            // a changed price flashes
 };
 
-// In this order: a key that occurs twice ("ZhangSu%") means its first row, a field id means all its rows.
+// In this order: a key that occurs twice ("ZhangSu%") means its first row, a field id means all its rows. What a column shows
+// follows from its key in RankList/CellValues.cpp; given lists are sorted by its field in RankList/QuoteFields.cpp, whole blocks
+// by the library (dvex/services/Sorts.cpp, dvex/market/Quotes.cpp).
 inline constexpr stQuoteColumn QuoteColumnCatalogue[] =
 {
     { .key = "XuHao", .fieldId = -1, .title = "序号", .category = basicColumn, .width = 50, .justification = centredCell, .flags = fixedColumn },
