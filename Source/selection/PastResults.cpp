@@ -310,11 +310,11 @@ void CFormulaHistoryRecord::turnTo (int page)
         const auto& [indicator, kind, fundType, group, pools] = itsSource;
         if (indicator.isNotEmpty())
             qzxg::QZdata_getLiShiZhanJi (encode (indicator), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
-        else if (kind == 13)
+        else if (kind == ListKind::oneKey)
             yjsd::getHistoryResult (static_cast<yjsd::TypeGroup> (group), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
-        else if (kind == 15)
+        else if (kind == ListKind::northbound)
             bxzj::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
-        else if (kind == 16)
+        else if (kind == ListKind::marginTrading)
             lrcl::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
         else if (const auto type = static_cast<ZiJinType> (fundType); type == ZiJinType::contested)
             qzxg::QZdata_get20Intersection (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
@@ -336,7 +336,7 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
     table.getHeader().setColumnName (gainColumn, juce::String (period.days) + "最高涨幅"_s);
     table.getHeader().setColumnName (amplitudeColumn, juce::String (period.days) + "最大振幅"_s);
 
-    const bool ofFunds = source.indicator.isEmpty() && source.kind != 13 && source.kind != 15 && source.kind != 16;
+    const bool ofFunds = source.indicator.isEmpty() && source.kind != ListKind::oneKey && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
     const bool withMinutes = ofFunds && (source.fundType == static_cast<int> (ZiJinType::seats) || source.fundType == static_cast<int> (ZiJinType::contested));
     wantsOthers = false;
     answeredPart = (wantedPage - 1) / pagesPerAnswer + 1;

@@ -8,14 +8,15 @@
 #include <dvex/qzxg.h>
 
 #include "QZ_Common/LibraryQuestion.h"
+#include "selection/ListKind.h"
 #include "widgets/Calendar.h"
 #include "widgets/PageNumberBar.h"
 #include "widgets/Placeholders.h"
 #include "widgets/RowHover.h"
 
-// A feature indicator, by its name; or by `kind`: 13 the combination `group`, 15 the northbound choice, 16 the margin pool, any
-// other the pools of `fundType` (a qzxg::ZiJinType), narrowed by the conditions named in `pools`.
-struct PastResultsSource { juce::String indicator {}; int kind = 17, fundType = 11, group = 0; juce::StringArray pools {}; };
+// A feature indicator, by its name; or by the kind of list: oneKey the combination `group`, northbound, marginTrading, any other
+// the pools of `fundType` (a qzxg::ZiJinType), narrowed by the conditions named in `pools`.
+struct PastResultsSource { juce::String indicator {}; int kind = ListKind::fundsRevealed, fundType = 11, group = 0; juce::StringArray pools {}; };
 
 class CFormulaHistoryRecord : public juce::Component, private juce::TableListBoxModel
 {

@@ -1,6 +1,7 @@
 #include "selection/ResultHead.h"
 
 #include "constants/Literals.h"
+#include "selection/ListKind.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -14,9 +15,14 @@ constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20,
 // A click leaves the keyboard with the list: else Return would press a button here.
 CBasicSelectStockHead::CBasicSelectStockHead (int itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) { setMouseClickGrabsKeyboardFocus (false); }
 
-bool CBasicSelectStockHead::showsSummary() const { return kind == 13; }
-bool CBasicSelectStockHead::showsCount() const { return kind == 0 || isTimeOnRight(); }
-bool CBasicSelectStockHead::isTimeOnRight() const { return kind == 1 || kind == 2 || kind == 3 || kind == 12 || kind == 14 || kind == 16; }
+bool CBasicSelectStockHead::showsSummary() const { return kind == ListKind::oneKey; }
+bool CBasicSelectStockHead::showsCount() const { return kind == ListKind::conditions || isTimeOnRight(); }
+
+bool CBasicSelectStockHead::isTimeOnRight() const
+{
+    return kind == ListKind::featureIndicator || kind == ListKind::fundsRevealed || kind == ListKind::contested || kind == ListKind::holdings
+        || kind == ListKind::marginTrading;
+}
 
 void CBasicSelectStockHead::setListKind (int newKind)
 {

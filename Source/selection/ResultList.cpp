@@ -28,22 +28,22 @@ struct ResultKind { int kind; const char* name; int tableType, sortField; };
 
 constexpr ResultKind resultKinds[] =
 {
-    { 0, "BasicSelectStockResultList", 10, 258 },
-    { 1, "FormulaSelectStockResultList", 11, unsorted },
-    { 2, "FundsSelectStockResultList", 17, unsorted },
-    { 3, "MixFundsSelectStockResultList", 20, unsorted },
-    { 4, "TeacherTargerSelectStockResultList", 22, mainForceToday },
-    { 5, "TeacherTargerSelectStockResultList", 22, mainForceToday },
-    { 6, "TeacherTargerSelectStockResultList", 21, 503 },
-    { 7, "TeacherTargerSelectStockResultList", 30, 510 },
-    { 8, "TeacherTargerSelectStockResultList", 31, mainForceToday },
-    { 9, "TeacherTargerSelectStockResultList", 22, mainForceToday },
-    { 10, "TeacherTargerSelectStockResultList", 22, mainForceToday },
-    { 11, "TeacherChoiceSelectStockResultList", 23, mainForceToday },
-    { 13, "YiJianSanDiaoSelectStockResultList", 24, changePercent },
-    { 14, "UniversalPositionList", 29, mainForceToday },
-    { 15, "NorthBestSelect", 22, mainForceToday },
-    { 16, "2MTStrategy", 34, 517 },
+    { ListKind::conditions, "BasicSelectStockResultList", 10, 258 },
+    { ListKind::featureIndicator, "FormulaSelectStockResultList", 11, unsorted },
+    { ListKind::fundsRevealed, "FundsSelectStockResultList", 17, unsorted },
+    { ListKind::contested, "MixFundsSelectStockResultList", 20, unsorted },
+    { ListKind::basic, "TeacherTargerSelectStockResultList", 22, mainForceToday },
+    { ListKind::whiteHorse, "TeacherTargerSelectStockResultList", 22, mainForceToday },
+    { ListKind::research, "TeacherTargerSelectStockResultList", 21, 503 },
+    { ListKind::forecast, "TeacherTargerSelectStockResultList", 30, 510 },
+    { ListKind::combined, "TeacherTargerSelectStockResultList", 31, mainForceToday },
+    { ListKind::funds, "TeacherTargerSelectStockResultList", 22, mainForceToday },
+    { ListKind::technical, "TeacherTargerSelectStockResultList", 22, mainForceToday },
+    { ListKind::choice, "TeacherChoiceSelectStockResultList", 23, mainForceToday },
+    { ListKind::oneKey, "YiJianSanDiaoSelectStockResultList", 24, changePercent },
+    { ListKind::holdings, "UniversalPositionList", 29, mainForceToday },
+    { ListKind::northbound, "NorthBestSelect", 22, mainForceToday },
+    { ListKind::marginTrading, "2MTStrategy", 34, 517 },
 };
 
 void showLastResult()
@@ -120,7 +120,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind
     settings->setProperty ("sortTitleId", row.sortField);
     panel.show ({ .componentName = row.name, .groupName = getGroupName() }, owner, [&] (const PanelContext& inner) -> std::unique_ptr<BaseComponent>
     {
-        if (kind != 0)
+        if (kind != ListKind::conditions)
             return std::make_unique<WithWholeTitles<CQuotationViewWithResult>> (inner);
         auto own = std::make_unique<View> (inner);
         own->onRowsRemoved = [this] { countRows(); };
@@ -134,7 +134,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind
         if (onFundsTopChanged)
             onFundsTopChanged (on);
     };
-    if (kind == 0)
+    if (kind == ListKind::conditions)
     {
         head.addLink ("保存"_s, [this] { saveToGroup(); });
         head.addLink ("查看上次结果"_s, showLastResult);
@@ -171,12 +171,12 @@ void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool
     head.setNotice ({});
     view->setEmptyNotice (nothingFoundText);
     showRows (codes);
-    isUnsaved = kind == 0;
+    isUnsaved = kind == ListKind::conditions;
 }
 
 void CSelectStockResult::showFailure()
 {
-    if (startsFromTop && kind != 0)                      // that one isn't asked again by itself, and its shares may be unsaved
+    if (startsFromTop && kind != ListKind::conditions)   // that one isn't asked again by itself, and its shares may be unsaved
         clearResults();
     endRun();
     countRows();
@@ -218,7 +218,7 @@ void CSelectStockResult::setKind (int newKind, bool keepSortField)
 
 void CSelectStockResult::commandArrived (const ComponentCommand& command)
 {
-    if (kind != 0)
+    if (kind != ListKind::conditions)
         return;
     if (command.getFunctionNo() == HubCommand::selectionStarted)
         refreshList();
@@ -299,7 +299,10 @@ CExtendSelectStockResult::CExtendSelectStockResult (const PanelContext& context,
 void CExtendSelectStockResult::setListType (int type)
 {
     struct ListType { int type, kind; };
-    static constexpr ListType listTypes[] = { { 0, 2 }, { 1, 2 }, { 2, 2 }, { 3, 6 }, { 4, 5 }, { 5, 7 }, { 6, 4 }, { 7, 8 }, { 8, 10 }, { 9, 9 }, { 11, 3 } };
+    static constexpr ListType listTypes[] = { { 0, ListKind::fundsRevealed }, { 1, ListKind::fundsRevealed }, { 2, ListKind::fundsRevealed },
+                                              { 3, ListKind::research }, { 4, ListKind::whiteHorse }, { 5, ListKind::forecast },
+                                              { 6, ListKind::basic }, { 7, ListKind::combined }, { 8, ListKind::technical }, { 9, ListKind::funds },
+                                              { 11, ListKind::contested } };
     struct FundsList { int table, sortField; };
     static constexpr FundsList fundsLists[] = { { 19, 502 }, { 17, 500 }, { 18, 501 } };        // the largest amounts first
 
@@ -328,7 +331,7 @@ void CExtendSelectStockResult::showHistoryButton()
 {
     static const juce::String names[] = { "高管资金历史表现"_s, "龙虎资金历史表现"_s, "主力资金历史表现"_s };
     if (getPastSource != nullptr)
-        getHead().setHistoryButton (listType >= 0 && listType <= 2 ? names[listType] : "历史表现"_s, [this] { openPastResults (getPastSource(), kind == 2 || kind == 3 ? "资金揭秘"_s : "策略精选"_s); });
+        getHead().setHistoryButton (listType >= 0 && listType <= 2 ? names[listType] : "历史表现"_s, [this] { openPastResults (getPastSource(), kind == ListKind::fundsRevealed || kind == ListKind::contested ? "资金揭秘"_s : "策略精选"_s); });
 }
 
 void openPastResults (const PastResultsSource& source, const juce::String& title)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "RankList/ResultList.h"
+#include "selection/ListKind.h"
 #include "selection/PastResults.h"
 #include "selection/PoolData.h"
 #include "selection/ResultHead.h"
@@ -12,15 +13,16 @@
 class CSelectStockResult : public BaseComponent
 {
 public:
-    // Kind 0 is the panel "SelectStockResult": other panels tell it by commands what to show. The others belong to their page.
-    explicit CSelectStockResult (const PanelContext& context, int kind = 0);
+    // That of the user's conditions is the panel "SelectStockResult": other panels tell it by commands what to show. The others
+    // belong to their page.
+    explicit CSelectStockResult (const PanelContext& context, int kind = ListKind::conditions);
     ~CSelectStockResult() override;
 
     // A selection is running: the list empties and waits. What then comes is shown from the top. Without it the same list has
     // become newer, and the reader keeps his place, unless it is to start from the top, too.
     void refreshList();
     void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
-    void showFailure();                                  // says so. What other conditions had picked goes, but not from kind 0
+    void showFailure();                                  // says so. What other conditions had picked goes, but not the user's own
     void clearResults();
 
     void setServerOrder (bool keep);                     // shares as they are sent, else those that rise most first

@@ -111,7 +111,7 @@ TEST_F (Indicators, PagesMayCloseWhileTheyWait)
     library_test::control ("next '*' delay=200 times=40");
     makePanel<CFundsRevealed> (R"({"ShowFundsTop":true})");
     makePanel<CFormulaSelectStock> (R"({"signalFormula":"多头启动","formulaId":"0"})"_s);
-    std::make_unique<CFormulaHistoryRecord> (PastResultsSource { .kind = 15 });
+    std::make_unique<CFormulaHistoryRecord> (PastResultsSource { .kind = ListKind::northbound });
     EXPECT_FALSE (waitUntil ([] { return false; }, 400));
     library_test::control ("next '*' delay=0 times=1");
 }

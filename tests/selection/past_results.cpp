@@ -87,7 +87,7 @@ TEST_F (PastResults, AFailureIsToldOnceHoweverOftenItIsRepeated)
 
 TEST_F (PastResults, OnlyAConfirmedRangeCounts)
 {
-    CFormulaHistoryRecord record (PastResultsSource { .kind = 16 });
+    CFormulaHistoryRecord record (PastResultsSource { .kind = ListKind::marginTrading });
     auto& start = *findChild<CDateBar> (record, 0);
     ASSERT_TRUE (waitUntil ([&] { return ! start.getDay().is_special(); }));
     const auto first = start.getDay();

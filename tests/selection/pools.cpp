@@ -430,6 +430,6 @@ TEST_F (Pools, WhatShowsAUsersThingsClosesWhenAnotherSignsIn)
     juce::MessageManager::callAsync ([] { changeUser ({ .userName = "sixth", .userId = "4716" }); });
     EXPECT_EQ (chooseBlocks ({ block }).size(), 1u);
     juce::MessageManager::callAsync ([] { changeUser ({ .userName = "fifth", .userId = "4715" }); });
-    showPastResults ({ .kind = 15 });
+    showPastResults ({ .kind = ListKind::northbound });
     EXPECT_EQ (juce::ModalComponentManager::getInstance()->getNumModalComponents(), 0);
 }

@@ -37,7 +37,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (co
         panel.show ({ .componentName = getComponentName() + suffix, .groupName = title }, {}, [kind] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, kind); });
         return static_cast<CExtendSelectStockResult*> (panel.get());
     };
-    lists = { makeList (upperPanel, "Funds", pageTitle, 2), makeList (lowerPanel, "Contested", contestedTitle, 3) };
+    lists = { makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed), makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested) };
     lists[lower]->setListType (contestedType);
     lists[lower]->getHead().setCaption (contestedTitle);
     lists[lower]->onFundsTopChanged = [this] (bool on)

@@ -54,7 +54,7 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context) : BaseCom
     conditions.onRestoreDefault = [this] { restoreDefault(); };
     addAndMakeVisible (conditions);
 
-    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, [] (const PanelContext& inner) { return std::make_unique<CSelectStockResult> (inner, 1); });
+    listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, [] (const PanelContext& inner) { return std::make_unique<CSelectStockResult> (inner, ListKind::featureIndicator); });
     list = static_cast<CSelectStockResult*> (listPanel.get());
 
     historyButton.setCornerSize (5.0f);

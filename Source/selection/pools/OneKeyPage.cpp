@@ -79,11 +79,11 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
 
     listPanel.show ({ .componentName = getComponentName() + "List", .groupName = "一箭三雕"_s }, {}, [] (const PanelContext& inner)
     {
-        return std::make_unique<CExtendSelectStockResult> (inner, 13);
+        return std::make_unique<CExtendSelectStockResult> (inner, ListKind::oneKey);
     });
     list = static_cast<CExtendSelectStockResult*> (listPanel.get());
 
-    list->offerPastResults ([this] { return PastResultsSource { .kind = 13, .group = findHistoryGroup() }; });
+    list->offerPastResults ([this] { return PastResultsSource { .kind = ListKind::oneKey, .group = findHistoryGroup() }; });
 
     callbacks = list->follow (data);
     callbacks.push_back (groups->changed.keep ([this] { groupsChanged(); }));

@@ -12,25 +12,24 @@
 namespace
 {
 using Conditions = PoolStyle::Conditions;
-constexpr int holdingsKind = 14, northboundKind = 15, marginKind = 16;        // of result lists
 
 constexpr PoolStyle styles[] =
 {
-    { Pool::marginTrading, "融资策略", 16 },
-    { Pool::northbound, "北向优选", 15 },
-    { Pool::publicFunds, "公募持仓榜", 14 },
-    { Pool::privateFunds, "私募持仓榜", 14 },
-    { Pool::qfii, "QFII持仓榜", 14 },
-    { Pool::insurers, "保险持仓榜", 14 },
-    { Pool::socialSecurity, "社保养老持仓榜", 14 },
-    { Pool::choice, "精选", 11, Conditions::none, "精选股池", false, true, 10 },
-    { Pool::funds, "资金面", 9, Conditions::signalAndFunds, "资金面", false, true },
-    { Pool::technical, "技术面", 10, Conditions::signalAndTechnique, "技术面", false, true },
-    { Pool::research, "研报", 6, Conditions::signalAndOverlay, "", true, true, 3 },
-    { Pool::whiteHorse, "白马", 5, Conditions::signalAndOverlay, "", false, false, 4 },
-    { Pool::forecast, "预期", 7, Conditions::signalAndOverlay, "", false, false, 5 },
-    { Pool::basic, "基础池", 4, Conditions::signalAndOverlay, "", false, false, 6 },
-    { Pool::combined, "综合", 8, Conditions::signalAndOverlay, "", false, false, 7 },
+    { Pool::marginTrading, "融资策略", ListKind::marginTrading },
+    { Pool::northbound, "北向优选", ListKind::northbound },
+    { Pool::publicFunds, "公募持仓榜", ListKind::holdings },
+    { Pool::privateFunds, "私募持仓榜", ListKind::holdings },
+    { Pool::qfii, "QFII持仓榜", ListKind::holdings },
+    { Pool::insurers, "保险持仓榜", ListKind::holdings },
+    { Pool::socialSecurity, "社保养老持仓榜", ListKind::holdings },
+    { Pool::choice, "精选", ListKind::choice, Conditions::none, "精选股池", false, true, 10 },
+    { Pool::funds, "资金面", ListKind::funds, Conditions::signalAndFunds, "资金面", false, true },
+    { Pool::technical, "技术面", ListKind::technical, Conditions::signalAndTechnique, "技术面", false, true },
+    { Pool::research, "研报", ListKind::research, Conditions::signalAndOverlay, "", true, true, 3 },
+    { Pool::whiteHorse, "白马", ListKind::whiteHorse, Conditions::signalAndOverlay, "", false, false, 4 },
+    { Pool::forecast, "预期", ListKind::forecast, Conditions::signalAndOverlay, "", false, false, 5 },
+    { Pool::basic, "基础池", ListKind::basic, Conditions::signalAndOverlay, "", false, false, 6 },
+    { Pool::combined, "综合", ListKind::combined, Conditions::signalAndOverlay, "", false, false, 7 },
 };
 
 // Columns that show a member of the pool's record as it is.
@@ -111,7 +110,7 @@ PoolPage::~PoolPage() = default;
 
 void PoolPage::offerPastResults()
 {
-    if (style.listKind == marginKind)
+    if (style.listKind == ListKind::marginTrading)
     {
         history = std::make_unique<CHvButton> ("历史表现"_s);
         history->setColour (skin::button::fill, juce::Colour (0xffff6600));
@@ -119,11 +118,11 @@ void PoolPage::offerPastResults()
         history->setFont (makeYaHeiFont (20.0f));
         history->setCornerSize (5.0f);
         history->setMouseClickGrabsKeyboardFocus (false);
-        history->onClick = [] { openPastResults ({ .kind = marginKind }, "历史表现"_s); };
+        history->onClick = [] { openPastResults ({ .kind = ListKind::marginTrading }, "历史表现"_s); };
         addAndMakeVisible (*history);
     }
-    else if (style.listKind == northboundKind)
-        list->offerPastResults ([] { return PastResultsSource { .kind = northboundKind }; });
+    else if (style.listKind == ListKind::northbound)
+        list->offerPastResults ([] { return PastResultsSource { .kind = ListKind::northbound }; });
     else if (style.pastFunds >= 0)
         list->offerPastResults ([this]
         {
@@ -155,7 +154,7 @@ void PoolPage::createConditions()
         conditions->createOverlayRow (true, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
     else if (style.conditions == Conditions::signalAndTechnique)
         conditions->createOverlayRow (false, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
-    if (style.listKind != marginKind)
+    if (style.listKind != ListKind::marginTrading)
         conditions->setRestoreText ("清空已选"_s);
     conditions->onConfirm = [this] { request(); };
     conditions->onRestoreDefault = [this] { clearConditions(); };
@@ -168,9 +167,9 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
 
     auto pool = style.pool;
-    if (const auto title = settings["realName"].toString(); style.listKind == holdingsKind)
+    if (const auto title = settings["realName"].toString(); style.listKind == ListKind::holdings)
         for (const auto& other : styles)
-            if (other.listKind == holdingsKind && title == juce::String (other.title))
+            if (other.listKind == ListKind::holdings && title == juce::String (other.title))
             {
                 holdings = title;
                 pool = other.pool;
