@@ -94,6 +94,8 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
         bool failed = ! file;
         for (int number = 1; std::getline (file, line); ++number)
         {
+            if (number == 1 && line.starts_with ("\xef\xbb\xbf"))                // as spreadsheets write
+                line.erase (0, 3);
             FixedBar bar;
             const bool good = day == 0 ? readDay (line, bar) : readMinute (day, line, bar);
             if (good && (bars.empty() || bar.time > bars.back().time))
