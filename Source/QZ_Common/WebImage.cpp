@@ -6,6 +6,7 @@
 #include "QZ_Common/Files.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/ProgramReceiver.h"
+#include "platform/files/SafeFile.h"
 
 namespace
 {
@@ -78,9 +79,9 @@ juce::Image readWebImage (const void* data, size_t size)
 
 juce::Image readWebImage (const juce::File& file)
 {
-    juce::MemoryBlock content;
-    file.loadFileAsData (content);
-    return readWebImage (content.getData(), content.getSize());
+    std::string content;
+    safe_file::read (file.getFullPathName().toStdString(), content);
+    return readWebImage (content.data(), content.size());
 }
 
 // Names come from servers: nothing of them but their number gets into the file system.
