@@ -6,6 +6,9 @@
 #include <fstream>
 #include <sys/stat.h>
 
+#include <rapidjson/memorystream.h>
+#include <rapidjson/stringbuffer.h>
+
 #include "platform/files/SafeFile.h"
 #include "runtime/Json.h"
 #include "runtime/Log.h"
@@ -42,10 +45,29 @@ std::optional<std::string> readOwnFile (const std::string& path)
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
+// Who is sent a text with a damaged letter refuses all that comes with it.
+static std::string withWholeLetters (const std::string& text)
+{
+    rapidjson::MemoryStream in (text.data(), text.size());                       // knows its end: a letter may be cut off there
+    rapidjson::StringBuffer out;
+    while (in.Peek() != 0)
+    {
+        const auto* start = in.src_;
+        unsigned letter = 0;
+        if (! rapidjson::UTF8<>::Decode (in, &letter))
+        {
+            in.src_ = start + 1;
+            letter = 0xfffd;
+        }
+        rapidjson::UTF8<>::Encode (out, letter);
+    }
+    return out.GetString();
+}
+
 rapidjson::Document readOwnJson (const std::string& path, const std::string& example)
 {
     const auto content = readOwnFile (path);
-    auto root = json::parse (content.value_or (""));
+    auto root = json::parse (withWholeLetters (content.value_or ("")));
     if (content && ! json::isLike (root, json::parse (example)))
     {
         setAside (path);

@@ -241,6 +241,20 @@ TEST_F (LibraryAccount, UnreadableFilesAreSetAside)
         }
 }
 
+// Whoever is sent a text with a damaged letter refuses all of it, and nobody could sign in.
+TEST_F (LibraryAccount, ADamagedLetterCostsNothingElse)
+{
+    const char* const file = "market/accounts/accounts.json";
+    signIn ("demo2", "here");
+    dvx_fini();
+    std::ifstream in (file);
+    std::string content (std::istreambuf_iterator<char> (in), {});
+    content.replace (content.find ("体验用户2\""), 2, "\xe4=");
+    std::ofstream (file) << content;
+    SetUp();
+    EXPECT_EQ (text (signIn ("demo2", "here")["data"]["nickName"]), "\ufffd=\ufffd验用户2");
+}
+
 // Lists and combinations of a user are still there when the accounts are lost.
 TEST_F (LibraryAccount, NobodyGetsTheNumberOfAnother)
 {
