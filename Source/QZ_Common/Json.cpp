@@ -54,10 +54,27 @@ static bool isTooDeep (const juce::String& json)
     return depth > deepest;
 }
 
+// A letter beyond \uffff is written as two halves, which the parser takes for two letters.
+static void joinHalves (juce::var& value)
+{
+    if (value.isString())
+        value = juce::String (value.toString().toUTF16());
+    else if (auto* elements = value.getArray())
+        for (auto& element : *elements)
+            joinHalves (element);
+    else if (auto* object = value.getDynamicObject())
+        for (int i = 0; i < object->getProperties().size(); ++i)
+            joinHalves (*object->getProperties().getVarPointerAt (i));
+}
+
 juce::var parseJson (const juce::String& json)
 {
     juce::var result;
-    return ! isTooDeep (json) && juce::JSON::parse (json, result).wasOk() ? result : juce::var();
+    if (isTooDeep (json) || juce::JSON::parse (json, result).failed())
+        return {};
+    if (json.containsIgnoreCase ("\\ud"))
+        joinHalves (result);
+    return result;
 }
 
 juce::var parseJson (const std::string& json)

@@ -77,6 +77,12 @@ TEST (Json, WhatIsNoJsonIsVoid)
     EXPECT_EQ (readText (parseJson ("{\"a\":\"\\\"" + brackets + "\"}"), "a"), "\"" + brackets);
 }
 
+TEST (Json, EveryLetterOutlivesTheFile)
+{
+    const juce::Array<juce::var> kept { "涨🚀𠮷"_s };
+    EXPECT_EQ (readTexts (parseJson (juce::JSON::toString (kept)))[0], "涨🚀𠮷"_s);
+}
+
 TEST (Json, PushesCarryTheirContentInEitherForm)
 {
     const auto object = parseNode (R"({"code":1101,"data":{"success":true,"nodePath":"/a/b","nodeContent":"{\"x\":1}"}})");
