@@ -1,7 +1,7 @@
 #!/bin/bash
 # Builds the program if something has changed, and starts it. Arguments go to the program.
 set -eu
-cd "$(dirname "$0")"
+cd "$(dirname "$(readlink -f "$0")")"
 
 if [ -z "${DISPLAY:-}" ]; then
     echo "Tarnwick needs a display: start it from a desktop session, or set DISPLAY." >&2
@@ -10,6 +10,7 @@ fi
 
 . tools/setup.sh
 install_packages "${packages[@]}"
+drop_outdated_build
 
 [ -f build/build.ninja ] || cmake --preset release -DTARNWICK_TESTS=OFF > /dev/null
 if [ ! -x build/Tarnwick/Tarnwick ]; then

@@ -1,10 +1,11 @@
 #!/bin/bash
 # Builds everything and runs the tests, on a virtual display.
 set -eu
-cd "$(dirname "$0")"
+cd "$(dirname "$(readlink -f "$0")")"
 
 . tools/setup.sh
 install_packages "${packages[@]}" "${test_packages[@]}"
+drop_outdated_build
 
 cmake --preset release -DTARNWICK_TESTS=ON > /dev/null
 ninja -C build

@@ -21,6 +21,13 @@ install_packages()
         exit 1
     fi
     echo "Installing ${missing[*]}"
-    "${root[@]}" apt-get update -qq
+    "${root[@]}" apt-get update -qq || true              # one of the machine's sources may be broken, as long as the others have all
     "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" > /dev/null
+}
+
+# What was built in another folder or by another compiler is built anew. What users made in the run folder stays.
+drop_outdated_build()
+{
+    grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build/CMakeCache.txt || rm -f build/CMakeCache.txt build/build.ninja
+    [ ! -d build/cmake ] || find build/cmake -name "*.gch" ! -newermc "$(c++ -print-prog-name=cc1plus)" -delete 2> /dev/null || true
 }
