@@ -167,8 +167,8 @@ TEST (ValueAxis, namesEvenSteps)
     const auto across = labels (-5, 15, {});
     EXPECT_EQ (std::count (across.begin(), across.end(), "0.00"), 1);
     EXPECT_THAT (labels (9, 11, { .type = 2, .percentBase = 10 }), testing::AllOf (testing::Contains ("10.00%").Times (2), testing::Contains ("0.00%")));
-    EXPECT_THAT (labels (0, 5e6, { .unitAtBottom = true }, 150), testing::AllOf (testing::Contains ("X100"), testing::Contains ("50000")));
-    EXPECT_THAT (labels (0, 1e30, { .unitAtBottom = true }), testing::Contains ("X1000000000000000000亿"_s));
+    EXPECT_THAT (labels (0, 5e6, {}, 150), testing::AllOf (testing::Contains ("X100"), testing::Contains ("50000")));
+    EXPECT_THAT (labels (0, 1e30, {}), testing::Contains ("X1000000000000000000亿"_s));
     EXPECT_THAT (labels (10, 10, {}), ElementsAre());
     EXPECT_THAT (labels (9, 11, { .type = 2, .percentBase = 0 }), ElementsAre());
 

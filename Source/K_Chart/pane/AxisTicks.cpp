@@ -120,7 +120,7 @@ std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Recta
     auto curved = linearScale;
     curved.logarithmic = true;
     const double unit = settings.type == 1 ? getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand : 1;
-    for (const auto& [y, value] : computeTickValues (linearScale, area, settings.unitAtBottom))
+    for (const auto& [y, value] : computeTickValues (linearScale, area, settings.type == 1))
     {
         if (settings.type == 2)
             ticks.push_back (percentTick (y, value, settings.percentBase));

@@ -15,7 +15,6 @@ struct AxisSettings
     int type = 1;                                        // 1 values, 2 percent, 3 logarithms
     int decimals = 2;
     bool wholeNumbers = false;
-    bool unitAtBottom = false;                           // names the unit of large numbers even when there is no 0
     double percentBase = 0;
     int hand = 1;                                        // volumes: shares in what is counted
 };

@@ -25,7 +25,7 @@ void CY_BasicCoordinate::setCoordinateType (int newType)
 AxisSettings CY_BasicCoordinate::getSettings() const
 {
     const double firstClose = series.getValue (series.getFirstIndex(), "ShouPanJia");
-    return { type, series.getDecimal(), wholeNumbers, roundsRange, percentBase != 0 ? percentBase : firstClose, hand };
+    return { type, series.getDecimal(), wholeNumbers, percentBase != 0 ? percentBase : firstClose, hand };
 }
 
 void CY_BasicCoordinate::updateRange()
