@@ -188,7 +188,7 @@ void Position_K::mouseDown (const juce::MouseEvent& event)
 void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const auto inChart = (event.getPosition() - chart.getPosition() - chart.getChartArea().getPosition()).toFloat();
-    if (! event.mods.isLeftButtonDown() || ! chart.getBounds().contains (event.getPosition()) || chart.getView().indexAt (inChart, false) < 0)
+    if (! event.mods.isLeftButtonDown() || ! chart.getBounds().contains (event.getPosition()) || chart.getView().indexAt (inChart, true) < 0)
         return;
     if (hideCursor())
         return;
