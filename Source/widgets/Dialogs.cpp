@@ -99,8 +99,13 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     const auto* focused = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
     if (focused == nullptr || ! isParentOf (focused))
         return;
+    auto seen = getLocalArea (focused, focused->getLocalBounds());               // it may have been scrolled away
+    for (const auto* parent = focused->getParentComponent(); parent != this; parent = parent->getParentComponent())
+        seen = seen.getIntersection (getLocalArea (parent, parent->getLocalBounds()));
+    if (seen.isEmpty())
+        return;
     g.setColour (juce::Colour (focusColour));
-    g.drawRoundedRectangle (getLocalArea (focused, focused->getLocalBounds()).toFloat().expanded (1.5f), 4.0f, 1.5f);
+    g.drawRoundedRectangle (seen.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
 // The focused button sees to Return itself. With any modifier: after Alt+F4, which may have opened the dialog, the toolkit can take Alt
