@@ -67,6 +67,8 @@ void ChartCursor::mouseLeft()
 int ChartCursor::getLastSlot() const { return data.getLastIndex() - data.getFirstIndex(); }
 juce::Point<float> ChartCursor::getPosition() const { return page.getLocalPoint (&crossHair, crossHair.getPosition()); }
 
+bool ChartCursor::isOnCandles() const { return isCrossHairOn() && chart.pricePane.getBounds().expanded (0, 1).contains (getPosition().roundToInt()); }
+
 void ChartCursor::showCrossHair (int slot)
 {
     if (getLastSlot() < 0)

@@ -30,6 +30,7 @@ public:
     void mouseLeft();
 
     bool isCrossHairOn() const { return crossHair.isVisible(); }
+    bool isOnCandles() const;                            // the cross-hair, not on an indicator below them
     void showCrossHair (int slot = -1);                  // on that bar; -1: at the mouse
     void hideCrossHair();
     void moveCrossHair (int bars);                       // at the edge the chart scrolls by so many

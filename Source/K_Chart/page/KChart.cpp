@@ -393,7 +393,7 @@ bool QZ_KChart::keyPressed (const juce::KeyPress& key)
         return CDrawLineTools::getInstance()->setVisible (false), true;
     if (key == juce::KeyPress::escapeKey && cursor->isCrossHairOn())
         return cursor->hideCrossHair(), true;
-    if (key == juce::KeyPress::spaceKey && cursor->isCrossHairOn())
+    if (key == juce::KeyPress::spaceKey && cursor->isOnCandles())
         return cursor->openMinutes(), true;
     if (key == juce::KeyPress::tabKey)
         return pricePane.keyPressed (key);
