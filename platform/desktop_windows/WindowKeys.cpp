@@ -81,12 +81,12 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
     if ((event.type != keyPress && event.type != keyRelease) || event.xkey.keycode == 0)        // 0: text of the input method
         return false;
 
-    // An input method gives back what it doesn't need, perhaps before anything else is done: that has been judged.
+    // An input method gives back what it doesn't need, perhaps before anything else is done.
     constexpr uint32_t longestWait = 5000;               // milliseconds
     auto& last = event.type == keyPress ? judged : released;
-    if (static_cast<uint32_t> (last.time - event.xkey.time) < longestWait)
-        return false;
-    last = event.xkey;
+    const bool isGivenBack = static_cast<uint32_t> (last.time - event.xkey.time) < longestWait;
+    if (! isGivenBack)
+        last = event.xkey;
     if (event.type == keyRelease)
         return false;
 
@@ -102,7 +102,8 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
 
     // The server repeats a held key by releasing and pressing it at the same time. And the toolkit presses its buttons only after all
     // keys that have come: two would press the same one.
-    if ((key.keycode == released.keycode && key.time == released.time) || (presses && isPressing))
+    const bool isHeld = ! isGivenBack && key.keycode == released.keycode && key.time == released.time;
+    if (isHeld || (presses && isPressing))
         return true;
     isPressing = presses;
     juce::MessageManager::callAsync ([] { isPressing = false; });

@@ -18,6 +18,7 @@ public:
     void pressed (Time time) { lastPress = time; }       // a key or a button
     Time getLastPress() const { return lastPress; }
     bool isPressedAlready (const XEvent& event);         // a key that has done its work
+    static void taken() { isPressing = false; }          // by the input method: that key presses nothing unless it comes back
 
 private:
     void keepFromPages (Window window);

@@ -3,6 +3,7 @@
 #include <clocale>
 #include <mutex>
 
+#include "platform/desktop_windows/WindowKeys.h"
 #include "platform/desktop_windows/WindowManager.h"
 
 #include <juce_events/native/juce_linux_EventLoopInternal.h>
@@ -148,6 +149,8 @@ struct InputMethod::Bridge : private juce::Timer
             const auto source = isKey ? window : noWindow;                       // beside web pages, keys come to a part of the window
             taken = XFilterEvent (event, source) != 0 || (isFirst && XFilterEvent (event, source) != 0);
         });
+        if (taken && event->type == keyPress)
+            WindowKeys::taken();
         if (event->type == keyRelease)                   // the toolkit may have seen it go down: Shift would stay pressed
             return result;
         if (taken || (event->type == keyPress && event->xkey.keycode == 0 && insertText (event->xkey)))

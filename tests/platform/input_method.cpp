@@ -71,7 +71,7 @@ private:
     std::thread answers;
 };
 
-// Makes a star of each letter and gives Escape and Return back, nothing else.
+// Makes a star of each letter, takes the Return that ends a word, and gives other Returns and Escape back, nothing else.
 class StarMethod
 {
 public:
@@ -107,10 +107,14 @@ private:
             return;
         constexpr int escape = 9, enter = 36;
         auto* key = static_cast<xcb_key_press_event_t*> (event);
-        if (key->detail == escape || key->detail == enter)
+        static bool isWord = false;
+        if (key->detail == escape || (key->detail == enter && ! std::exchange (isWord, false)))
             xcb_im_forward_event (method, context, key);
-        else if ((key->response_type & 127) == XCB_KEY_PRESS)
+        else if (key->detail != enter && (key->response_type & 127) == XCB_KEY_PRESS)
+        {
+            isWord = true;
             xcb_im_commit_string (method, context, XCB_XIM_LOOKUP_CHARS, "*", 1, 0);
+        }
     }
 
     xcb_connection_t* display = xcb_connect (nullptr, nullptr);
@@ -232,7 +236,8 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
     int returns = 0;
     window.editor.onReturnKey = [&] { ++returns; };
     window.type (XK_Return);
-    window.click();                                      // the method gives the key back meanwhile
+    window.type (XK_Return);
+    window.click();                                      // the method gives the second one back meanwhile
     EXPECT_TRUE (waitUntil ([&] { return returns == 1; }));
     unsetenv ("XMODIFIERS");
 }
