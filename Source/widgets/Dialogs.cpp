@@ -45,6 +45,9 @@ void CQZCommonDialog::joinDesktop()
 {
     if (! onDesktop || isOnDesktop())
         return;
+    // The toolkit lets only the active window be closed by its cross: where nothing in the content wants the keyboard, the dialog has it.
+    if (createKeyboardFocusTraverser()->getDefaultComponent (this) == nullptr)
+        setWantsKeyboardFocus (true);
     platform::moveToMainScreen (*this);
     juce::TopLevelWindow::addToDesktop();
 }
