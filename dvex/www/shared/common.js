@@ -20,6 +20,9 @@ function make (tag, settings, ...children)
     return element
 }
 
+// Opens once, also by a double click.
+function opens (open) { return click => { if (click.detail < 2) open() } }
+
 function show (...nodes) { document.body.append (...nodes.filter (node => node)) }
 function empty (text) { return make ('div', { class: 'empty' }, text || '暂无数据') }
 
@@ -86,7 +89,7 @@ function table (data, openArticle)
         {
             const line = make ('tr', { class: 'open' }, make ('td', { class: 'text faint' }, row.code.slice (2)), make ('td', { class: 'text strong' }, row.name),
                                ...row.cells.map ((cell, index) => cellOf (cell, data.columns[index].kind)))
-            line.onclick = () => row.link ? openArticle (row) : client.toTimePage2 (row.code, [...new Set (data.rows.map (other => other.code))])
+            line.onclick = opens (() => row.link ? openArticle (row) : client.toTimePage2 (row.code, [...new Set (data.rows.map (other => other.code))]))
             return line
         }))
     }
@@ -113,7 +116,7 @@ function articleList (articles, open)
         return empty ('暂无文章')
     return make ('ul', { class: 'list' }, ...articles.map (article => make ('li', {},
         make ('span', { class: 'faint' }, article.time.slice (5)),
-        article.code.startsWith ('QZ') ? null : make ('a', { onclick: () => client.toTimePage (article.code) }, article.name),
+        article.code.startsWith ('QZ') ? null : make ('a', { onclick: opens (() => client.toTimePage (article.code)) }, article.name),
         make ('a', { class: 'title', onclick: () => open (article) }, article.title),
         make ('span', { class: 'faint' }, article.source))))
 }
@@ -186,6 +189,6 @@ function livePrice (code)
 function stockLinks (stocks)
 {
     const codes = stocks.map (stock => stock.code)
-    return stocks.map (stock => make ('div', { class: 'row' }, make ('a', { style: 'flex:1', onclick: () => client.toTimePage2 (stock.code, codes) }, stock.name),
+    return stocks.map (stock => make ('div', { class: 'row' }, make ('a', { style: 'flex:1', onclick: opens (() => client.toTimePage2 (stock.code, codes)) }, stock.name),
                                       make ('span', {}, stock.last ? priceText (stock.last, stock.code) : '--'), make ('span', { class: toneOf (stock.change) }, percent (stock.change))))
 }
