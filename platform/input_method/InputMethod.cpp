@@ -123,6 +123,11 @@ struct InputMethod::Bridge : private juce::Timer
     {
         const int result = toolkitNextEvent.original (connection, event);
         latest = *event;
+        if (event->type >= keyPress && event->type <= FocusOut)                  // of keys, mouse and focus
+        {
+            lastUse = juce::Time::getMillisecondCounter();
+            checkQueueEvery (queueCheckInterval);
+        }
 
         if (event->type == DestroyNotify && event->xdestroywindow.window == asked)
             asked = noWindow;                            // the next one may get the same number
@@ -217,6 +222,8 @@ struct InputMethod::Bridge : private juce::Timer
     {
         if (XQLength (display) > 0)
             juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (XConnectionNumber (display));
+        if (juce::Time::getMillisecondCounter() - lastUse > restsAfter)
+            checkQueueEvery (restingCheckInterval);
 
         if (method == nullptr && findTarget (juce::Component::getCurrentlyFocusedComponent()) != nullptr)
             look();
@@ -225,6 +232,12 @@ struct InputMethod::Bridge : private juce::Timer
         // Not between two keys: those that the input method returns while Xlib waits for something else come in reverse order.
         if (context != nullptr && juce::Time::getMillisecondCounter() - lastKey > typingPause)
             moveToCaret();
+    }
+
+    void checkQueueEvery (int interval)
+    {
+        if (getTimerInterval() != interval)
+            startTimer (interval);
     }
 
     //==============================================================================
@@ -355,7 +368,8 @@ struct InputMethod::Bridge : private juce::Timer
 
     static constexpr juce::uint32 lookInterval = 1000;
     static constexpr juce::uint32 typingPause = 150;
-    static constexpr int queueCheckInterval = 30, pauseAfterSilence = 60'000;
+    static constexpr juce::uint32 restsAfter = 2000;     // without a user there is little to wait for
+    static constexpr int queueCheckInterval = 30, restingCheckInterval = 250, pauseAfterSilence = 60'000;
     static inline Bridge* instance = nullptr;
 
     ::Display* const display = getDisplay();
@@ -368,7 +382,7 @@ struct InputMethod::Bridge : private juce::Timer
     bool isNewField = false;                             // no key has come since
     XEvent latest {};
     juce::Point<int> caret;
-    juce::uint32 lastLook = 0, lastKey = 0;
+    juce::uint32 lastLook = 0, lastKey = 0, lastUse = 0;
 
     Replaced<juce::X11Symbols::XNextEvent> toolkitNextEvent { juce::X11Symbols::getInstance()->xNextEvent, [] (::Display* connection, XEvent* event)
     {
