@@ -25,9 +25,9 @@ static Family news { "ssxw", watch };
 
 static void watch (Library& library, const Arguments& arguments)
 {
-    static std::atomic<int64_t> newest { 0 };
-    const auto latest = library.articles.latest (market::Subject::news, 0, 1).articles;
-    if (latest.empty() || newest.exchange (latest[0].time) == latest[0].time)
+    static std::atomic<int64_t> lastLook { 0 };
+    const auto now = library.exchange.now(), before = lastLook.exchange (now);
+    if (before != 0 && before <= now && library.articles.codesSince (market::Subject::news, before + 1).empty())
         return;
     news.push (arguments, json::Object { { "ShangShiGongSiXinWen", headlines (library) } }.text());
 }
