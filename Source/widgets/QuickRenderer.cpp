@@ -126,12 +126,22 @@ private:
     Pixel getColour() const { return stack->fillType.colour.getPixelARGB(); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
 
+    // The four parts of a pixel with room for a product each: all are multiplied at once. The results are those of Pixel::blend.
+    static juce::uint64 spread (Pixel pixel) { return pixel.getEvenBytes() | (juce::uint64) pixel.getOddBytes() << 32; }
+    static void mixIn (juce::uint64 colour, juce::uint32 covered, Pixel& pixel)
+    {
+        constexpr juce::uint64 parts = 0xff00ff00ff00ff;
+        const auto added = colour * covered >> 8 & parts;
+        const auto sum = added + (spread (pixel) * (256 - (added >> 48)) >> 8 & parts);
+        pixel = std::bit_cast<Pixel> ((juce::uint32) (sum | sum >> 24));
+    }
+
     // Each column of a flat line, or row of a steep one, gets as much as the line covers of it. Neighbours share no column.
     void drawSegment (juce::Point<float> from, juce::Point<float> to, float thickness, juce::Rectangle<int> part) const
     {
         if (! std::isfinite (from.x + from.y + to.x + to.y))
             return;
-        const auto colour = getColour();
+        const auto colour = spread (getColour());
         const bool isFlat = std::abs (to.x - from.x) >= std::abs (to.y - from.y);
         const auto turned = [isFlat] (juce::Point<float> place) { return isFlat ? place : juce::Point<float> (place.y, place.x); };
         auto start = turned (from), end = turned (to);
@@ -153,7 +163,7 @@ private:
             for (int place = lowest; place < highest; ++place)
             {
                 const float covered = std::min ((float) place + 1, bottom) - std::max ((float) place, top);
-                pixelAt (isFlat ? step : place, isFlat ? place : step)->blend (colour, (juce::uint32) (covered * 256.0f));
+                mixIn (colour, (juce::uint32) (covered * 256.0f), *pixelAt (isFlat ? step : place, isFlat ? place : step));
             }
         }
     }
@@ -176,6 +186,10 @@ public:
         auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
         const auto toWindow = renderer != nullptr ? renderer->getTransform() : juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor());
         const auto area = owner.getLocalBounds();
+        const bool isNew = changed.containsRectangle (g.getClipBounds());
+        valid.subtract (std::exchange (changed, {}));
+        if (isNew && renderer != nullptr && owner.isOpaque() && owner.getAlpha() >= 1)
+            return owner.paintEntireComponent (g, true);         // it may have changed again by the next time, as when a chart is scrolled
         if (! hasPixelsOf (toWindow) || image.getBounds() != area.transformedBy (toPicture))
         {
             toPicture = toWindow.translated (-std::floor (toWindow.mat02), -std::floor (toWindow.mat12));
@@ -193,8 +207,8 @@ public:
             g.drawImageTransformed (image, toPicture.inverted());
     }
 
-    bool invalidateAll() override { valid.clear(); return true; }
-    bool invalidate (const juce::Rectangle<int>& area) override { valid.subtract (area); return true; }
+    bool invalidateAll() override { changed = owner.getLocalBounds(); return true; }
+    bool invalidate (const juce::Rectangle<int>& area) override { changed.add (area); return true; }
     void releaseResources() override { image = {}; }
 
 private:
@@ -227,7 +241,7 @@ private:
     juce::Component& owner;
     juce::Image image;
     juce::AffineTransform toPicture;
-    juce::RectangleList<int> valid;
+    juce::RectangleList<int> valid, changed;
 };
 }
 
