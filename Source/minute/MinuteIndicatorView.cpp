@@ -22,30 +22,26 @@ void MinuteIndicatorBaseView::paint (juce::Graphics& g)
 
 void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
 {
-    // The toolkit's dashed lines take a hundred times as long as rectangles.
-    juce::RectangleList<float> lines;
-    const auto width = (float) getWidth(), height = (float) getHeight();
-    const auto addVertical = [&] (const AxisMark& mark)
+    // Single rectangles: dashed lines, and lists of rectangles, take the toolkit many times as long.
+    g.setColour (findColour (skin::minute::grid));
+    const auto drawVertical = [&] (const AxisMark& mark)
     {
-        const auto x = (float) (int) (mark.position - timeAxis.getLeftMargin());
-        for (float y = 0; y < height; y += 9.0f)
-            lines.addWithoutMerging ({ x, y, 1.0f, mark.dashed ? 4.0f : 9.0f });
+        for (int y = 0; y < getHeight(); y += 9)
+            g.fillRect ((int) (mark.position - timeAxis.getLeftMargin()), y, 1, mark.dashed ? 4 : 9);
     };
 
     for (const auto& mark : valueAxis.getMarks())
         if (mark.drawLine)
-            for (float x = 0; x < width; x += 7.0f)
-                lines.addWithoutMerging ({ x, (float) (int) mark.position, mark.dashed ? 3.0f : 7.0f, 1.0f });
+            for (int x = 0; x < getWidth(); x += 7)
+                g.fillRect (x, (int) mark.position, mark.dashed ? 3 : 7, 1);
     for (const auto& day : timeAxis.getDays())
     {
         if (day.drawLine)
-            addVertical (day);
+            drawVertical (day);
         for (size_t i = 1; i + 1 < day.marks.size(); ++i)
             if (day.marks[i].drawLine || ! skipsUnflaggedTimeMarks())
-                addVertical (day.marks[i]);
+                drawVertical (day.marks[i]);
     }
-    g.setColour (findColour (skin::minute::grid));
-    g.fillRectList (lines);
 }
 
 void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour)
