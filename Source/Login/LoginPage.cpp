@@ -58,6 +58,7 @@ public:
         forgotten.onClick = [this]
         {
             focusFirstEmpty();                           // where the keyboard comes back to
+            showError ({});                              // of the password that he forgot
             showRecoverPasswordDialog();
         };
         options.addAndMakeVisible (autoLogin);
