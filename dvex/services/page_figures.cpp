@@ -106,6 +106,16 @@ static json::Value makeClock (const market::Exchange& exchange)
     return json::Object { { "now", market::timeText (exchange.now()) }, { "traded", ! exchange.moment ("SH000001").timeToClear } };
 }
 
+// Whether an agreement waits for the user's signature; with "sign" he gives it.
+static json::Value makeAgreement (Library& library, const Fields& fields)
+{
+    const auto account = library.accounts.byToken (fieldOf (fields, "token"));
+    const bool signs = account && account->agreement && ! fieldOf (fields, "sign").empty();
+    if (signs)
+        library.accounts.change (account->userid, [] (Account& a) { a.agreement = false; });
+    return json::Object { { "waits", account && account->agreement && ! signs } };
+}
+
 std::string answerFigures (Library& library, const std::string& name, const Fields& fields)
 {
     if (name == "articles")   return makeArticles (library, fields).text;
@@ -118,6 +128,7 @@ std::string answerFigures (Library& library, const std::string& name, const Fiel
     if (name == "analysis")   return makeAnalysis (library, fieldOf (fields, "code")).text;
     if (name == "lesson")     return makeLesson (library, fieldOf (fields, "level")).text;
     if (name == "strategies") return makeStrategies (library, fieldOf (fields, "kind")).text;
+    if (name == "agreement")  return makeAgreement (library, fields).text;
     if (name == "wechat")     return makeWeChatUsers (library).text;
     throw std::runtime_error ("no such figures");
 }

@@ -202,6 +202,21 @@ TEST_F (LibraryAccount, RightsFollowLevelAndChanges)
     yhqx::unsubscribe (userid);
 }
 
+TEST_F (LibraryAccount, AnAgreementWaitsUntilItsPageSignsIt)
+{
+    const auto token = text (signIn ("demo16", "first")["data"]["token"]);
+    const auto waits = [&] { return static_cast<bool> (parsed (answerOf ([&] (auto callback) { dvex::QZdata_hasAgreement (token, "demo16", "19900000016", callback); }).text)["message"]["is_sign"]); };
+    const auto page = [] (const std::string& fields)
+    {
+        return static_cast<bool> (parsed (answerOf ([&] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, "/figures/agreement?" + fields, callback); }).text)["waits"]);
+    };
+    EXPECT_TRUE (page ("sign=&token=" + token));
+    EXPECT_FALSE (page ("sign=1&token=nobody"));
+    EXPECT_TRUE (waits());
+    EXPECT_FALSE (page ("sign=1&token=" + token));
+    EXPECT_FALSE (waits());
+}
+
 // Half a file, one whose content is of another type somewhere, and a folder, which nobody can read as a file.
 TEST_F (LibraryAccount, UnreadableFilesAreSetAside)
 {
