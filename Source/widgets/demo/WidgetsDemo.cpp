@@ -27,6 +27,8 @@ public:
             showPage (0);
     }
 
+    ~DemoContent() override { CLookAndFeelMgr::getInstance()->setStyle (ownSkin); }
+
     void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
 
     void resized() override
@@ -59,6 +61,7 @@ private:
         }
     }
 
+    const Skin ownSkin = CLookAndFeelMgr::getInstance()->getStyle();             // the user's, which choosing another would change for good
     juce::TooltipWindow tooltips { this };
     CHvButton skinButton;
     std::vector<std::unique_ptr<CHvButton>> tabs;
