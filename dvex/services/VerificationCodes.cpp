@@ -73,7 +73,7 @@ void VerificationCodes::offerWeChat (const std::string& unionid, const std::stri
 {
     std::lock_guard lock (mutex);
     forgetOld();
-    if (std::none_of (weChat.begin(), weChat.end(), [&] (const Code& code) { return code.owner == unionid; }))
+    if (std::none_of (weChat.begin(), weChat.end(), [&] (const Code& code) { return code.purpose == owner; }))
         weChat.push_back ({ unionid, owner, "wx" + randomText (14), secondsNow() + codeLife });
 }
 

@@ -20,7 +20,7 @@ public:
     std::string makePicture (const std::string& phone);
     bool takePicture (const std::string& phone, const std::string& text);
 
-    void offerWeChat (const std::string& unionid, const std::string& owner);   // unless a code for it is valid
+    void offerWeChat (const std::string& unionid, const std::string& owner);   // unless that owner has a valid code
     std::string takeWeChat (const std::string& code);    // whose it is, or ""
 
     json::Value list();

@@ -134,11 +134,17 @@ TEST_F (LibraryAccount, AnotherDeviceEndsTheSession)
 
 TEST_F (LibraryAccount, WeChatNewcomersBindAPhone)
 {
-    const auto codes = parsed (control ("codes").output);
-    std::string newcomer;
-    for (const auto& code : rowsOf (codes["wechat"]))
-        if (text (code["user"]) == "somebody new")
-            newcomer = text (code["wxcode"]);
+    const auto findNewcomer = []
+    {
+        std::string found;
+        const auto codes = parsed (control ("codes").output);
+        for (const auto& code : rowsOf (codes["wechat"]))
+            if (text (code["user"]) == "somebody new")
+                found += text (code["wxcode"]);
+        return found;
+    };
+    const auto newcomer = findNewcomer();
+    EXPECT_EQ (findNewcomer(), newcomer) << "who asks again finds nobody else";
     const auto user = post ("wx_login", "wxcode=" + newcomer)["data"];
     EXPECT_TRUE (static_cast<bool> (user["isNew"]));
     EXPECT_EQ (codeOf (post ("wx_login", "wxcode=" + newcomer)), 410) << "a code counts once";
