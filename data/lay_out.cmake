@@ -28,7 +28,7 @@ endforeach()
 file (GLOB language /usr/share/tesseract-ocr/*/tessdata/chi_sim.traineddata)
 if (language AND NOT EXISTS ${TO}/system/parsePic/chi_sim.traineddata)
     file (MAKE_DIRECTORY ${TO}/system/parsePic)
-    file (CREATE_LINK ${language} ${TO}/system/parsePic/chi_sim.traineddata SYMBOLIC)
+    file (CREATE_LINK ${language} ${TO}/system/parsePic/chi_sim.traineddata COPY_ON_ERROR SYMBOLIC)
 endif()
 
 # Shipped once; afterwards they are the user's.
