@@ -2,10 +2,14 @@
 
 namespace platform
 {
-juce::File runFolder()
+juce::File thisProgram()
 {
-    return juce::File::getSpecialLocation (juce::File::currentExecutableFile).getLinkedTarget().getParentDirectory();
+    // The toolkit goes by the name that the program was started by: "build/Tarnwick/Tarnwick" means another file in another folder.
+    static const auto program = juce::File ("/proc/self/exe").getLinkedTarget();
+    return program;
 }
+
+juce::File runFolder() { return thisProgram().getParentDirectory(); }
 
 bool enterRunFolder() { return runFolder().setAsCurrentWorkingDirectory(); }
 

@@ -5,7 +5,10 @@
 
 namespace platform
 {
-// The folder of the running program, also when it was started through a link.
+// The file of the running program, also when it was started through a link.
+juce::File thisProgram();
+
+// The folder that it lies in.
 juce::File runFolder();
 
 // Makes the run folder the working directory, before anything reads a file. False when that is not possible.

@@ -7,6 +7,8 @@
 
 #include <juce_events/juce_events.h>
 
+#include "platform/paths/Paths.h"
+
 namespace platform
 {
 namespace
@@ -54,11 +56,6 @@ std::vector<int> findProcessesOf (const juce::File& executable)
             found.push_back (process);
     }
     return found;
-}
-
-static juce::File thisProgram()
-{
-    return juce::File::getSpecialLocation (juce::File::currentExecutableFile).getLinkedTarget();
 }
 
 bool isAnotherInstanceRunning() { return ! findProcessesOf (thisProgram()).empty(); }

@@ -51,7 +51,8 @@ class Desktop:
 
     def start_program(self, arguments=()):
         with open(self.folder / "output.txt", "ab") as log:
-            process = subprocess.Popen([str(self.run_folder / "Tarnwick"), *arguments], cwd=self.run_folder, env=self.environment(),
+            # By a relative name, as run.sh does.
+            process = subprocess.Popen([f"{self.run_folder.name}/Tarnwick", *arguments], cwd=self.folder, env=self.environment(),
                                        stdout=log, stderr=log, stdin=subprocess.DEVNULL, start_new_session=True)
         self._remember("program", process.pid)
         return process
