@@ -217,6 +217,19 @@ TEST_F (IndicatorTest, loadsOtherPeriodsOnce)
     EXPECT_LE (countCalls ("IKStock::GetKline") - before, 3);
 }
 
+TEST_F (IndicatorTest, otherPeriodsAreAdjustedAsTheDaysAre)
+{
+    addFormula ("BAR", "A:CLOSE;");
+    addFormula ("比较"_s, "A:\"BAR.A#WEEK\";");
+    CK_Data bars;
+    bars.setAdjustMode (adjustedBackward);
+    open (bars, "SH600000");
+    CFormulaBlock pane;
+    pane.attachFormulaByName (bars, "比较"_s, nullptr);
+    ASSERT_TRUE (waitUntil ([&] { return pane.getData().getLegend()[0].value > invalidValue; }));
+    EXPECT_NEAR (pane.getData().getLegend()[0].value / bars.lastBar().close, 1, 0.01);
+}
+
 TEST_F (IndicatorTest, survivesTheFormulaItShows)
 {
     addFormula ("临时"_s, "A:CLOSE;");

@@ -5,6 +5,7 @@
 #include "K_Chart/indicators/IndicatorNotices.h"
 #include "K_Chart/indicators/IndicatorRights.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
+#include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/HistoryBars.h"
 #include "formula/FormulaStore.h"
 #include "widgets/LookAndFeelManager.h"
@@ -172,7 +173,8 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
     auto* histories = CK_HistoryDataMgr::getInstance();
     if (! std::exchange (readsOthers, true))
         historyArrived = histories->keepCallback ([this] { changed.call (newBars); });
-    return histories->loadHistory ({ .requester = juce::String (getFormulaName()), .code = wanted, .period = barsPeriod });
+    const int adjustMode = wanted == main.getCode() && period == dayBars ? main.getAdjustMode() : notAdjusted;       // they are compared with ours
+    return histories->loadHistory ({ .requester = juce::String (getFormulaName()), .code = wanted, .period = barsPeriod, .adjustMode = adjustMode });
 }
 
 ExtraSeries CFormula_Data::getExtraSeries (const std::string& seriesOf)

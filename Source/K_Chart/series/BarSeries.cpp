@@ -73,9 +73,7 @@ bool CK_Data::subscribe (int count)
 
 HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
 {
-    if (period != dayBars || adjustMode == notAdjusted)
-        return IKStock::to_none_kline (answer);
-    return adjustMode == adjustedForward ? IKStock::to_former_kline (answer) : IKStock::to_latter_kline (answer);
+    return readBars (answer, period == dayBars ? adjustMode : notAdjusted);
 }
 
 // ---------------------------------------------------------------------------------------------------------------------

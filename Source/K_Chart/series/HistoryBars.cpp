@@ -1,6 +1,6 @@
 #include "K_Chart/series/HistoryBars.h"
 
-#include "K_Chart/series/HeldBars.h"
+#include "K_Chart/series/BarSeries.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Renewal.h"
 
@@ -16,11 +16,11 @@ constexpr juce::uint32 forgottenAfter = 600'000;         // when nobody reads th
 constexpr unsigned barsAhead = 500;                      // as many as a subscription begins with
 }
 
-// The bars of one code, period and length. Several askers share them.
+// The bars of one code, period, length and adjustment. Several askers share them.
 struct CK_HistoryDataMgr::History
 {
-    History (CallbackList<>& listeners, LabelExK barLabel, int barCount)
-        : arrived (listeners), label (std::move (barLabel)), count (barCount)
+    History (CallbackList<>& listeners, LabelExK barLabel, int barCount, int mode)
+        : arrived (listeners), label (std::move (barLabel)), count (barCount), adjustMode (mode)
     {
     }
 
@@ -51,7 +51,7 @@ struct CK_HistoryDataMgr::History
         retry.dataArrived();
         askedAt = juce::Time::getMillisecondCounter();
         bars.clear();
-        bars.addNewest (IKStock::to_none_kline (message), label.period);
+        bars.addNewest (readBars (message, adjustMode), label.period);
         if (! bars.isEmpty())
             arrived.call();
     }
@@ -59,6 +59,7 @@ struct CK_HistoryDataMgr::History
     CallbackList<>& arrived;
     const LabelExK label;
     const int count;                                     // 0: all
+    const int adjustMode;
     HeldBars bars;
     juce::uint32 askedAt = 0, readAt = 0;
     bool requestRuns = false;
@@ -74,14 +75,14 @@ struct CK_HistoryDataMgr::History
 CK_HistoryDataMgr::CK_HistoryDataMgr() = default;
 CK_HistoryDataMgr::~CK_HistoryDataMgr() { clearSingletonInstance(); }
 
-std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int barCount)
+std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int barCount, int adjustMode)
 {
-    auto& history = histories[{ label.code, label.period, barCount }];
+    auto& history = histories[{ label.code, label.period, barCount, adjustMode }];
     if (history == nullptr)
     {
         const auto now = juce::Time::getMillisecondCounter();
         std::erase_if (histories, [now] (const auto& entry) { return entry.second != nullptr && now - entry.second->readAt > forgottenAfter; });
-        history = std::make_unique<History> (arrived, label, barCount);
+        history = std::make_unique<History> (arrived, label, barCount, adjustMode);
     }
     return history->read();
 }
@@ -89,12 +90,12 @@ std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int ba
 std::vector<v1::HisQuote> CK_HistoryDataMgr::requestHistory (const juce::String& code, int barCount)
 {
     constexpr int days = 5;
-    return barCount > 0 ? find ({ code.toStdString(), days }, barCount) : std::vector<v1::HisQuote>();
+    return barCount > 0 ? find ({ code.toStdString(), days }, barCount, notAdjusted) : std::vector<v1::HisQuote>();
 }
 
 std::vector<v1::HisQuote> CK_HistoryDataMgr::loadHistory (const HistoryRequest& request)
 {
-    return find ({ request.code.toStdString(), request.period }, 0);
+    return find ({ request.code.toStdString(), request.period }, 0, request.adjustMode);
 }
 
 void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
@@ -130,6 +131,16 @@ norvek::GluedK CK_HistoryDataMgr::takeAhead (const LabelExK& label)
 {
     const auto taken = ahead.extract ({ label.code, label.period });
     return taken.empty() || juce::Time::getMillisecondCounter() - taken.mapped().askedAt > keepsFor ? norvek::GluedK() : taken.mapped().answer;
+}
+
+std::vector<v1::HisQuote> readBars (const norvek::GluedK& answer, int adjustMode)
+{
+    switch (adjustMode)
+    {
+        case notAdjusted:     return IKStock::to_none_kline (answer);
+        case adjustedForward: return IKStock::to_former_kline (answer);
+        default:              return IKStock::to_latter_kline (answer);
+    }
 }
 
 juce::String klineToVar (const std::vector<v1::HisQuote>& bars)

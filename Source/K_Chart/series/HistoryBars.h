@@ -1,4 +1,4 @@
-// Bars as traded, for web pages and for formulas that read another security than the chart's.
+// Bars for web pages and for formulas that read another security or period than the chart's.
 #pragma once
 
 #include <map>
@@ -35,8 +35,8 @@ public:
 
 private:
     struct History;
-    using Key = std::tuple<std::string, int, int>;       // code, period, bar count (0: all)
-    std::vector<v1::HisQuote> find (const LabelExK& label, int barCount);
+    using Key = std::tuple<std::string, int, int, int>;  // code, period, bar count (0: all), adjustment
+    std::vector<v1::HisQuote> find (const LabelExK& label, int barCount, int adjustMode);
 
     struct Ahead { norvek::GluedK answer {}; juce::uint32 askedAt = 0; };
 
@@ -48,4 +48,5 @@ private:
     JUCE_DECLARE_NON_COPYABLE (CK_HistoryDataMgr)
 };
 
+std::vector<v1::HisQuote> readBars (const norvek::GluedK& answer, int adjustMode);
 juce::String klineToVar (const std::vector<v1::HisQuote>& bars);                 // JSON for web pages
