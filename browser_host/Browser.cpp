@@ -16,6 +16,7 @@ constexpr const char* ownLinks = "software://";
 constexpr const char* loadAgain = "software://again";    // of the page that tells of an error
 constexpr const char* errorPage = "tarnwick://error/";   // the host's own
 constexpr const char* placeWorld = "place";              // where the page can't reach the script that watches it
+constexpr unsigned timeToLeave = 1000;                   // milliseconds
 
 // A text as a literal of the script language.
 std::string scriptLiteral (const std::string& text)
@@ -283,18 +284,25 @@ void Browser::load (const std::string& address)
     const int place = scrolled[{}];
     scrolled = { { withoutStyle (baseAddress), place } };
     returning = place > 0;
-    leaving |= addressOf (view) != blankPage;
-    arriving = false;
+    leaveFor (baseAddress);
     open (baseAddress);
-    endLeftPage();
 }
 
-// A page that hangs, or waits for an answer that nobody gives any more, would keep the next one waiting.
+void Browser::leaveFor (const std::string& address)
+{
+    nextAddress = address;
+    leaving |= addressOf (view) != blankPage;
+    arriving = false;
+    g_timeout_add (timeToLeave, [] (gpointer self) -> gboolean { static_cast<Browser*> (self)->endLeftPage(); return G_SOURCE_REMOVE; }, this);
+}
+
+// A page that hangs, or waits for an answer that nobody gives any more, would keep the next one waiting. One of others could
+// also stop it, or lead elsewhere.
 void Browser::endLeftPage()
 {
     if (! leaving)
         return;
-    bool stays = ! webkit_web_view_get_is_web_process_responsive (view);
+    bool stays = ! isOwn || ! webkit_web_view_get_is_web_process_responsive (view);
     gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer found)
     {
         if (! gtk_widget_get_visible (part))             // a helper of the engine
@@ -342,23 +350,28 @@ void Browser::showText (const std::string& html)
     const auto server = settings.hosts.substr (0, settings.hosts.find (','));
     baseAddress = toInside ("https://" + server + "/");
     ownText = html;
+    leaveFor (baseAddress);
     open (baseAddress);
 }
 
-// Back through the page, past what told of an error; from its first address back to the program.
+// Back through the page, past what told of an error and past pages of others, which can lengthen the way without end; from its
+// first address back to the program.
 void Browser::goBack()
 {
+    const auto isPassed = [&] (const std::string& address) { return address == errorPage || address == addressOf (view) || (places.isTrusted (baseAddress) && ! places.isTrusted (address)); };
     auto* pages = webkit_web_view_get_back_forward_list (view);
     WebKitBackForwardListItem* former = nullptr;
     int place = 0;
     do
         former = webkit_back_forward_list_get_nth_item (pages, --place);
-    while (former != nullptr && std::strcmp (webkit_back_forward_list_item_get_uri (former), errorPage) == 0);
+    while (former != nullptr && isPassed (webkit_back_forward_list_item_get_uri (former)));
 
     if (baseAddress.empty() || (showsError && failedAddress == baseAddress) || withoutStyle (addressOf (view)).starts_with (withoutStyle (baseAddress)) || former == nullptr)
         return send ("juceBack");
     showsError = false;
     returning = true;
+    if (const std::string address = webkit_back_forward_list_item_get_uri (former); places.isTrusted (address))
+        leaveFor (address);                              // others may lead to a place in the same page, which then stays
     webkit_web_view_go_to_back_forward_list_item (view, former);
 }
 
@@ -471,7 +484,8 @@ void Browser::finishRequest (const std::string& text)
 // Each document of a server comes by here before anything in it can ask. What the view says of its address may already be the next page.
 void Browser::judge (WebKitResponsePolicyDecision* decision)
 {
-    const bool own = places.isTrusted (webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (decision)));
+    const std::string address = webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (decision));
+    const bool own = places.isTrusted (address) || address == errorPage;
     if (webkit_response_policy_decision_is_main_frame_main_resource (decision))
         nextIsOwn = own;
     else if (! own)
@@ -525,7 +539,7 @@ void Browser::loadChanged (WebKitLoadEvent event)
     if (event == WEBKIT_LOAD_COMMITTED)
     {
         isOwn = nextIsOwn;
-        if (arriving)                                    // else the page that is left has led to this one
+        if (arriving && (isOwn || ! places.isTrusted (baseAddress)))             // else the page that is left has led to this one
             leaving = false;
     }
 
@@ -579,7 +593,7 @@ void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
     if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
     {
         leaving = false;
-        return open (baseAddress);
+        return open (nextAddress);
     }
     const auto address = addressOf (view);
     if (address.empty() || address == blankPage)

@@ -33,6 +33,7 @@ private:
 
     void load (const std::string& address);
     void open (const std::string& address);              // the way back stays
+    void leaveFor (const std::string& address);          // which comes whatever the page on show does
     void endLeftPage();
     void reload();
     void followDay();
@@ -76,6 +77,7 @@ private:
     WebKitWebView* view = nullptr;
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for
+    std::string nextAddress;                             // the last one that a page was left for
     std::string ownText;                                 // shown there in place of what the server has
     std::map<std::string, int> scrolled;                 // by address: how far down the reader was
     bool returning = false;                              // to an address that was left

@@ -338,6 +338,30 @@ TEST (Host, NoPageStaysWhenTheProgramLeavesIt)
     }
 }
 
+TEST (Host, APageOfOthersKeepsNeitherThePlaceOfTheNextOneNorTheWayBack)
+{
+    writeWebPage ("web.tarnwick.test/next.html", "qzClient.setBrowserTitle ('next')");
+    writeWebPage ("web.tarnwick.test/links.html", "qzClient.setBrowserTitle ('links'); window.pushKData = address => location.href = address");
+    for (const auto* script : { "let n = 0; setInterval (() => location.href = '/' + ++n, 20)", "setInterval (() => stop(), 1)" })
+    {
+        const StrangeServer server (script);
+        ShownBrowser shown;
+        for (const bool back : { true, false })
+        {
+            shown.texts.clear();
+            shown.browser->loadURL ("https://web.tarnwick.test/links", true);
+            ASSERT_TRUE (shown.waitForTitle ("links")) << script;
+            ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
+            shown.texts.clear();
+            shown.browser->sendKData (server.getAddress());
+            ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadShown"); })) << script;
+            runMessageLoop (300);
+            back ? shown.browser->goBack() : shown.browser->loadURL ("https://web.tarnwick.test/next");
+            EXPECT_TRUE (shown.waitForTitle (back ? "links" : "next")) << script;
+        }
+    }
+}
+
 // The host paints when it gets to it. Until then nothing of the former page may stay on the screen.
 TEST (Host, APageThatOpensHasItsGroundAtOnce)
 {
