@@ -84,6 +84,7 @@ void CUserMgr::setToken (const juce::String& token)
     user->token = token;
     if (isSignedIn())
         keepToken (*user);
+    tokenCallbacks.call();
 }
 
 int CUserMgr::getUserLevel() const
@@ -304,6 +305,8 @@ int CUserMgr::addCallback (std::function<void (int, int)> onLevelChanged) { retu
 void CUserMgr::removeCallback (int id) { levelCallbacks.remove (id); }
 
 CallbackHandle CUserMgr::keepCallback (std::function<void (int, int)> onLevelChanged) { return levelCallbacks.keep (std::move (onLevelChanged)); }
+
+CallbackHandle CUserMgr::keepTokenCallback (std::function<void()> onTokenRenewed) { return tokenCallbacks.keep (std::move (onTokenRenewed)); }
 
 juce::File userFolder()
 {

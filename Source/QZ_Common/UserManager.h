@@ -63,6 +63,7 @@ public:
     int addCallback (std::function<void (int oldLevel, int newLevel)> onLevelChanged);
     void removeCallback (int id);
     [[nodiscard]] CallbackHandle keepCallback (std::function<void (int oldLevel, int newLevel)> onLevelChanged);     // ends with its handle
+    [[nodiscard]] CallbackHandle keepTokenCallback (std::function<void()> onTokenRenewed);
     std::function<void()> onMessageCounts;               // unreadMessages, unreadNotices of the current user were read
 
     JUCE_DECLARE_SINGLETON (CUserMgr, true)
@@ -81,6 +82,7 @@ private:
     std::pair<juce::String, juce::String> keptToken;     // user name and what the secret store holds for him
     juce::String refusedToken;                           // not asked with again
     CallbackList<int, int> levelCallbacks;
+    CallbackList<> tokenCallbacks;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CUserMgr)
     JUCE_DECLARE_NON_COPYABLE (CUserMgr)

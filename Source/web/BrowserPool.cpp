@@ -1,6 +1,8 @@
 #include "web/BrowserPool.h"
 
+#include "QZ_Common/UserManager.h"
 #include "shell/framework/MainContent.h"
+#include "web/UserData.h"
 
 namespace
 {
@@ -29,6 +31,11 @@ CWebComponentMgr::~CWebComponentMgr()
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
     parent = &mainWindowContent;
+    tokenRenewals = CUserMgr::getInstance()->keepTokenCallback ([this]           // the former one soon opens nothing any more
+    {
+        for (auto* browser : browsers)
+            browser->sendUserInfo (buildUserInfoText());
+    });
     for (auto waiting = static_cast<int> (pool.size()); waiting < waitingHosts; ++waiting)
     {
         auto& browser = makeBrowser();

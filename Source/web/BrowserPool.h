@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "QZ_Common/CallbackList.h"
 #include "web/Browser.h"
 
 class MainContent;
@@ -32,6 +33,7 @@ private:
     juce::Component::SafePointer<juce::Component> parent;
     std::vector<std::unique_ptr<CCefBrowser>> pool;
     std::vector<BaseBrowser*> browsers;
+    CallbackHandle tokenRenewals;
     uint32_t nextId = 1000000;
 
     JUCE_DECLARE_NON_COPYABLE (CWebComponentMgr)

@@ -110,10 +110,12 @@ static json::Value makeClock (const market::Exchange& exchange)
 static json::Value makeAgreement (Library& library, const Fields& fields)
 {
     const auto account = library.accounts.byToken (fieldOf (fields, "token"));
-    const bool signs = account && account->agreement && ! fieldOf (fields, "sign").empty();
+    if (! account)
+        throw std::runtime_error ("nobody is signed in");
+    const bool signs = account->agreement && ! fieldOf (fields, "sign").empty();
     if (signs)
         library.accounts.change (account->userid, [] (Account& a) { a.agreement = false; });
-    return json::Object { { "waits", account && account->agreement && ! signs } };
+    return json::Object { { "waits", account->agreement && ! signs } };
 }
 
 std::string answerFigures (Library& library, const std::string& name, const Fields& fields)
