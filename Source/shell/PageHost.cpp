@@ -183,7 +183,7 @@ juce::String PageHost::getStockName()
     v1::Minimal security;
     const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : shownParams.code;
     v1::QZdata_GetCNName (security, code.toStdString());
-    return juce::String (security.name);
+    return security.name.empty() ? code.substring (2) : juce::String (security.name);          // nobody may know it any more
 }
 
 // The command that opens a web page hands over its title in place of the list.
