@@ -167,6 +167,7 @@ struct DesktopWindows::Watch
         setLastUse (window, CurrentTime);                // from now on its user decides
         if (peer->getComponent().isCurrentlyModal())
             putAboveMenus (window);
+        findMinimised (window);
     }
 
     void propertyChanged (Window window, Atom property)
@@ -179,13 +180,18 @@ struct DesktopWindows::Watch
         else if (is ("_NET_WM_STATE"))
         {
             places.stateChanged (window);
-            if (minimised.stateChanged (window))
-                juce::MessageManager::callAsync ([window]
-                {
-                    if (auto* peer = findPeer (window))
-                        instance->minimisedOrBack (*peer);
-                });
+            findMinimised (window);
         }
+    }
+
+    void findMinimised (Window window)
+    {
+        if (minimised.stateChanged (window))
+            juce::MessageManager::callAsync ([window]
+            {
+                if (auto* peer = findPeer (window))
+                    instance->minimisedOrBack (*peer);
+            });
     }
 
     void minimisedOrBack (juce::ComponentPeer& peer)

@@ -16,9 +16,12 @@ static juce::Component* findForemost (DialogOwners& owners)
     return nullptr;
 }
 
+// Some window managers tell that it comes back a moment before they open it. The toolkit would open it by itself then, as a new one.
 bool MinimisedWindows::stateChanged (Window window)
 {
-    return isMinimised (window) ? windows.insert (window).second : windows.erase (window) > 0;
+    if (isMinimised (window))
+        return windows.insert (window).second;
+    return getMapState (window) != IsUnmapped && windows.erase (window) > 0;
 }
 
 bool MinimisedWindows::includeMainWindow()
