@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/MessageThread.h"
 #include "constants/FunctionKeys.h"
 #include "constants/Product.h"
 #include "formula/FormulaStore.h"
@@ -47,11 +48,11 @@ void TaskbarComponent::timerCallback()
     stopTimer();
     juce::PopupMenu menu;
     menu.addItem (exitItem, "退出"_s);
-    menu.showMenuAsync ({}, [safe = juce::Component::SafePointer (this)] (int id)
+    menu.showMenuAsync ({}, toMessageThread (*this, [] (TaskbarComponent& self, int id)
     {
-        if (id == exitItem && safe != nullptr)
-            safe->listener.onTrayMenuItem (id);
-    });
+        if (id == exitItem)
+            self.listener.onTrayMenuItem (id);
+    }));
 }
 
 void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)

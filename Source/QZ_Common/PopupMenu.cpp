@@ -58,7 +58,7 @@ void CBuryPopupMenu::showAsync (const juce::PopupMenu::Options& options, std::fu
     menu.showMenuAsync (options, [shown = *this, onChosen = std::move (onChosen)] (int id)
     {
         shown.record (id);
-        if (onChosen)
-            onChosen (id);
+        if (onChosen)                                    // later: the toolkit is going through its open menus, which a dialog changes
+            juce::MessageManager::callAsync ([onChosen, id] { onChosen (id); });
     });
 }

@@ -1,6 +1,7 @@
 #include "shell/MainMenu.h"
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
@@ -270,8 +271,8 @@ void MainMenuComponent::menuClosed (int result, const stMenuItem& entry)
     if (openMenuId == entry.id)
         setOpenMenu (-1);
     const auto path = result != 0 ? findMenuPath ({ entry }, result) : MenuItems();
-    if (listener != nullptr && ! path.empty())
-        listener->menuCommand (path.front(), path);
+    if (listener != nullptr && ! path.empty())           // later: the toolkit is going through its open menus, which a dialog changes
+        callLater (*this, [this, path] { listener->menuCommand (path.front(), path); });
 }
 
 // While a menu is open, the mouse opens its neighbours by passing over them.

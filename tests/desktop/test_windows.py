@@ -1,5 +1,7 @@
 """Windows beside the main one: where they open, what stays on top, and who gets the keys."""
+import os
 import re
+import signal
 import time
 import unittest
 
@@ -129,6 +131,18 @@ class Windows(ProgramCase):
         main = self.minimise()
         self.expect_gone(MENU)
         self.desktop.restore(main)
+        self.expect_keys(MAIN)
+
+    def test_menus_that_close_in_the_same_busy_moment_leave_the_program_running(self):
+        self.desktop.click(WIDTH - 121, 15)              # the shirt
+        self.expect_window(MENU)
+        os.kill(self.program.pid, signal.SIGSTOP)
+        self.desktop.click(178, 15)                      # 系统, 系统设置
+        self.desktop.key("Down", "Down", "Down", "Return")
+        time.sleep(0.3)
+        os.kill(self.program.pid, signal.SIGCONT)
+        self.expect_keys("系统设置")
+        self.close("系统设置")
         self.expect_keys(MAIN)
 
     def test_a_menu_beside_the_login_leaves_the_keys_where_they_were(self):

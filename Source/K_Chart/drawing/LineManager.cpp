@@ -505,11 +505,11 @@ void CLine_Manager::showContextMenu()
     remove.shortcutKeyDescription = "Delete";
     menu.addItem (remove);
     menu.addItem (lineSettings, "设置"_s);
-    menu.showMenuAsync ({}, [self = juce::WeakReference (this)] (int id)
+    menu.showMenuAsync ({}, toMessageThread (*this, [] (CLine_Manager& self, int id)
     {
-        if (self != nullptr && id != 0)
-            self->onToolCommand (id);
-    });
+        if (id != 0)
+            self.onToolCommand (id);
+    }));
 }
 
 void CLine_Manager::onToolCommand (int id)
