@@ -123,6 +123,7 @@ class RecoverForm final : public RequestForm
 public:
     RecoverForm() : RequestForm ("确 定"_s)
     {
+        phone.getEditor().setInputRestrictions (11, "0123456789");
         addField (phone, { unknownPhone });
         addField (code, { wrongCode });
         addField (password, { badRequest });

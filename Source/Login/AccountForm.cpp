@@ -229,11 +229,19 @@ void AccountForm::focusFirstEmpty()
     cursorPlaced = hasKeyboardFocus (true);              // not before its window has the keyboard
 }
 
+void AccountForm::startAgain()
+{
+    for (auto* field : fields)
+        field->setError ({});
+    showError ({});
+    focusFirstEmpty();
+}
+
 void AccountForm::visibilityChanged()
 {
     cursorPlaced = false;
     if (isShowing())
-        focusFirstEmpty();
+        startAgain();
 }
 
 // A window that gets the keyboard hands it to its first field, which may be filled in. The next key may be there already.

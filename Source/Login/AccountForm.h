@@ -89,7 +89,7 @@ public:
     bool isTyped() const { return std::ranges::any_of (fields, &FormField::isTyped); }
     void showError (const juce::String& text) { status.setText (text, juce::dontSendNotification); }
     void showRefusal (int code, const juce::String& message);                    // and the cursor is in the field that is wrong
-    void focusFirstEmpty();
+    void startAgain();                                   // no errors of what went before, and the cursor where something is missing
 
     void resized() override;
     void paint (juce::Graphics& g) override;
@@ -108,6 +108,8 @@ protected:
     CHvButton button;
 
 private:
+    void focusFirstEmpty();
+
     LoginLookAndFeel look;
     std::vector<FormField*> fields;
     std::map<int, FormField*> fieldsByRefusal;

@@ -57,8 +57,7 @@ public:
         makeLink (forgotten);
         forgotten.onClick = [this]
         {
-            focusFirstEmpty();                           // where the keyboard comes back to
-            showError ({});                              // of the password that he forgot
+            startAgain();                                // for when he comes back
             showRecoverPasswordDialog();
         };
         options.addAndMakeVisible (autoLogin);
@@ -168,7 +167,7 @@ LoginPage::LoginPage (const LoginRequest& request)
     registerButton.onClick = [this]
     {
         for (auto* form : std::initializer_list<AccountForm*> { passwordForm.get(), codeForm.get() })
-            form->focusFirstEmpty();                     // of the one on show, where the keyboard comes back to
+            form->startAgain();                          // for when he comes back
         showRegisterDialog (flow.backToHome);
     };
     visitorButton.onClick = [this] { signInAsVisitor(); };

@@ -125,6 +125,18 @@ TEST_F (Login, WhatIsMissingIsToldBesideItsField)
     }
 }
 
+TEST_F (Login, WhoComesBackFindsNoFormerErrors)
+{
+    for (const auto& [link, dialog] : { std::pair ("忘记密码"_s, "找回密码"_s), std::pair ("立即注册"_s, "账号注册"_s) })
+    {
+        press (*page, "登 录"_s);
+        ASSERT_TRUE (shows (*page, "请输入用户名或手机号"_s));
+        const InDialog other (dialog, [] (juce::Component& open) { open.exitModalState (dialogCancel); });
+        press (*page, link);
+        EXPECT_FALSE (shows (*page, "请输入用户名或手机号"_s)) << link;
+    }
+}
+
 TEST_F (Login, AWrongPasswordCostsOnlyThePassword)
 {
     const auto password = passwordOf ("19900000016");
