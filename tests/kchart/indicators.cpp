@@ -12,6 +12,7 @@
 #include "K_Chart/page/MainPane.h"
 #include "K_Chart/series/ExtendData.h"
 #include "QZ_Common/Json.h"
+#include "constants/Labels.h"
 #include "dvex/market/Signals.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
@@ -217,17 +218,32 @@ TEST_F (IndicatorTest, loadsOtherPeriodsOnce)
     EXPECT_LE (countCalls ("IKStock::GetKline") - before, 3);
 }
 
-TEST_F (IndicatorTest, otherPeriodsAreAdjustedAsTheDaysAre)
+TEST_F (IndicatorTest, otherPeriodsAndSecuritiesAreAdjustedAsTheChartIs)
 {
+    openMarket ("2024-05-22 10:30:00");                  // SH603944 went ex-rights the day before
     addFormula ("BAR", "A:CLOSE;");
-    addFormula ("比较"_s, "A:\"BAR.A#WEEK\";");
-    CK_Data bars;
-    bars.setAdjustMode (adjustedBackward);
-    open (bars, "SH600000");
-    CFormulaBlock pane;
-    pane.attachFormulaByName (bars, "比较"_s, nullptr);
-    ASSERT_TRUE (waitUntil ([&] { return pane.getData().getLegend()[0].value > invalidValue; }));
-    EXPECT_NEAR (pane.getData().getLegend()[0].value / bars.lastBar().close, 1, 0.01);
+    addFormula ("周收"_s, "A:STKINDI('SH603944','BAR.A()',0,6);");
+    constexpr int ago = 10;
+    CK_Data weeks;
+    open (weeks, "SH603944", weekBars);
+    for (const int mode : { notAdjusted, adjustedForward, adjustedBackward })
+    {
+        CK_Data days;
+        days.setAdjustMode (mode);
+        open (days, "SH603944");
+        const auto expected = days.getBar (days.indexCovering (weeks.getBarTime (weeks.size() - 1 - ago)))->close;     // the week's last day
+        for (const char* code : { "SH603944", "SH600000" })
+        {
+            CK_Data bars;
+            bars.setAdjustMode (mode);
+            open (bars, code);
+            bars.setAnchorOffset (bars.getLastIndex() - bars.getFirstIndex() - ago);
+            CFormulaBlock pane;
+            pane.attachFormulaByName (bars, "周收"_s, nullptr);
+            ASSERT_TRUE (waitUntil ([&] { return pane.getData().getLegend()[0].value > invalidValue; }));
+            EXPECT_NEAR (pane.getData().getLegend()[0].value, expected, 0.0001) << code << " " << mode;
+        }
+    }
 }
 
 TEST_F (IndicatorTest, survivesTheFormulaItShows)

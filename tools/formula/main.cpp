@@ -31,8 +31,8 @@ std::optional<std::string> readFile (const char* path)
     return std::string ((std::istreambuf_iterator<char> (stream)), std::istreambuf_iterator<char>());
 }
 
-// Every bar of a security, adjusted like the chart's.
-std::vector<v1::HisQuote> loadBars (const std::string& code, int period)
+// Every bar of a security.
+std::vector<v1::HisQuote> loadBars (const std::string& code, int period, bool adjusted)
 {
     struct Answer
     {
@@ -42,11 +42,11 @@ std::vector<v1::HisQuote> loadBars (const std::string& code, int period)
         bool done = false;
     };
     const auto answer = std::make_shared<Answer>();
-    IKStock::GetAllKline ({ code, period }, [answer] (const norvek::GluedK& data, dvex::getter_indicator status)
+    IKStock::GetAllKline ({ code, period }, [answer, adjusted] (const norvek::GluedK& data, dvex::getter_indicator status)
     {
         const std::lock_guard lock (answer->mutex);
         if (status == dvex::getter_indicator::complete || status == dvex::getter_indicator::data)
-            answer->bars = IKStock::to_former_kline (data);
+            answer->bars = adjusted ? IKStock::to_former_kline (data) : IKStock::to_none_kline (data);
         answer->done = true;
         answer->arrived.notify_all();
     });
@@ -58,9 +58,11 @@ std::vector<v1::HisQuote> loadBars (const std::string& code, int period)
 class Printer : public CFormulaExecuter
 {
 public:
+    explicit Printer (bool adjustBars) : adjusted (adjustBars) {}
+
     std::vector<v1::HisQuote> getBarSeries (const std::string& code, int period) override
     {
-        auto loaded = loadBars (code, period);
+        auto loaded = loadBars (code, period, adjusted);
         if (bars.empty())
             bars = loaded;
         return loaded;
@@ -99,6 +101,7 @@ public:
         }
     }
 
+    const bool adjusted;
     std::vector<v1::HisQuote> bars;
 };
 
@@ -122,7 +125,7 @@ int runFormula (const char* file, const std::string& code, int period)
     if (source.dayOnly)
         source.formula->usageFlags |= CFormula::dayOnly;
 
-    Printer printer;
+    Printer printer (periods[static_cast<size_t> (period)] == "day");           // as the chart does
     printer.run (source.formula, code, period);
     if (printer.bars.empty())
         std::cerr << code << ": no bars\n";

@@ -9,6 +9,16 @@ namespace
 constexpr int margin = 360, fewestRequested = 600;       // earlier bars: begins to fetch them, at least so many
 }
 
+HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)
+{
+    switch (adjustMode)
+    {
+        case notAdjusted:     return IKStock::to_none_kline (answer);
+        case adjustedForward: return IKStock::to_former_kline (answer);
+        default:              return IKStock::to_latter_kline (answer);
+    }
+}
+
 CK_Data::CK_Data (CCalc_MaxMinValue* commonRange) : common (commonRange) { period = dayBars; }
 
 CK_Data::~CK_Data() = default;

@@ -12,6 +12,7 @@ class CExtend_MTrading;
 class CForecast_F10;
 
 enum AdjustMode { notAdjusted = 0, adjustedForward = 1, adjustedBackward = 2 };      // of days; other periods are as traded
+HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode);
 
 class CK_Data : public CGraphBasicData
 {

@@ -3,6 +3,7 @@
 #include "K_Chart/series/BarSeries.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Renewal.h"
+#include "constants/Labels.h"
 
 #include <dvex/objects.h>
 
@@ -89,8 +90,7 @@ std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int ba
 
 std::vector<v1::HisQuote> CK_HistoryDataMgr::requestHistory (const juce::String& code, int barCount)
 {
-    constexpr int days = 5;
-    return barCount > 0 ? find ({ code.toStdString(), days }, barCount, notAdjusted) : std::vector<v1::HisQuote>();
+    return barCount > 0 ? find ({ code.toStdString(), dayBars }, barCount, notAdjusted) : std::vector<v1::HisQuote>();
 }
 
 std::vector<v1::HisQuote> CK_HistoryDataMgr::loadHistory (const HistoryRequest& request)
@@ -131,16 +131,6 @@ norvek::GluedK CK_HistoryDataMgr::takeAhead (const LabelExK& label)
 {
     const auto taken = ahead.extract ({ label.code, label.period });
     return taken.empty() || juce::Time::getMillisecondCounter() - taken.mapped().askedAt > keepsFor ? norvek::GluedK() : taken.mapped().answer;
-}
-
-std::vector<v1::HisQuote> readBars (const norvek::GluedK& answer, int adjustMode)
-{
-    switch (adjustMode)
-    {
-        case notAdjusted:     return IKStock::to_none_kline (answer);
-        case adjustedForward: return IKStock::to_former_kline (answer);
-        default:              return IKStock::to_latter_kline (answer);
-    }
 }
 
 juce::String klineToVar (const std::vector<v1::HisQuote>& bars)

@@ -48,5 +48,4 @@ private:
     JUCE_DECLARE_NON_COPYABLE (CK_HistoryDataMgr)
 };
 
-std::vector<v1::HisQuote> readBars (const norvek::GluedK& answer, int adjustMode);
 juce::String klineToVar (const std::vector<v1::HisQuote>& bars);                 // JSON for web pages
