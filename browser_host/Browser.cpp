@@ -16,7 +16,6 @@ constexpr const char* ownLinks = "software://";
 constexpr const char* loadAgain = "software://again";    // of the page that tells of an error
 constexpr const char* errorPage = "tarnwick://error/";   // the host's own
 constexpr const char* placeWorld = "place";              // where the page can't reach the script that watches it
-constexpr unsigned timeToLeave = 1000;                   // milliseconds
 
 // A text as a literal of the script language.
 std::string scriptLiteral (const std::string& text)
@@ -284,25 +283,28 @@ void Browser::load (const std::string& address)
     const int place = scrolled[{}];
     scrolled = { { withoutStyle (baseAddress), place } };
     returning = place > 0;
-    leaveFor (baseAddress);
-    open (baseAddress);
-}
-
-void Browser::leaveFor (const std::string& address)
-{
-    nextAddress = address;
+    endPageOfOthers();
     leaving |= addressOf (view) != blankPage;
     arriving = false;
-    g_timeout_add (timeToLeave, [] (gpointer self) -> gboolean { static_cast<Browser*> (self)->endLeftPage(); return G_SOURCE_REMOVE; }, this);
+    open (baseAddress);
+    endLeftPage();
 }
 
-// A page that hangs, or waits for an answer that nobody gives any more, would keep the next one waiting. One of others could
-// also stop it, or lead elsewhere.
+// While the next one is on its way, it could stop that, or lead elsewhere.
+void Browser::endPageOfOthers()
+{
+    if (std::exchange (isOwn, true))
+        return;
+    leaving = false;
+    webkit_web_view_terminate_web_process (view);
+}
+
+// A page that hangs, or waits for an answer that nobody gives any more, would keep the next one waiting.
 void Browser::endLeftPage()
 {
     if (! leaving)
         return;
-    bool stays = ! isOwn || ! webkit_web_view_get_is_web_process_responsive (view);
+    bool stays = ! webkit_web_view_get_is_web_process_responsive (view);
     gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer found)
     {
         if (! gtk_widget_get_visible (part))             // a helper of the engine
@@ -350,7 +352,7 @@ void Browser::showText (const std::string& html)
     const auto server = settings.hosts.substr (0, settings.hosts.find (','));
     baseAddress = toInside ("https://" + server + "/");
     ownText = html;
-    leaveFor (baseAddress);
+    endPageOfOthers();
     open (baseAddress);
 }
 
@@ -358,7 +360,7 @@ void Browser::showText (const std::string& html)
 // first address back to the program.
 void Browser::goBack()
 {
-    const auto isPassed = [&] (const std::string& address) { return address == errorPage || address == addressOf (view) || (places.isTrusted (baseAddress) && ! places.isTrusted (address)); };
+    const auto isPassed = [&] (const std::string& address) { return address == errorPage || (places.isTrusted (baseAddress) && ! places.isTrusted (address)); };
     auto* pages = webkit_web_view_get_back_forward_list (view);
     WebKitBackForwardListItem* former = nullptr;
     int place = 0;
@@ -370,8 +372,7 @@ void Browser::goBack()
         return send ("juceBack");
     showsError = false;
     returning = true;
-    if (const std::string address = webkit_back_forward_list_item_get_uri (former); places.isTrusted (address))
-        leaveFor (address);                              // others may lead to a place in the same page, which then stays
+    endPageOfOthers();
     webkit_web_view_go_to_back_forward_list_item (view, former);
 }
 
@@ -533,13 +534,13 @@ void Browser::loadChanged (WebKitLoadEvent event)
     const bool counts = ! showsError && ! address.empty() && address != blankPage;
     if (event == WEBKIT_LOAD_STARTED)
     {
-        nextIsOwn = ! ownText.empty();                   // until a server answers
+        nextIsOwn = ! ownText.empty() || address == blankPage;   // until a server answers
         arriving = true;
     }
     if (event == WEBKIT_LOAD_COMMITTED)
     {
         isOwn = nextIsOwn;
-        if (arriving && (isOwn || ! places.isTrusted (baseAddress)))             // else the page that is left has led to this one
+        if (arriving)                                    // else the page that is left has led to this one
             leaving = false;
     }
 
@@ -592,8 +593,9 @@ void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
     {
-        leaving = false;
-        return open (nextAddress);
+        if (std::exchange (leaving, false))
+            open (baseAddress);
+        return;
     }
     const auto address = addressOf (view);
     if (address.empty() || address == blankPage)

@@ -33,7 +33,7 @@ private:
 
     void load (const std::string& address);
     void open (const std::string& address);              // the way back stays
-    void leaveFor (const std::string& address);          // which comes whatever the page on show does
+    void endPageOfOthers();
     void endLeftPage();
     void reload();
     void followDay();
@@ -77,14 +77,13 @@ private:
     WebKitWebView* view = nullptr;
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for
-    std::string nextAddress;                             // the last one that a page was left for
     std::string ownText;                                 // shown there in place of what the server has
     std::map<std::string, int> scrolled;                 // by address: how far down the reader was
     bool returning = false;                              // to an address that was left
     std::string userInfo, userEvent, myStocks;
     std::map<unsigned, WebKitURISchemeRequest*> requests;   // waiting for the program
     unsigned lastRequest = 0;
-    bool isOwn = false;                                  // the page on show is the program's, and all frames that were ever in it
+    bool isOwn = true;                                   // the page on show is the program's, and all frames that were ever in it
     bool nextIsOwn = false;                              // the page on its way
     bool leaving = false;                                // the page on show makes room for another one,
     bool arriving = false;                               // whose load has begun
