@@ -11,6 +11,7 @@
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
+#include "platform/paths/Paths.h"
 #include "web/BrowserPool.h"
 #include "web/Notices.h"
 #include "widgets/Images.h"
@@ -23,7 +24,7 @@ class RunFolder final : public testing::Environment
 public:
     void SetUp() override
     {
-        const auto program = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory().getSiblingFile ("Tarnwick/QZ_Browser");
+        const auto program = platform::runFolder().getSiblingFile ("Tarnwick/QZ_Browser");
         program.createSymbolicLink (fileInTestFolder ("QZ_Browser"), true);
         for (const auto* folder : { "Page", "system" })
             juce::File (DATA_FOLDER).getChildFile (folder).copyDirectoryTo (fileInTestFolder (folder));
