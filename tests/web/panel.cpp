@@ -62,6 +62,21 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
     }
 }
 
+TEST (Panel, ListsLeftOpenFollowTheExchange)
+{
+    for (const auto* list : { "ranking ('gg_new')", "endlessArticles ({ kind: 'flash' })" })
+    {
+        writeWebPage ("web.tarnwick.test/open.html", "const later = setTimeout; window.setTimeout = (call, time) => later (call, time / 20)</script><script src=\"/common.js\"></script><script>" + juce::String (list)
+                                                     + "; let first; setInterval (() => { const text = document.querySelector ('td:nth-child(3), li')?.innerText;"
+                                                       "if (text != first) client.setBrowserTitle (first ? 'newer' : 'filled'); first = text }, 50)");
+        ShownBrowser shown;
+        shown.browser->loadURL ("https://web.tarnwick.test/open");
+        ASSERT_TRUE (shown.waitForTitle ("filled")) << list;
+        library_test::control ("clock nextday");
+        EXPECT_TRUE (shown.waitForTitle ("newer")) << list;
+    }
+}
+
 TEST (Panel, WhatWasThereBeforeGoesWhenThePageTakesItsTime)
 {
     Browser browser;

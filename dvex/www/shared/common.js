@@ -74,14 +74,13 @@ function cellOf (value, kind)
 }
 
 // A ranking: a click on a title sorts, one on a row opens the security or the row's article.
-function table (data, openArticle)
+function table (data, openArticle, order = {})
 {
     if (! data.rows || ! data.rows.length)
         return empty()
     const columns = [{ title: '代码', kind: 'text' }, { title: '名称', kind: 'text' }, ...data.columns]
     const valueOf = (row, index) => index == 0 ? row.code : index == 1 ? row.name : row.cells[index - 2]
     const body = make ('tbody')
-    let sorted = -1, descending = true
 
     function fill()
     {
@@ -93,21 +92,41 @@ function table (data, openArticle)
             return line
         }))
     }
-    function sort (index)
+    function sort()
     {
-        descending = sorted == index ? ! descending : columns[index].kind != 'text'
-        sorted = index
-        data.rows.sort ((a, b) =>
-        {
-            const x = valueOf (a, index), y = valueOf (b, index)
-            const order = x == null ? 1 : y == null ? -1 : x < y ? -1 : x > y ? 1 : 0
-            return x == null || y == null ? order : descending ? -order : order
-        })
+        const { column, descending } = order
+        if (column >= 0)
+            data.rows.sort ((a, b) =>
+            {
+                const x = valueOf (a, column), y = valueOf (b, column)
+                const sign = x == null ? 1 : y == null ? -1 : x < y ? -1 : x > y ? 1 : 0
+                return x == null || y == null ? sign : descending ? -sign : sign
+            })
         fill()
     }
-    fill()
-    const titles = columns.map ((column, index) => make ('th', { class: 'sortable ' + (column.kind == 'text' ? 'text' : ''), onclick: () => sort (index) }, column.title))
+    function choose (column)
+    {
+        order.descending = order.column == column ? ! order.descending : columns[column].kind != 'text'
+        order.column = column
+        sort()
+    }
+    sort()
+    const titles = columns.map ((column, index) => make ('th', { class: 'sortable ' + (column.kind == 'text' ? 'text' : ''), onclick: () => choose (index) }, column.title))
     return make ('table', {}, make ('thead', {}, make ('tr', {}, ...titles)), body)
+}
+
+// The same while it is open: what is newer takes its place, in the order that the reader chose.
+async function ranking (kind)
+{
+    const order = {}, place = make ('div')
+    show (place)
+    for (let shown; ; await new Promise (done => setTimeout (done, 10000)))
+    {
+        const data = await figures ('rank', { kind }), text = JSON.stringify (data)
+        if (text != shown)
+            place.replaceChildren (data.note ? make ('p', { class: 'faint' }, data.note) : '', table (data, row => go ('/info_detail/2', { url: row.link }), order))
+        shown = text
+    }
 }
 
 function articleList (articles, open)
@@ -122,26 +141,43 @@ function articleList (articles, open)
 }
 
 // Lists grow as they are read: each time their end comes into sight. That also brings back the place of a reader who returns.
+// Who is at their beginning sees what is new.
 async function endlessArticles (fields, open)
 {
-    const size = 50
-    let first = 0
-    const end = make ('div', { class: 'empty' }, '加载中')
+    const size = 50, lists = make ('div'), end = make ('div', { class: 'empty' }, '加载中')
     const watcher = new IntersectionObserver (([seen]) => seen.isIntersecting && next())
+    let count = 0, newest
+    const read = first => figures ('articles', { ...fields, first, count: size })
+    function add (part)
+    {
+        if (! count)
+            newest = part.list[0]?.id
+        if (part.list.length || ! count)
+            lists.append (articleList (part.list, open))
+        count += size
+        end.hidden = count >= part.total
+        watcher.observe (end)                            // tells at once when it is in sight already
+    }
     async function next()
     {
         watcher.disconnect()
-        const part = await figures ('articles', { ...fields, first, count: size })
-        first += size
-        if (part.list.length || first == size)
-            end.before (articleList (part.list, open))
-        if (first < part.total)
-            watcher.observe (end)                        // tells at once when it is in sight already
-        else
-            end.remove()
+        add (await read (count))
     }
-    show (end)
+    async function renew()
+    {
+        const part = scrollY ? null : await read (0)
+        if (part && ! scrollY && part.list[0]?.id != newest)
+        {
+            watcher.disconnect()
+            lists.replaceChildren()
+            count = 0
+            add (part)
+        }
+        setTimeout (renew, 20000)
+    }
+    show (lists, end)
     await next()
+    setTimeout (renew, 20000)
 }
 
 async function showArticle (id)
