@@ -8,6 +8,7 @@
 #include <dvex/lifecycle.h>
 
 #include "platform/display/Display.h"
+#include "platform/paths/Paths.h"
 #include "web/Browser.h"
 #include "web/BrowserPool.h"
 #include "widgets/LookAndFeelManager.h"
@@ -68,8 +69,7 @@ int64_t kilobytesOf (int process)
 
 int main()
 {
-    const auto here = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory();
-    const auto runFolder = here.getSiblingFile ("Tarnwick");
+    const auto runFolder = platform::runFolder().getSiblingFile ("Tarnwick");         // the program's, not the benchmark's
     runFolder.setAsCurrentWorkingDirectory();
     platform::prepareDisplay();
     const juce::ScopedJuceInitialiser_GUI toolkit;
@@ -96,7 +96,7 @@ int main()
         const auto file = juce::File::createTempFile ("html");
         file.replaceWithText (textOf (runFolder.getChildFile ("market/www/web.tarnwick.test/help.html")));
         juce::ChildProcess bare;
-        bare.start (juce::StringArray { here.getChildFile ("bench_bare_page").getFullPathName(), "file://" + file.getFullPathName() });
+        bare.start (juce::StringArray { platform::runFolder().getChildFile ("bench_bare_page").getFullPathName(), "file://" + file.getFullPathName() });
         juce::MessageManager::getInstance()->runDispatchLoopUntil (4000);
         int64_t host = 0, window = 0;
         for (const auto& child : juce::StringArray::fromTokens (textOf ("/proc/self/task/" + juce::File ("/proc/self").getLinkedTarget().getFileName() + "/children"), false))

@@ -19,6 +19,7 @@
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "tests/support/Exchange.h"
 #include "tests/support/MessageLoop.h"
 
 namespace
@@ -72,15 +73,6 @@ public:
         const auto answer = ask (10001, { { "username", phone }, { "password", line.fromLastOccurrenceOf (" ", false, false) } });
         EXPECT_TRUE (answer.ok) << answer.message;
         return readUserRecord (answer.data, LoginType::password);
-    }
-
-    static void control (const juce::String& command)
-    {
-        const auto tool = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory().getSiblingFile ("Tarnwick/dvexctl");
-        juce::ChildProcess process;
-        ASSERT_TRUE (process.start (tool.getFullPathName() + " " + command));
-        const auto output = process.readAllProcessOutput();
-        EXPECT_EQ (process.getExitCode(), 0u) << command << ": " << output;
     }
 
     static Function_Mgr& rights() { return *Function_Mgr::getInstance(); }

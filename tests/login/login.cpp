@@ -58,16 +58,6 @@ protected:
 
     bool waitForLogin() { return waitUntil ([this] { return succeeded > 0; }, serverTime); }
 
-    static juce::var control (const juce::String& command)
-    {
-        const auto tool = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory().getSiblingFile ("Tarnwick/dvexctl");
-        juce::ChildProcess process;
-        EXPECT_TRUE (process.start (tool.getFullPathName() + " " + command));
-        const auto output = process.readAllProcessOutput();
-        EXPECT_EQ (process.getExitCode(), 0u) << command << ": " << output;
-        return parseJson (output);
-    }
-
     static juce::String passwordOf (const juce::String& phone)
     {
         const auto samples = getFile ("market/accounts/samples.txt");
@@ -82,7 +72,7 @@ protected:
         juce::String code;
         EXPECT_TRUE (waitUntil ([&]
         {
-            for (const auto& message : readElements (control ("codes"), "messages"))
+            for (const auto& message : readElements (parseJson (control ("codes")), "messages"))
                 if (readText (message, "phone") == phone)
                     code = readText (message, "code");
             return code.isNotEmpty();
@@ -92,7 +82,7 @@ protected:
 
     static juce::String getNewcomersCode()
     {
-        for (const auto& offer : readElements (control ("codes"), "wechat"))
+        for (const auto& offer : readElements (parseJson (control ("codes")), "wechat"))
             if (readText (offer, "user") == "somebody new")
                 return readText (offer, "wxcode");
         ADD_FAILURE() << "WeChat has nobody new";

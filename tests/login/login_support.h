@@ -6,6 +6,7 @@
 
 #include "Login/AccountForm.h"
 #include "QZ_Common/Json.h"
+#include "tests/support/Exchange.h"
 #include "tests/support/MessageLoop.h"
 #include "widgets/Dialogs.h"
 

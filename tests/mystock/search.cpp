@@ -6,6 +6,7 @@
 #include "mystock/SearchHistory.h"
 #include "mystock/StockImport.h"
 #include "QZ_Common/Text.h"
+#include "platform/paths/Paths.h"
 
 using Key = juce::KeyPress;
 
@@ -187,7 +188,7 @@ TEST_F (Search, ListsInFiles)
 TEST_F (Search, ADamagedWorkbookEndsItsReaderOnly)
 {
     const auto folder = juce::File::getCurrentWorkingDirectory();
-    const auto program = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory().getSiblingFile ("Tarnwick/read_workbook");
+    const auto program = platform::runFolder().getSiblingFile ("Tarnwick/read_workbook");
     ASSERT_TRUE (program.createSymbolicLink (folder.getChildFile ("read_workbook"), true));
 
     juce::MemoryBlock workbook;

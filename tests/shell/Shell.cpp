@@ -81,15 +81,6 @@ const auto* const runFolder = testing::AddGlobalTestEnvironment (new RunFolder);
 
 juce::File fileInTestFolder (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
 
-void control (const juce::String& command)
-{
-    const auto tool = juce::File::getSpecialLocation (juce::File::currentExecutableFile).getParentDirectory().getSiblingFile ("Tarnwick/dvexctl");
-    juce::ChildProcess process;
-    ASSERT_TRUE (process.start (tool.getFullPathName() + " " + command));
-    const auto output = process.readAllProcessOutput();
-    ASSERT_EQ (process.getExitCode(), 0u) << command << ": " << output;
-}
-
 void giveRights (const juce::StringArray& codes, bool usable)
 {
     juce::StringArray entries;

@@ -3,9 +3,9 @@
 
 #include "shell/PageHost.h"
 #include "tests/framework/Probe.h"
+#include "tests/support/Exchange.h"
 
 juce::File fileInTestFolder (const juce::String& path);
-void control (const juce::String& command);              // dvexctl
 void giveRights (const juce::StringArray& codes, bool usable = true);            // the server's whole list; waits until it was read
 
 class ShellTest : public testing::Test
