@@ -137,6 +137,8 @@ bool TarnwickApplication::moreThanOneInstanceAllowed()
         CLookAndFeelMgr::getInstance();
         const bool restart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
         isDeclined = ! (restart && platform::terminateOtherInstances());
+        if (restart && isDeclined)
+            showMessageComponentDialog ({ .heading = "程序由其他用户打开，请先在那里退出"_s, .textHeight = 18.0f });
     }
     return true;
 }

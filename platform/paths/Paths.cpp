@@ -5,6 +5,7 @@ namespace platform
 juce::File thisProgram()
 {
     // The toolkit goes by the name that the program was started by: "build/Tarnwick/Tarnwick" means another file in another folder.
+    // Asked once, at the start: the system marks the name as deleted when a new build takes the file's place.
     static const auto program = juce::File ("/proc/self/exe").getLinkedTarget();
     return program;
 }

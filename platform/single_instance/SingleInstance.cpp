@@ -2,6 +2,7 @@
 
 #include <csignal>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -58,7 +59,15 @@ std::vector<int> findProcessesOf (const juce::File& executable)
     return found;
 }
 
-bool isAnotherInstanceRunning() { return ! findProcessesOf (thisProgram()).empty(); }
+// Processes of another user don't tell what they run. So a copy that can write in its folder keeps it locked until it ends.
+static bool lockRunFolder()
+{
+    const auto path = runFolder().getFullPathName();
+    static const int folder = access (path.toRawUTF8(), W_OK) == 0 ? open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC) : -1;
+    return folder < 0 || flock (folder, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;          // some file systems know no locks
+}
+
+bool isAnotherInstanceRunning() { return ! lockRunFolder() || ! findProcessesOf (thisProgram()).empty(); }
 
 bool endProcesses (const std::vector<int>& processes, int milliseconds)
 {
@@ -71,7 +80,10 @@ bool endProcesses (const std::vector<int>& processes, int milliseconds)
     };
 
     for (const int process : processes)
+    {
         kill (process, SIGTERM);
+        kill (process, SIGCONT);                         // Ctrl+Z in its terminal may have stopped it
+    }
     if (wait (milliseconds))
         return true;
 
@@ -85,7 +97,7 @@ bool terminateOtherInstances()
 {
     const auto program = thisProgram();
     const bool hostsEnded = endProcesses (findProcessesOf (program.getSiblingFile ("QZ_Browser")));
-    return endProcesses (findProcessesOf (program)) && hostsEnded;
+    return endProcesses (findProcessesOf (program)) && hostsEnded && lockRunFolder();
 }
 
 QuitRequests::QuitRequests (std::function<void()> quit) : onQuit (std::move (quit))

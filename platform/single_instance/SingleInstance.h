@@ -1,4 +1,4 @@
-// Other running copies of this program: same user, same executable file.
+// Other running copies of this program, which write the same files.
 #pragma once
 
 #include <functional>
@@ -13,13 +13,14 @@ namespace platform
 // Processes of this user that run the given file, this process left out.
 std::vector<int> findProcessesOf (const juce::File& executable);
 
+// Also one of another user.
 bool isAnotherInstanceRunning();
 
 // Asks the processes to quit, so that they save what they hold, and ends what still runs after the time.
 // True when none is left.
 bool endProcesses (const std::vector<int>& processes, int milliseconds = 5000);
 
-// Ends the program's other copies and the browser hosts that lie beside it.
+// Ends this user's other copies and the browser hosts that lie beside the program. False when a copy still runs.
 bool terminateOtherInstances();
 
 // A request of the system or of another copy to quit (SIGTERM, SIGINT, SIGHUP) arrives as a call on the message thread.

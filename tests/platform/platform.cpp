@@ -1,4 +1,6 @@
 #include <csignal>
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -42,6 +44,16 @@ TEST (SingleInstance, findsAndEndsCopiesByTheirFile)
     waitpid (process, &status, 0);
     EXPECT_EQ (WTERMSIG (status), SIGKILL);
     EXPECT_TRUE (platform::findProcessesOf (program).empty());
+}
+
+TEST (SingleInstance, knowsOfAnotherUsersCopy)
+{
+    const int folder = open (platform::runFolder().getFullPathName().toRawUTF8(), O_RDONLY | O_CLOEXEC);
+    ASSERT_EQ (flock (folder, LOCK_EX | LOCK_NB), 0);    // all that shows of it
+    EXPECT_TRUE (platform::isAnotherInstanceRunning());
+    EXPECT_FALSE (platform::terminateOtherInstances());
+    close (folder);
+    EXPECT_FALSE (platform::isAnotherInstanceRunning());
 }
 
 TEST (SingleInstance, bringsQuitRequestsToTheMessageThread)
