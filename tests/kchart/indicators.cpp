@@ -246,6 +246,23 @@ TEST_F (IndicatorTest, otherPeriodsAndSecuritiesAreAdjustedAsTheChartIs)
     }
 }
 
+TEST_F (IndicatorTest, otherPeriodsFollowAnExRightsDay)
+{
+    openMarket ("2024-05-20 14:50:00");
+    addFormula ("BAR", "A:CLOSE;");
+    addFormula ("周收"_s, "A:\"BAR.A#WEEK\";");
+    CK_Data bars;
+    open (bars, "SH603944");
+    CFormulaBlock pane;
+    pane.attachFormulaByName (bars, "周收"_s, nullptr);
+    bars.changed.add ([&pane] (int event) { pane.refresh (event); });
+    const auto isLevel = [&] { return std::abs (pane.getData().getLegend()[0].value / bars.lastBar().close - 1) < 0.001; };
+    ASSERT_TRUE (waitUntil (isLevel));
+    const auto before = bars.lastBar().close;
+    control ("clock nextday");
+    EXPECT_TRUE (waitUntil ([&] { return bars.lastBar().close < 0.7 * before && isLevel(); }));
+}
+
 TEST_F (IndicatorTest, survivesTheFormulaItShows)
 {
     addFormula ("临时"_s, "A:CLOSE;");

@@ -7,6 +7,7 @@
 #include "K_Chart/series/HeldBars.h"
 #include "K_Chart/series/ValueRange.h"
 #include "K_Chart/series/VisibleRange.h"
+#include "tests/support/MessageLoop.h"
 
 using testing::ElementsAre;
 
@@ -137,6 +138,28 @@ TEST (ValueRange, mergesIndicatorsByValueAndSecuritiesByChange)
     EXPECT_EQ (range.getRange(), juce::Range<double> (8, 18));
     range.setSeries ({ .name = "x", .maximum = DBL_MAX, .minimum = 0 });
     EXPECT_EQ (range.getRange(), juce::Range<double> (8, 18));
+}
+
+TEST (ValueRange, tellsOnceWhenWhatIsInItWidensOrNarrows)
+{
+    struct Pane : CCalc_MaxMinValue::Listener
+    {
+        int calls = 0;
+        void onMaxMinChanged (CCalc_MaxMinValue&) override { ++calls; }
+    } pane;
+    CCalc_MaxMinValue range;
+    range.listener = &pane;
+    range.reset (10, 8, 9);
+    range.applied();
+    for (const double maximum : { 11, 12, 9 })
+    {
+        pane.calls = 0;
+        for (int i = 0; i < 2; ++i)
+            range.setSeries ({ .name = "MA", .maximum = maximum, .minimum = 8 });
+        ASSERT_TRUE (waitUntil ([&] { return pane.calls > 0; })) << maximum;
+        runMessageLoop (20);
+        EXPECT_EQ (pane.calls, 1) << maximum;
+    }
 }
 
 TEST (BarSlots, shareTheWidthAndLeaveTwoBesideTheNewest)

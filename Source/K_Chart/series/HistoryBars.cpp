@@ -5,6 +5,7 @@
 #include "QZ_Common/Renewal.h"
 #include "constants/Labels.h"
 
+#include <dvex/lookups.h>
 #include <dvex/objects.h>
 
 JUCE_IMPLEMENT_SINGLETON (CK_HistoryDataMgr)
@@ -28,7 +29,7 @@ struct CK_HistoryDataMgr::History
     const HeldBars::Bars& read()
     {
         readAt = juce::Time::getMillisecondCounter();
-        if (! requestRuns && (askedAt == 0 || juce::Time::getMillisecondCounter() - askedAt > keepsFor))
+        if (! requestRuns && std::abs (dvex::marketTime() - askedAt) > keepsFor / 1000)
             request();
         return bars.get();
     }
@@ -50,7 +51,7 @@ struct CK_HistoryDataMgr::History
         if (status == dvex::getter_indicator::failed)
             return retry.ended();
         retry.dataArrived();
-        askedAt = juce::Time::getMillisecondCounter();
+        askedAt = dvex::marketTime();
         bars.clear();
         bars.addNewest (readBars (message, adjustMode), label.period);
         if (! bars.isEmpty())
@@ -62,7 +63,8 @@ struct CK_HistoryDataMgr::History
     const int count;                                     // 0: all
     const int adjustMode;
     HeldBars bars;
-    juce::uint32 askedAt = 0, readAt = 0;
+    int64_t askedAt = 0;                                 // by the exchange's clock: another day may move all prices
+    juce::uint32 readAt = 0;
     bool requestRuns = false;
     Renewal retry { [this]
     {

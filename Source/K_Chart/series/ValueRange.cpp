@@ -13,6 +13,7 @@ void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
     if (series.maximum >= DBL_MAX || series.minimum <= -DBL_MAX)
         return;
 
+    const auto before = getRange();
     const auto known = std::find_if (entries.begin(), entries.end(), [&] (const auto& entry) { return entry.name == series.name; });
     if (known != entries.end())
     {
@@ -29,7 +30,6 @@ void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
         return;
     }
 
-    const auto before = getRange();
     merge (series);
     if (resetPending || getRange() != before)
     {
