@@ -241,17 +241,15 @@ private:
 class CExportStock final : public juce::Component
 {
 public:
-    explicit CExportStock (CQuotationViewBase& listView) : view (&listView)
+    explicit CExportStock (CQuotationViewBase& listView) : view (&listView), columnChoice (listView)
     {
         cancel.onClick = [this] { endDialog (*this, dialogClosed); };
-        previous.onClick = [this]
-        {
-            if (view != nullptr)
-                showPage (page == done ? columns : file);
-        };
+        previous.onClick = [this] { showPage (page == done ? columns : file); };
         next.onClick = [this] { goOn(); };
         for (auto* button : { &cancel, &previous, &next })
             addAndMakeVisible (button);
+        for (auto* step : steps)
+            addChildComponent (step);
         setSize (400, 430);
         showPage (file);
     }
@@ -274,8 +272,8 @@ public:
         next.setBounds (buttons.removeFromRight (90));
         buttons.removeFromRight (10);
         previous.setBounds (buttons.removeFromRight (90));
-        if (content != nullptr)
-            content->setBounds (area);
+        for (auto* step : steps)
+            step->setBounds (area);
     }
 
 private:
@@ -284,16 +282,10 @@ private:
     void showPage (Page newPage)
     {
         page = newPage;
-        if (page == file)
-            content = std::make_unique<CSelectFile>();
-        else if (page == columns)
-            content = std::make_unique<CSelsectData> (*view);
-        else
-            content = std::make_unique<CSelectProgress>();
+        for (auto* step : steps)
+            step->setVisible (step == steps[page]);
         previous.setEnabled (page == columns);
         next.setButtonText (page == done ? "完成"_s : "下一步"_s);
-        addAndMakeVisible (*content);
-        resized();
         if (page != file && isShowing())
             next.grabKeyboardFocus();
     }
@@ -303,7 +295,7 @@ private:
         if (page == done)
             return endDialog (*this, dialogOk);
         if (page == file)
-            target = static_cast<CSelectFile*> (content.get())->askForFile();
+            target = fileChoice.askForFile();
         if (view == nullptr)                             // its page has been closed meanwhile
             return endDialog (*this, dialogCancel);
         if (page == file)
@@ -313,7 +305,7 @@ private:
             return;
         }
 
-        const auto keys = static_cast<CSelsectData*> (content.get())->getKeys();
+        const auto keys = columnChoice.getKeys();
         if (keys.isEmpty())
         {
             showQZMessageBox ("提示"_s, "请选择导出内容"_s);
@@ -323,13 +315,16 @@ private:
         const auto text = encodeGbk (makeExportText (*view, keys, target.hasFileExtension ("txt") ? '\t' : ','));
         const bool written = target.getParentDirectory().createDirectory().wasOk() && replaceFile (target, text.data(), text.size());
         previous.setEnabled (! written);
-        static_cast<CSelectProgress*> (content.get())->show (written);
+        progress.show (written);
     }
 
     const SafePointer<CQuotationViewBase> view;
     Page page = file;
     juce::File target;
-    std::unique_ptr<juce::Component> content;
+    CSelectFile fileChoice;
+    CSelsectData columnChoice;
+    CSelectProgress progress;
+    juce::Component* const steps[3] { &fileChoice, &columnChoice, &progress };   // by Page
     CHvButton next { "下一步"_s }, previous { "上一步"_s }, cancel { "取消"_s };
 };
 }
