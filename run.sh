@@ -8,6 +8,11 @@ if [ -z "${DISPLAY:-}" ]; then
     exit 1
 fi
 
+if [ -d build ] && [ ! -w build ]; then                 # after a start with sudo, for instance
+    echo "The build belongs to $(stat -c %U build). Take it over with: sudo chown -R $(id -un) build" >&2
+    exit 1
+fi
+
 . tools/setup.sh
 install_packages "${packages[@]}"
 drop_outdated_build
