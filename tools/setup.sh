@@ -28,14 +28,13 @@ install_packages()
 # What was built in another folder or by another compiler is built anew. What users made in the run folder stays.
 drop_outdated_build()
 {
-    [ -d build ] || return 0
     if ! grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build/CMakeCache.txt; then
         rm -f build/CMakeCache.txt build/build.ninja
     fi
 
-    # A compiler refuses headers that another one has prepared. All else is built after them.
+    # A compiler refuses headers that its predecessor prepared. All else is built after them.
     local compiler; compiler=$(c++ -print-prog-name=cc1plus)
-    if [ -f "$compiler" ]; then
-        find build -name "*.gch" ! -newermc "$compiler" -delete                  # c: when it was installed, not when it was made
+    if [ -d build/cmake ] && [ -f "$compiler" ]; then
+        find build/cmake -name "*.gch" ! -newermc "$compiler" -delete            # c: when it was installed, not when it was made
     fi
 }
