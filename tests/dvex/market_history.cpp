@@ -279,7 +279,7 @@ TEST_F (MarketFiles, ReplaceAllDays)
 {
     write ("SH600000.csv", "date,open,high,low,close,volume,amount\n2024-05-08,10.00,10.50,9.80,10.20,1234567,12500000\n"
                            "2024-05-09,10.20,10.40,10.10,10.30,1000000,10250000.5\n2024-05-10,10.30,11.00,10.25,10.90,2000000,21000000\n");
-    write ("SH000300.csv", "2024-05-09,3600.1,3620.2,3590.3,3610.44,100000000,5e10\n2024-05-10,3610.44,3650,3600,3640.123,120000000,6e10\n");
+    write ("SH000300.csv", "\xef\xbb\xbf" "2024-05-09,3600.1,3620.2,3590.3,3610.44,100000000,5e10\r\n2024-05-10,3610.44,3650,3600,3640.123,120000000,6e10\r\n");      // as spreadsheets write
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     const auto bars = barsOf (exchange, "SH600000", 5, 500);
     ASSERT_EQ (bars.size(), 3u);
@@ -308,7 +308,9 @@ TEST_F (MarketFiles, ReplaceAllDays)
     EXPECT_EQ (high, 10.40);
     EXPECT_EQ (low, 10.10);
 
-    EXPECT_EQ (barsOf (exchange, "SH000300", 5, 500).back().close, 3640.123);
+    const auto ofIndex = barsOf (exchange, "SH000300", 5, 500);
+    ASSERT_EQ (ofIndex.size(), 2u);
+    EXPECT_EQ (ofIndex[1].close, 3640.123);
     EXPECT_NEAR (exchange.moment ("SH000300").quote.last, 3640.12, 1e-9);
     EXPECT_TRUE (lines.empty()) << lines[0];
 }
