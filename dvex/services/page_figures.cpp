@@ -80,7 +80,7 @@ static json::Value makeArticle (Library& library, const Fields& fields)
 static json::Value makeCalendar (Library& library, const Fields&)
 {
     const auto& exchange = library.exchange;
-    const auto today = exchange.currentDay();
+    const auto today = market::beijingMidnight (exchange.now());
     const auto& days = market::allTradingDays();         // next year's too
     json::Array list;
     for (int i = -7; i < 35; ++i)
@@ -103,7 +103,7 @@ static json::Value makeWeChatUsers (Library& library)
 // traded: before the day's first trade no share has a price; afterwards those without one are suspended.
 static json::Value makeClock (const market::Exchange& exchange)
 {
-    return json::Object { { "now", market::timeText (exchange.now()) }, { "traded", ! exchange.moment ("SH000001").timeToClear } };
+    return json::Object { { "now", market::timeText (exchange.now()) }, { "traded", exchange.moment ("SH000001").quote.last > 0 } };
 }
 
 // Whether an agreement waits for the user's signature; with "sign" he gives it.

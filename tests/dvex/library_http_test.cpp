@@ -152,3 +152,17 @@ TEST_F (LibraryHttp, OwnHosts)
     juce::File::getCurrentWorkingDirectory().getChildFile ("market/www/shared/films/lesson.webm").replaceWithText ("a film");
     EXPECT_EQ (get ("https://" + film.getDomain().toStdString(), 443, "/" + film.getSubPath().toStdString()).text, "a film") << "it names a film that isn't there";
 }
+
+TEST_F (LibraryHttp, PagesKnowTheDayAndWhetherItHasPrices)
+{
+    const auto figures = [] (const std::string& name) { return parsed (get ("https://web.tarnwick.test", 443, "/figures/" + name).text); };
+    dvx_fini();
+    startMarket ("2024-05-10 09:20:00");
+    EXPECT_FALSE (static_cast<bool> (figures ("clock")["traded"])) << "during the opening auction nobody has a price, and nobody is suspended";
+    control ("clock 2024-05-11 10:00:00");               // a Saturday
+    EXPECT_TRUE (static_cast<bool> (figures ("clock")["traded"]));
+    const auto days = rowsOf (figures ("calendar")["days"]);
+    const auto today = std::ranges::find_if (days, [] (const auto& day) { return static_cast<bool> (day["today"]); });
+    ASSERT_NE (today, days.end());
+    EXPECT_EQ ((*today)["date"].toString(), "2024-05-11");
+}
