@@ -128,7 +128,7 @@ std::string Pool::answer (Library& library, const std::string& signals) { return
 
 //======================================================================================================================
 StampFeed::StampFeed (std::string familyName, std::vector<std::string> nodeNames, Content contentOfStamp)
-    : nodes (std::move (nodeNames)), contentOf (std::move (contentOfStamp)), family (std::move (familyName), [this] (Library& library, const Arguments&) { announce (library); })
+    : nodes (std::move (nodeNames)), contentOf (std::move (contentOfStamp)), family (std::move (familyName), [this] (Library& library, const Arguments&, Look) { announce (library); })
 {
     feeds().push_back (this);
 }

@@ -164,7 +164,12 @@ public:
         if (! family.watch || (now < nextTurn.load() && ! hurried) || isBusy())
             return;
         nextTurn = now + std::chrono::milliseconds (2900);
-        run ([this] { if (! ended) family.watch (library, arguments); });
+        run ([this]
+        {
+            const auto time = library.exchange.now();
+            if (! ended)
+                family.watch (library, arguments, { std::exchange (lastLook, time), time });
+        });
     }
 
     const Arguments arguments;
@@ -173,6 +178,7 @@ private:
     Library& library;
     const Family& family;
     std::atomic<runtime::Clock::time_point> nextTurn { runtime::Clock::time_point() };
+    int64_t lastLook = library.exchange.now();
 };
 }
 

@@ -32,12 +32,15 @@ void answer (const std::string& call, const Arguments& arguments, JsonCallback c
 // An answer is computed again when its family pushes something meanwhile. What changes anything must not happen twice.
 Compute once (Compute change);
 
+// The exchange's time when a subscription was looked at before (at first: when it began), and now.
+struct Look { int64_t before = 0, now = 0; };
+
 // The subscriptions of one family: one callback for each list of arguments.
 class Family
 {
 public:
-    // `watch` is called about every three seconds for each subscription, and pushes what is new.
-    using Watch = std::function<void (Library&, const Arguments&)>;
+    // `watch` is called about every three seconds for each subscription, and pushes what is new since the look before.
+    using Watch = std::function<void (Library&, const Arguments&, Look)>;
     explicit Family (std::string familyName, Watch watchFunction = {});
 
     void subscribe (const Arguments& arguments, TextCallback callback);

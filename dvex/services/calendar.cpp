@@ -7,7 +7,7 @@
 namespace
 {
 // The list grows with each new year.
-void watch (service::Library&, const service::Arguments&);
+void watch (service::Library&, const service::Arguments&, service::Look);
 service::Family tradingDays { "calendar", watch };
 
 void push (const market::Exchange& exchange)
@@ -19,11 +19,9 @@ void push (const market::Exchange& exchange)
     tradingDays.push ({}, service::node ("/calendar", days.text()));
 }
 
-void watch (service::Library& library, const service::Arguments&)
+void watch (service::Library& library, const service::Arguments&, service::Look look)
 {
-    static std::atomic<int> latest { 0 };
-    const int year = market::yearOf (library.exchange.now()), former = latest.exchange (year);
-    if (former != 0 && former != year)
+    if (market::yearOf (look.before) != market::yearOf (look.now))
         push (library.exchange);
 }
 }

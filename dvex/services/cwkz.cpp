@@ -29,20 +29,14 @@ std::vector<std::pair<std::string, json::Value>> categoriesOf (Library& library)
     return list;
 }
 
-void watch (Library& library, const service::Arguments&);
+void watch (Library& library, const service::Arguments&, service::Look);
 service::Family advice { "cwkz", watch };
 
-void watch (Library& library, const service::Arguments& arguments)
+void watch (Library& library, const service::Arguments& arguments, service::Look look)
 {
-    static std::mutex mutex;
-    static int64_t slot = 0;
-    static std::map<std::string, std::string> pushed;
-    std::lock_guard lock (mutex);
-    if (const auto now = library.exchange.now() / 300; std::exchange (slot, now) == now)
-        return;
-    for (const auto& [name, content] : categoriesOf (library))
-        if (auto& former = pushed[name]; former != content.text)
-            advice.push (arguments, service::node ("/cwkz/" + name, former = content.text));
+    if (look.before / 300 != look.now / 300)
+        for (const auto& [name, content] : categoriesOf (library))
+            advice.push (arguments, service::node ("/cwkz/" + name, content.text));
 }
 }
 

@@ -7,15 +7,14 @@
 namespace
 {
 // New results every five minutes of the exchange's clock.
-void watch (service::Library& library, const service::Arguments&);
+void watch (service::Library& library, const service::Arguments&, service::Look);
 service::Family updates { "ldqk", watch };
 
-void watch (service::Library& library, const service::Arguments& arguments)
+void watch (service::Library& library, const service::Arguments& arguments, service::Look look)
 {
-    static std::atomic<int64_t> latest { 0 };
-    const auto now = library.exchange.now(), slot = now / 300;
-    if (library.exchange.isTrading (now) && latest.exchange (slot) != slot)
-        updates.push (arguments, service::node ("/ldqk/zijin_bs", std::to_string (now * 1000)));
+    const auto& exchange = library.exchange;
+    if (look.before / 300 != look.now / 300 && (exchange.isTrading (look.before) || exchange.isTrading (look.now)))
+        updates.push (arguments, service::node ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
 }
 
 json::Value write (const market::DayFlags& entry)

@@ -31,21 +31,18 @@ struct Minutes
     using Write = std::function<std::string (const std::vector<market::NorthboundMinute>&)>;
 
     Minutes (const char* name, Write writer)
-        : write (std::move (writer)), feed (name, [this] (Library& library, const service::Arguments& arguments) { watch (library, arguments); }) {}
+        : write (std::move (writer)), feed (name, [this] (Library& library, const service::Arguments& arguments, service::Look look) { watch (library, arguments, look); }) {}
 
-    void watch (Library& library, const service::Arguments& arguments)
+    void watch (Library& library, const service::Arguments& arguments, service::Look look)
     {
-        const bool shanghai = arguments == nameOf (true);
-        const auto now = library.exchange.now() / 60;
-        if (looked[shanghai].exchange (now) == now)              // nothing can have changed
+        if (look.before / 60 == look.now / 60)                   // nothing can have changed
             return;
-        const auto minutes = minutesOf (library, shanghai);
-        if (! minutes.empty() && pushed[shanghai].exchange (minutes.back().time) != minutes.back().time)
+        const auto minutes = minutesOf (library, arguments == nameOf (true));
+        if (! minutes.empty() && minutes.back().time > look.before)
             feed.push (arguments, write (minutes));
     }
 
     const Write write;
-    std::array<std::atomic<int64_t>, 2> looked {}, pushed {};    // by channel
     service::Family feed;
 };
 

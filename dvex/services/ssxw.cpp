@@ -20,16 +20,13 @@ static json::Value headlines (const Library& library)
 }
 
 // A new list whenever something was written.
-static void watch (Library& library, const Arguments& arguments);
+static void watch (Library& library, const Arguments& arguments, Look look);
 static Family news { "ssxw", watch };
 
-static void watch (Library& library, const Arguments& arguments)
+static void watch (Library& library, const Arguments& arguments, Look look)
 {
-    static std::atomic<int64_t> lastLook { 0 };
-    const auto now = library.exchange.now(), before = lastLook.exchange (now);
-    if (before != 0 && before <= now && library.articles.codesSince (market::Subject::news, before + 1).empty())
-        return;
-    news.push (arguments, json::Object { { "ShangShiGongSiXinWen", headlines (library) } }.text());
+    if (! library.articles.codesSince (market::Subject::news, look.before + 1).empty())
+        news.push (arguments, json::Object { { "ShangShiGongSiXinWen", headlines (library) } }.text());
 }
 }
 

@@ -36,22 +36,13 @@ json::Object lessonOf (const service::Library& library, const std::string& chann
 }
 
 // A new lesson every hour.
-void watch (service::Library& library, const service::Arguments& arguments);
+void watch (service::Library& library, const service::Arguments& arguments, service::Look look);
 service::Family lessons { "zbjkc", watch };
 
-void watch (service::Library& library, const service::Arguments& arguments)
+void watch (service::Library& library, const service::Arguments& arguments, service::Look look)
 {
-    static std::mutex mutex;
-    static std::map<service::Arguments, std::string> latest;
-
-    const auto text = lessonOf (library, arguments.front()).text();
-    {
-        const std::lock_guard lock (mutex);
-        const auto former = std::exchange (latest[arguments], text);
-        if (former.empty() || former == text)
-            return;
-    }
-    lessons.push (arguments, service::node ("/zbj/" + arguments.front(), "[" + text + "]"));
+    if (look.before / 3600 != look.now / 3600)
+        lessons.push (arguments, service::node ("/zbj/" + arguments.front(), "[" + lessonOf (library, arguments.front()).text() + "]"));
 }
 }
 

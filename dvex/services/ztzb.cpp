@@ -36,12 +36,12 @@ void noteAnswer (std::shared_ptr<const Day>& known, const std::shared_ptr<const 
         known = present;
 }
 
-void watchShares (service::Library& library, const service::Arguments& arguments);
-void watchSectors (service::Library& library, const service::Arguments& arguments);
+void watchShares (service::Library& library, const service::Arguments& arguments, service::Look);
+void watchSectors (service::Library& library, const service::Arguments& arguments, service::Look);
 service::Family shares { "ztzb", watchShares };
 service::Family sectors { "ztzb::list", watchSectors };
 
-void watchShares (service::Library& library, const service::Arguments& arguments)
+void watchShares (service::Library& library, const service::Arguments& arguments, service::Look)
 {
     const auto present = library.limitUps.today();
     const auto known = exchangeKnown (knownShares, present);
@@ -55,7 +55,7 @@ void watchShares (service::Library& library, const service::Arguments& arguments
         shares.push (arguments, service::node ("/ztzb/stock", rows.text()));
 }
 
-void watchSectors (service::Library& library, const service::Arguments& arguments)
+void watchSectors (service::Library& library, const service::Arguments& arguments, service::Look)
 {
     const auto present = library.limitUps.today();
     const auto known = exchangeKnown (knownSectors, present);

@@ -318,5 +318,9 @@ TEST_F (LibraryAccount, TheCalendarComesAtOnce)
     for (int i = 0; i < days.size(); ++i)
         ASSERT_EQ (static_cast<juce::int64> (days[i]) % 86400, 4 * 3600) << "noon in Beijing";
     EXPECT_TRUE (days.getArray()->contains (juce::var (juce::int64 { 1715313600 })));       // 10 May 2024
+
+    control ("clock 2025-01-01 00:00:00");
+    ASSERT_TRUE (calendars.waitFor (2)) << "a new year has new days";
+    EXPECT_TRUE (parsed (text (parsed (calendars.items()[1].text)["data"]["nodeContent"])).getArray()->contains (juce::var (juce::int64 { 1767153600 })));
     calendar::unsubscribe();
 }

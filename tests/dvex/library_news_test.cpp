@@ -53,3 +53,17 @@ TEST_F (NewsTest, listsComeInPagesThatJoin)
             EXPECT_EQ (row["secCode"].toString(), "SH600000");
     }
 }
+
+TEST_F (NewsTest, headlinesComeAgainWhenSomethingWasWritten)
+{
+    const Received<Answer> pushes;
+    ssxw::subscribe (into (pushes));
+    control ("clock 2024-05-10 10:30:30");
+    EXPECT_FALSE (pushes.waitFor (1, milliseconds (300))) << "nothing new";
+
+    control ("clock 2024-05-10 11:30:00");
+    ASSERT_TRUE (pushes.waitFor (1));
+    const auto answer = parsed (parsed (answerOf (ssxw::get).text)["data"]["nodeContent"].toString().toStdString());
+    EXPECT_EQ (parsed (pushes.items()[0].text)["ShangShiGongSiXinWen"]["1"]["xwbt"], answer["1"]["xwbt"]);
+    ssxw::unsubscribe();
+}
