@@ -1,4 +1,6 @@
 // Pictures: what the tool lists is there in both skins and in its size, and the registry gives it out.
+#include <sys/stat.h>
+
 #include <gtest/gtest.h>
 
 #include "QZ_Common/Log.h"
@@ -131,9 +133,14 @@ TEST_F (Pictures, NamesThatLeadElsewhereGiveNothing)
         EXPECT_FALSE (loadImageFile (name).isValid()) << name;
 }
 
-TEST_F (Pictures, ADamagedOneGivesNothing)
+TEST_F (Pictures, WhatIsNoneGivesNothing)
 {
     const auto folder = juce::File::getCurrentWorkingDirectory().getChildFile ("res");
+    const auto pipe = folder.getChildFile ("pipe.png");
+    ASSERT_EQ (::mkfifo (pipe.getFullPathName().toRawUTF8(), 0600), 0);
+    EXPECT_FALSE (loadImageFile ("pipe").isValid()) << "nobody waits until something is written there";
+    pipe.deleteFile();
+
     juce::MemoryBlock content;
     ASSERT_TRUE (folder.getChildFile ("date.png").loadFileAsData (content));
     content[content.getSize() / 2] ^= 1;

@@ -79,8 +79,9 @@ TEST (Json, WhatIsNoJsonIsVoid)
 
 TEST (Json, EveryLetterOutlivesTheFile)
 {
-    const juce::Array<juce::var> kept { "涨🚀𠮷"_s };
-    EXPECT_EQ (readTexts (parseJson (juce::JSON::toString (kept)))[0], "涨🚀𠮷"_s);
+    juce::var kept (new juce::DynamicObject);
+    kept.getDynamicObject()->setProperty ("names", juce::Array<juce::var> { "涨🚀𠮷"_s });
+    EXPECT_EQ (readTexts (parseJson (juce::JSON::toString (kept))["names"])[0], "涨🚀𠮷"_s);
 }
 
 TEST (Json, PushesCarryTheirContentInEitherForm)
