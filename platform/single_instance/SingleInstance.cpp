@@ -1,6 +1,8 @@
 #include "platform/single_instance/SingleInstance.h"
 
 #include <csignal>
+#include <optional>
+
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -59,15 +61,22 @@ std::vector<int> findProcessesOf (const juce::File& executable)
     return found;
 }
 
-// Processes of another user don't tell what they run. So a copy that can write in its folder keeps it locked until it ends.
-static bool lockRunFolder()
+// A copy keeps its folder locked until it ends. So it also shows to other users, who can't see what its process runs, and of two
+// copies that start at once, one goes on. False: another one has the lock. Nothing: the folder knows no locks, or can't be written.
+static std::optional<bool> lockRunFolder()
 {
     const auto path = runFolder().getFullPathName();
     static const int folder = access (path.toRawUTF8(), W_OK) == 0 ? open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC) : -1;
-    return folder < 0 || flock (folder, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;          // some file systems know no locks
+    if (flock (folder, LOCK_EX | LOCK_NB) == 0)
+        return true;
+    return errno == EWOULDBLOCK ? std::optional (false) : std::nullopt;
 }
 
-bool isAnotherInstanceRunning() { return ! lockRunFolder() || ! findProcessesOf (thisProgram()).empty(); }
+bool isAnotherInstanceRunning()
+{
+    const auto isAlone = lockRunFolder();
+    return isAlone ? ! *isAlone : ! findProcessesOf (thisProgram()).empty();
+}
 
 bool endProcesses (const std::vector<int>& processes, int milliseconds)
 {
@@ -97,7 +106,13 @@ bool terminateOtherInstances()
 {
     const auto program = thisProgram();
     const bool hostsEnded = endProcesses (findProcessesOf (program.getSiblingFile ("QZ_Browser")));
-    return endProcesses (findProcessesOf (program)) && hostsEnded && lockRunFolder();
+    if (! endProcesses (findProcessesOf (program)) || ! hostsEnded)
+        return false;
+
+    // The lock goes with the last thread, a moment after the process counts as ended.
+    for (int time = 0; time < 1000 && lockRunFolder() == false; time += 20)
+        juce::Thread::sleep (20);
+    return lockRunFolder() != false;
 }
 
 QuitRequests::QuitRequests (std::function<void()> quit) : onQuit (std::move (quit))
