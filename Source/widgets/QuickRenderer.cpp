@@ -126,7 +126,8 @@ private:
     Pixel getColour() const { return stack->fillType.colour.getPixelARGB(); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
 
-    // The four parts of a pixel with room for a product each: all are multiplied at once. The results are those of Pixel::blend.
+    // The four parts of a pixel with room for a product each: all are multiplied at once. The results are those of Pixel::blend,
+    // which also limits each sum: no part of a colour exceeds its alpha, so none can become too large.
     static juce::uint64 spread (Pixel pixel) { return pixel.getEvenBytes() | (juce::uint64) pixel.getOddBytes() << 32; }
     static void mixIn (juce::uint64 colour, juce::uint32 covered, Pixel& pixel)
     {
@@ -241,7 +242,7 @@ private:
     juce::Component& owner;
     juce::Image image;
     juce::AffineTransform toPicture;
-    juce::RectangleList<int> valid, changed;
+    juce::RectangleList<int> valid, changed;             // changed: since the window was painted
 };
 }
 

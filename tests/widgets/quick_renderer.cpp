@@ -231,3 +231,32 @@ TEST (KeptPicture, IsWhatItsComponentWouldPaint)
                 }
         }
 }
+
+// What has changed is painted without the picture, which shows it, too, when later only something above it changes.
+TEST (KeptPicture, ShowsTheLatestContent)
+{
+    struct Ground final : juce::Component
+    {
+        void paint (juce::Graphics& g) override { g.fillAll (colour); }
+        juce::Colour colour;
+    } ground;
+    ground.setOpaque (true);
+    keepPicture (ground);
+    juce::Component window;
+    window.addAndMakeVisible (ground);
+    window.setSize (20, 20);
+    ground.setSize (20, 20);
+    for (const auto colour : { juce::Colours::red, juce::Colours::green, juce::Colours::blue })
+    {
+        ground.colour = colour;
+        ground.repaint();
+        for (int time = 1; time <= 2; ++time)
+        {
+            juce::Image image (juce::Image::ARGB, 20, 20, true, juce::SoftwareImageType());
+            const auto renderer = makeRenderer (image, {}, image.getBounds());
+            juce::Graphics g (*renderer);
+            window.paintEntireComponent (g, true);
+            ASSERT_EQ (image.getPixelAt (5, 5), colour) << "painted for the " << time << ". time";
+        }
+    }
+}
