@@ -53,12 +53,11 @@ int CBuryPopupMenu::show()
     return id;
 }
 
-void CBuryPopupMenu::showAsync (const juce::PopupMenu::Options& options, std::function<void (int)> onChosen)
+void CBuryPopupMenu::showRecorded (const juce::PopupMenu::Options& options, std::function<void (int)> onClosed)
 {
-    menu.showMenuAsync (options, [shown = *this, onChosen = std::move (onChosen)] (int id)
+    menu.showMenuAsync (options, [shown = *this, onClosed = std::move (onClosed)] (int id)
     {
         shown.record (id);
-        if (onChosen)                                    // later: the toolkit is going through its open menus, which a dialog changes
-            juce::MessageManager::callAsync ([onChosen, id] { onChosen (id); });
+        onClosed (id);
     });
 }

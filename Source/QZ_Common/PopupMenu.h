@@ -1,10 +1,9 @@
 // A popup menu that records the choice.
 #pragma once
 
-#include <functional>
 #include <map>
 
-#include <juce_gui_basics/juce_gui_basics.h>
+#include "QZ_Common/MessageThread.h"
 
 class CBuryPopupMenu
 {
@@ -19,12 +18,19 @@ public:
     bool isEmpty() const { return texts.empty(); }
 
     int show();                                          // at the mouse; 0 nothing chosen
-    void showAsync (const juce::PopupMenu::Options& options, std::function<void (int id)> onChosen);
+
+    // onChosen (owner, id) comes if the owner still lives then; 0: nothing chosen. Not at once: the toolkit is still going through its
+    // open windows, which a dialog changes.
+    template <typename Owner, typename Function> void showAsync (const juce::PopupMenu::Options& options, Owner& owner, Function onChosen)
+    {
+        showRecorded (options, toMessageThread (owner, std::move (onChosen)));
+    }
 
     // Recorded in place of the chosen text: menus of watch-list groups set "分组", since names of groups are private.
     juce::String recordedText;
 
 private:
+    void showRecorded (const juce::PopupMenu::Options& options, std::function<void (int id)> onClosed);
     void record (int id) const;
 
     juce::PopupMenu menu;

@@ -243,12 +243,11 @@ void MultiStockComponent::showPeriodMenu (const TabEvent& tab)
     CBuryPopupMenu menu (this);
     for (int id = 1; id <= static_cast<int> (std::size (periodNames)); ++id)
         menu.addItem (id, periodNames[id - 1], true, id == periodId);
-    menu.showAsync (juce::PopupMenu::Options().withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index)),
-                    [self = SafePointer (this)] (int id)
-                    {
-                        if (self != nullptr && id > 0)
-                            self->selectPeriod (id);
-                    });
+    menu.showAsync (juce::PopupMenu::Options().withTargetScreenArea (tab.bar.getTabScreenBounds (tab.index)), *this, [] (MultiStockComponent& self, int id)
+    {
+        if (id > 0)
+            self.selectPeriod (id);
+    });
 }
 
 void MultiStockComponent::selectPeriod (int id)

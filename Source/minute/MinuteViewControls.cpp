@@ -268,11 +268,7 @@ void MinuteView::showOverlayMenu (juce::Component& button)
 {
     CBuryPopupMenu menu (this);
     fillOverlayMenu (menu);
-    menu.showAsync (juce::PopupMenu::Options().withTargetComponent (button), [self = juce::Component::SafePointer (this)] (int id)
-    {
-        if (self != nullptr)
-            self->menuItemChosen (id);
-    });
+    menu.showAsync (juce::PopupMenu::Options().withTargetComponent (button), *this, [] (MinuteView& self, int id) { self.menuItemChosen (id); });
 }
 
 void MinuteView::showContextMenu()
@@ -318,11 +314,7 @@ void MinuteView::showContextMenu()
         fillOverlayMenu (overlays);
         menu.addSubMenu ("叠加品种"_s, overlays);
     }
-    menu.showAsync (juce::PopupMenu::Options(), [self = juce::Component::SafePointer (this)] (int id)
-    {
-        if (self != nullptr)
-            self->menuItemChosen (id);
-    });
+    menu.showAsync ({}, *this, [] (MinuteView& self, int id) { self.menuItemChosen (id); });
 }
 
 void MinuteView::menuItemChosen (int id)

@@ -259,11 +259,7 @@ void MainMenuComponent::openMenu (const stMenuItem& entry)
                                                   .withTargetScreenArea (localAreaToGlobal (button.withY (0).withHeight (getHeight())))
                                                   .withMinimumWidth (button.getWidth())
                                                   .withStandardItemHeight (menuItemHeight),
-                        [self = SafePointer (this), entry] (int result)
-    {
-        if (self != nullptr)
-            self->menuClosed (result, entry);
-    });
+                        toMessageThread (*this, [entry] (MainMenuComponent& self, int result) { self.menuClosed (result, entry); }));
 }
 
 void MainMenuComponent::menuClosed (int result, const stMenuItem& entry)
@@ -271,8 +267,8 @@ void MainMenuComponent::menuClosed (int result, const stMenuItem& entry)
     if (openMenuId == entry.id)
         setOpenMenu (-1);
     const auto path = result != 0 ? findMenuPath ({ entry }, result) : MenuItems();
-    if (listener != nullptr && ! path.empty())           // later: the toolkit is going through its open menus, which a dialog changes
-        callLater (*this, [this, path] { listener->menuCommand (path.front(), path); });
+    if (listener != nullptr && ! path.empty())
+        listener->menuCommand (path.front(), path);
 }
 
 // While a menu is open, the mouse opens its neighbours by passing over them.

@@ -4,6 +4,7 @@
 #include "K_Chart/drawing/BrushSettings.h"
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/LineSettings.h"
+#include "QZ_Common/MessageThread.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
 #include "widgets/LargePictures.h"
@@ -89,11 +90,8 @@ private:
             if (entry.id != current.id)
                 menu.addItem (entry.id, entry.caption, true, false, iconOf (entry, strip));
         const auto place = owner.isUpright ? juce::Point (owner.getScreenBounds().getRight(), getScreenY()) : juce::Point (getScreenX(), owner.getScreenBounds().getBottom());
-        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea ({ place.x, place.y, 1, 1 }).withStandardItemHeight (30), [self = SafePointer (this)] (int id)
-        {
-            if (self != nullptr)
-                self->choose (id);
-        });
+        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea ({ place.x, place.y, 1, 1 }).withStandardItemHeight (30),
+                            toMessageThread (*this, [] (CDrawItem& self, int id) { self.choose (id); }));
     }
 
     CDrawLineTools& owner;

@@ -176,9 +176,9 @@ void ChartMenus::showAt (juce::Point<int> position)
         indicatorMenu.addActions (menu);
     else
         build (menu, pane == ChartPanes::candles);
-    menu.showAsync ({}, [this, alive = juce::Component::SafePointer<QZ_KChart> (&chart)] (int id)
+    menu.showAsync ({}, chart, [this] (QZ_KChart&, int id)
     {
-        if (alive != nullptr && id != 0)
+        if (id != 0)
             choose (id);
     });
 }

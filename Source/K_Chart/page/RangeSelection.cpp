@@ -84,10 +84,8 @@ void AreaOperator::showMenu()
     CBuryPopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
-    menu.showAsync ({}, [this, alive = juce::Component::SafePointer<juce::Component> (&page)] (int id)
+    menu.showAsync ({}, page, [this] (juce::Component&, int id)
     {
-        if (alive == nullptr)
-            return;
         if (id == zoom)
             zoomToRange();
         else if (id == rangeStatistics)

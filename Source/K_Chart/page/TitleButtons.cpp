@@ -111,10 +111,10 @@ void Title_Buttons::clicked (ChartButton button)
         return listener.chartButtonClicked (button);
 
     const auto options = juce::PopupMenu::Options().withTargetScreenArea (shown.getScreenBounds()).withStandardItemHeight (menuItemHeight);
-    menu.showAsync (options, [alive = SafePointer<Title_Buttons> (this)] (int id)
+    menu.showAsync (options, *this, [] (Title_Buttons& self, int id)
     {
-        if (alive != nullptr && id != 0)
-            alive->listener.buttonMenuChosen (id);
+        if (id != 0)
+            self.listener.buttonMenuChosen (id);
     });
 }
 

@@ -199,10 +199,10 @@ void CFormulaMainComponent::contextMenuRequested()
     fillMenu (menu);
     if (menu.isEmpty())
         return;
-    menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100), [alive = SafePointer<CFormulaMainComponent> (this)] (int id)
+    menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100), *this, [] (CFormulaMainComponent& self, int id)
     {
-        if (alive != nullptr && id != 0)
-            alive->menuItemChosen (id);
+        if (id != 0)
+            self.menuItemChosen (id);
     });
 }
 

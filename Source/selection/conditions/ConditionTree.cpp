@@ -128,15 +128,15 @@ void CConditionStock::showEntryMenu (const juce::String& key)
     CBuryPopupMenu menu (this);
     menu.recordedText = "组合条件"_s;                    // names of combinations are private
     menu.addItem (1, "删除组合条件"_s);
-    menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition(), [self = SafePointer (this), key] (int id)
+    menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition(), *this, [key] (CConditionStock& self, int id)
     {
-        if (self == nullptr || id != 1)
+        if (id != 1)
             return;
-        if (self->store.remove (key))
+        if (self.store.remove (key))
         {
-            const auto place = self->tree.getViewport()->getViewPosition();
-            self->showStored ({});
-            self->tree.getViewport()->setViewPosition (place);
+            const auto place = self.tree.getViewport()->getViewPosition();
+            self.showStored ({});
+            self.tree.getViewport()->setViewPosition (place);
         }
         else
             showInfoTip ("删除失败"_s);

@@ -90,9 +90,9 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
                              .withMaximumNumColumns (1)
                              .withStandardItemHeight (23)
                              .withMinimumWidth (100);
-    menu.showAsync (options, [safeOwner = juce::Component::SafePointer (&owner), groups, onChosen] (int id)
+    menu.showAsync (options, owner, [groups, onChosen] (juce::Component&, int id)
     {
-        if (safeOwner != nullptr && id > 0)
+        if (id > 0)
             onChosen (groups[id - 1]);
     });
 }
