@@ -238,6 +238,21 @@ TEST_F (KChartTest, aClickMarksNothing)
     EXPECT_FALSE (range.endAt (xOf (30)));               // of a press beside the chart
 }
 
+TEST_F (KChartTest, thePressThatClosesTheMenuOfARangeBeginsTheNextOne)
+{
+    const auto chart = open (pageSettings);
+    auto& pane = chart->getPricePane();
+    AreaOperator range (*chart, pane);
+    const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
+    range.beginAt (xOf (3));
+    ASSERT_TRUE (range.endAt (xOf (8)));
+    range.showMenu();
+    juce::PopupMenu::dismissAllActiveMenus();
+    range.beginAt (xOf (10));
+    runMessageLoop (50);
+    EXPECT_TRUE (range.endAt (xOf (20)));
+}
+
 TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
 {
     const auto chart = open (pageSettings, "SH600009");

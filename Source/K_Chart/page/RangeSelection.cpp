@@ -84,13 +84,13 @@ void AreaOperator::showMenu()
     CBuryPopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
-    menu.showAsync ({}, page, [this] (juce::Component&, int id)
+    menu.showAsync ({}, page, [this, shownEnd = endTime] (juce::Component&, int id)
     {
         if (id == zoom)
             zoomToRange();
         else if (id == rangeStatistics)
             showRangeStatistics();
-        else
+        else if (endTime == shownEnd)                    // else the press that closed the menu has begun the next range
             cancel();
     });
 }
