@@ -57,6 +57,7 @@ int CQZCommonDialog::runModal()
     if (isUserLeaving())
         return dialogCancel;
     const WaitingCode waiting ([this] { exitModalState (dialogCancel); });
+    juce::PopupMenu::dismissAllActiveMenus();            // they would stay open beside it, and still take clicks
     modal = true;
     // A dialog that another one asks with must not get below it, where nobody could answer it. Said before the desktop has
     // the window: to change it there takes a new one, which loses its place.

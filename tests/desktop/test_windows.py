@@ -133,6 +133,14 @@ class Windows(ProgramCase):
         self.desktop.restore(main)
         self.expect_keys(MAIN)
 
+    def test_a_dialog_that_comes_over_a_menu_closes_it(self):
+        self.desktop.click(178, 15)                      # 系统
+        self.expect_window(MENU)
+        self.desktop.request_close(self.desktop.find(f"^{re.escape(MAIN)}$")[-1])
+        self.expect_keys("退出登录")
+        self.expect_gone(MENU)
+        self.close("退出登录")
+
     def test_menus_that_close_in_the_same_busy_moment_leave_the_program_running(self):
         self.desktop.click(WIDTH - 121, 15)              # the shirt
         self.expect_window(MENU)
