@@ -1,16 +1,18 @@
 // Shares that show the signal of a feature indicator.
-#include <algorithm>
-#include <numeric>
-
 #include <dvex/qzxg.h>
 
+#include <algorithm>
+#include <unordered_map>
+
+#include "market/PeriodFlows.h"
 #include "services/Pools.h"
 
 namespace service
 {
 namespace
 {
-// `find` picks among the shares of the blocks, at the time of the last computation. Those with most main-force buying come first.
+// `find` picks among the shares of the blocks, at the time of the last computation. What the main force had bought most of by then
+// comes first.
 template <typename Find> std::string pick (Library& library, const std::vector<std::string>& blockIds, bool excludeST, const Find& find)
 {
     std::vector<std::string> codes;
@@ -22,15 +24,15 @@ template <typename Find> std::string pick (Library& library, const std::vector<s
     if (excludeST)
         std::erase_if (codes, [&] (const std::string& code) { const auto* info = library.exchange.find (code); return info != nullptr && info->name.find ("ST") != std::string::npos; });
 
-    const auto picked = find (codes, Pool::find ("TeSeZhiBiao")->stamp (library) / 1000);
-    const auto bought = library.exchange.fieldValues (picked, 1000);
-    std::vector<size_t> order (picked.size());
-    std::iota (order.begin(), order.end(), size_t { 0 });
-    const auto valueOf = [&] (size_t i) { return std::isnan (bought[i]) ? -1e300 : bought[i]; };
-    std::stable_sort (order.begin(), order.end(), [&] (size_t a, size_t b) { return valueOf (a) > valueOf (b); });
+    const auto time = Pool::find ("TeSeZhiBiao")->stamp (library) / 1000, day = market::beijingMidnight (time);
+    auto picked = find (codes, time);
+    std::unordered_map<std::string, int64_t> bought;
+    for (const auto& flow : library.exchange.periodFlows().ofShares (day, day))
+        bought[flow.code] = flow.mainNet;
+    std::ranges::stable_sort (picked, std::greater(), [&] (const std::string& code) { return bought[code]; });
     json::Array list;
-    for (const auto i : order)
-        list.add (json::Object { { "marketCode", picked[i] } });
+    for (const auto& code : picked)
+        list.add (json::Object { { "marketCode", code } });
     return listAnswer (list);
 }
 }

@@ -96,6 +96,32 @@ TEST_F (LibraryPools, APoolStaysUntilItsNextStamp)
     EXPECT_NE (control ("stamp Nothing").exitCode, 0);
 }
 
+// Also before the first trade of the next day, when nobody has bought anything yet.
+TEST_F (LibraryPools, PicksOfAnIndicatorStandInTheOrderOfTheirDay)
+{
+    const auto pick = []
+    {
+        std::vector<juce::String> codes;
+        for (const auto& item : rowsOf (parsed (answerOf ([] (JsonCallback callback) { qzxg::QZdata_getszbXg10 ("放量上攻", { "qz_1_sec_8" }, true, 10, callback, 3); }).text)["data"]["list"]))
+            codes.push_back (item["marketCode"].toString());
+        return codes;
+    };
+    ASSERT_EQ (control ("clock 2024-05-10 16:00:10").exitCode, 0);
+    const auto evening = pick();
+    std::map<juce::String, double> bought;
+    const auto flows = parsed (answerOf ([] (JsonCallback callback) { dvex::QZdata_getFundFlow ("20240510", "20240510", dvex::SecType::stocks, callback); }).text);
+    for (const auto& row : rowsOf (flows["data"]["share_huge_net_set"]))
+        bought[row["seccode"].toString()] = row["hugenet"];
+    ASSERT_GT (evening.size(), 5u);
+    EXPECT_TRUE (std::ranges::is_sorted (evening, std::greater(), [&] (const auto& code) { return bought.at (code); }));
+
+    for (const char* time : { "09:10:00", "10:30:00" })
+    {
+        ASSERT_EQ (control (std::string ("clock 2024-05-13 ") + time).exitCode, 0);
+        EXPECT_EQ (pick(), evening) << time;
+    }
+}
+
 TEST_F (LibraryPools, FiguresOfThePoolsFitTheirShares)
 {
     const auto margin = rowsOf (parsed (answerOf ([] (JsonCallback callback) { lrcl::getResult ("", callback); }).text)["data"]);
