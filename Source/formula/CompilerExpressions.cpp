@@ -5,7 +5,7 @@
 #include "formula/Signatures.h"
 #include "formula/Text.h"
 
-#include <array>
+#include <algorithm>
 
 namespace {
 
@@ -262,13 +262,15 @@ void FuncParser::compileArgumentVariable (int functionId)
 
 void FuncParser::noteUsage (int id)
 {
-    constexpr std::array<int, 4> volume { 6, 7, 241, 242 };
-    if (std::find (volume.begin(), volume.end(), id) != volume.end())
-        usage |= CFormula::usesVolume;
-    if (id >= 241 && id <= 247)
-        usage |= CFormula::usesTicks;
-    if (id == 8 || id == 9)
-        usage |= CFormula::usesBreadth;
+    struct Use { std::vector<int> functions; CFormula::UsageFlag flag; };
+    static const Use uses[] {
+        { getFunctionIds ("VOL AMOUNT BUYVOL SELLVOL"), CFormula::usesVolume },
+        { getFunctionIds ("BUYVOL SELLVOL ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL"), CFormula::usesTicks },
+        { getFunctionIds ("ADVANCE DECLINE"), CFormula::usesBreadth },
+    };
+    for (const auto& [functions, flag] : uses)
+        if (std::ranges::find (functions, id) != functions.end())
+            usage |= flag;
 }
 
 int FuncParser::compileOtherSecurity (int number)

@@ -113,8 +113,7 @@ void Evaluator::callFunction (int id)
     Value result;
     {
         const Arguments arguments (stack.end() - static_cast<std::ptrdiff_t> (count), stack.end());
-        constexpr int shift = 20, choice = 29;
-        auto later = id == shift ? postponeShift (arguments) : id == choice ? postponeIf (arguments) : std::nullopt;
+        auto later = function->name == "REF" ? postponeShift (arguments) : function->name == "IF" ? postponeIf (arguments) : std::nullopt;
         if (! later)
             for (auto& argument : arguments)
                 settle (argument);
@@ -245,14 +244,13 @@ double Evaluator::getWindow (const KernelRow& row, const KernelCall& call) const
 
 Evaluator::Series Evaluator::getBarField (int id)
 {
-    constexpr int trueRange = 45184;
     auto& series = columns[id];
     if (series != nullptr)
         return series;
 
     series = makeSeries();
     double* out = series->values.data();
-    if (id != trueRange)
+    if (findFunction (id)->name != "TR")
     {
         // Money flows aren't known for every bar.
         const bool known = fillBarData (id, period, *bars, out);

@@ -1,5 +1,6 @@
 // The functions that need more than a kernel.
 #include "formula/Evaluator.h"
+#include "formula/FunctionTable.h"
 #include "formula/kernels/MarketTime.h"
 #include "formula/kernels/Options.h"
 
@@ -25,32 +26,31 @@ Value Evaluator::callEmptyText (int, Arguments) { return std::string(); }
 
 Value Evaluator::callConstant (int id, Arguments)
 {
-    switch (id)
-    {
-        case 251:   return 100.0;                     // VOLUNIT
-        case 254:   return security.capital;
-        case 256:   return DBL_MAX;                   // DRAWNULL
-        case 41218: return static_cast<double> (period);
-        case 41221: return static_cast<double> (getNow().getDate());
-        case 41222: return static_cast<double> (getNow().getTime());
-        default:    return static_cast<double> (barCount);
-    }
+    const auto name = findFunction (id)->name;
+    return name == "VOLUNIT"     ? 100.0
+         : name == "CAPITAL"     ? security.capital
+         : name == "DRAWNULL"    ? DBL_MAX
+         : name == "DATATYPE"    ? static_cast<double> (period)
+         : name == "CURRENTDATE" ? static_cast<double> (getNow().getDate())
+         : name == "CURRENTTIME" ? static_cast<double> (getNow().getTime())
+                                 : static_cast<double> (barCount);               // DATACOUNT
 }
 
 Value Evaluator::callPosition (int id, Arguments)
 {
-    constexpr int status = 41215, number = 41216;
+    const auto name = findFunction (id)->name;
     auto series = makeConstant (0);
     if (barCount == 0)
         return series;
     auto& values = series->values;
-    if (id == number)
+    if (name == "BARPOS")
         for (int i = 0; i < barCount; ++i)
             values[static_cast<size_t> (i)] = i + 1;
     else
     {
-        values[0] = id == status ? 1 : 0;
-        values[static_cast<size_t> (barCount) - 1] = id == status ? 2 : 1;
+        const bool isStatus = name == "BARSTATUS";   // else ISLASTBAR
+        values[0] = isStatus ? 1 : 0;
+        values[static_cast<size_t> (barCount) - 1] = isStatus ? 2 : 1;
     }
     return series;
 }
@@ -67,13 +67,12 @@ Evaluator::Series Evaluator::getExtra (const std::vector<double>& values)
     return series;
 }
 
-Value Evaluator::callExtra (int id, Arguments) { return getExtra (id == 104 ? extra.pe : extra.industryPe); }
-Value Evaluator::callIndex (int id, Arguments) { return getQuote (security.indexCode, id - 201); }
+Value Evaluator::callExtra (int id, Arguments) { return getExtra (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe); }
+Value Evaluator::callIndex (int id, Arguments) { return getQuote (security.indexCode, id - getFunctionId ("INDEXO")); }
 
 Value Evaluator::callBound (int id, Arguments arguments)
 {
-    constexpr int upper = 44801;
-    if (id == upper)
+    if (findFunction (id)->name == "UBOUND")
         return static_cast<double> (barCount);
     return arguments[0].isValidSeries() ? arguments[0].series->firstValid + 1.0 : 0.0;
 }
@@ -93,31 +92,29 @@ Value Evaluator::callSystemValue (int, Arguments arguments)
 
 Value Evaluator::callChips (int id, Arguments arguments)
 {
-    constexpr int cost = 80;
     if (arguments[0].isSeries() && ! arguments[0].isValidSeries())
         return {};
     chargeWork (barCount * 100.0);
     if (chips == nullptr)
         chips = std::make_unique<Winner_Calc>();
     auto result = makeSeries();
-    const auto question = id == cost ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
+    const auto question = findFunction (id)->name == "COST" ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
     result->setSize (barCount, chips->calculate (question, security.capital, *bars, toInput (arguments[0]), result->values.data()));
     return result;
 }
 
 Value Evaluator::callPair (int id, Arguments arguments)
 {
-    const double a = arguments[0].number, b = arguments[1].number;
+    static const auto functions = indexByFunction<double (*) (double, double)> ({
+        { "MOD", [] (double a, double b) { return std::trunc (b) == 0 ? 0.0 : std::fmod (std::trunc (a), std::trunc (b)); } },
+        { "MAX", [] (double a, double b) { return std::max (a, b); } },
+        { "MIN", [] (double a, double b) { return std::min (a, b); } },
+        { "POW", [] (double a, double b) { return std::min (std::pow (a, std::min (b, 10000.0)), largestPower); } },
+        { "DATEDIFF", getDaysBetween },
+    });
     if (! arguments[0].isNumber() || ! arguments[1].isNumber())
         return callKernel (id, arguments);
-    switch (id)
-    {
-        case 35: return std::trunc (b) == 0 ? 0.0 : std::fmod (std::trunc (a), std::trunc (b));   // MOD
-        case 36: return std::max (a, b);                                                          // MAX
-        case 37: return std::min (a, b);                                                          // MIN
-        case 54: return std::min (std::pow (a, std::min (b, 10000.0)), largestPower);             // POW
-        default: return getDaysBetween (a, b);                                                    // DATEDIFF
-    }
+    return functions.at (id) (arguments[0].number, arguments[1].number);
 }
 
 // The value of the last bar at which the condition held.
@@ -197,11 +194,10 @@ Value Evaluator::callIf (int id, Arguments arguments)
 
 Value Evaluator::callBetween (int id, Arguments arguments)
 {
-    constexpr int between = 312;
     if (! std::ranges::all_of (arguments, &Value::isNumber))
         return callKernel (id, arguments);
     const double x = arguments[0].number, a = arguments[1].number, b = arguments[2].number;
-    return (a < x && x < b) || (id == between && b < x && x < a) ? 1.0 : 0.0;
+    return (a < x && x < b) || (findFunction (id)->name == "BETWEEN" && b < x && x < a) ? 1.0 : 0.0;
 }
 
 Value Evaluator::callColour (int, Arguments arguments)
@@ -221,11 +217,11 @@ Value Evaluator::callTurning (int id, Arguments arguments)
     const bool findsPoint = arguments.size() > 2;
     if (! arguments[0].isNumber())
         return findsPoint && toCount (arguments[1].number).value_or (0) < 1 ? Value() : callKernel (id, arguments);
-    constexpr int fields[] { 2, 3, 4, 5, 4 };
+    constexpr const char* fields[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
     const auto field = toCount (arguments[0].number);
     if (! field || *field > 4 || ! (arguments[1].number > smallest) || barCount == 0)
         return {};
-    const auto values = getBarField (fields[*field]), highs = *field == 4 ? getBarField (3) : nullptr;
+    const auto values = getBarField (getFunctionId (fields[*field])), highs = *field == 4 ? getBarField (getFunctionId ("HIGH")) : nullptr;
     KernelCall call;
     call.x.values = values->values.data();
     call.a.number = arguments[1].number;
@@ -238,7 +234,7 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return {};
-    const auto highs = getBarField (3), lows = getBarField (4);
+    const auto highs = getBarField (getFunctionId ("HIGH")), lows = getBarField (getFunctionId ("LOW"));
     KernelCall call;
     call.x = { highs->values.data(), 0, arguments[0].number };
     call.a = { lows->values.data(), 0, arguments[1].number };
@@ -249,7 +245,6 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 // SORT (X, A, B, D): elements A to B in place. SORTPOS (X, A, B, K): where the K-th smallest of them is.
 Value Evaluator::callSort (int id, Arguments arguments)
 {
-    constexpr int sort = 65289;
     auto& variable = getVariable (static_cast<int> (std::bit_cast<uint32_t> (static_cast<float> (arguments[0].number)) & 0xffff), false);
     std::span<double> elements;
     int64_t lowest = 1;
@@ -269,7 +264,7 @@ Value Evaluator::callSort (int id, Arguments arguments)
         return 0.0;
     const auto part = elements.subspan (static_cast<size_t> (first - 1), static_cast<size_t> (last - first + 1));
     chargeWork (static_cast<double> (part.size()) * 16);
-    if (id == sort)
+    if (findFunction (id)->name == "SORT")
     {
         std::ranges::sort (part, isLess);
         if (toWhole (arguments[3].number) != 0)
@@ -289,7 +284,7 @@ Value Evaluator::callSort (int id, Arguments arguments)
 
 Value Evaluator::callOption (int id, Arguments arguments)
 {
-    const auto figure = static_cast<OptionFigure> (id - 45106);
+    const auto figure = static_cast<OptionFigure> (id - getFunctionId ("OPTION"));
     const auto calculate = [&] (double days, double price, double strike, double volatility)
     {
         const double type = arguments[0].number, interest = arguments[4].number, dividend = arguments[6].number;

@@ -18,8 +18,7 @@ size_t toLength (double number)
 
 Value Evaluator::callSecurityText (int id, Arguments)
 {
-    constexpr int label = 45313;
-    return id == label ? (security.code.empty() ? code : security.code) : security.name;
+    return findFunction (id)->name == "STKLABEL" ? (security.code.empty() ? code : security.code) : security.name;
 }
 
 Value Evaluator::callCompareTexts (int, Arguments arguments)
@@ -36,14 +35,14 @@ Value Evaluator::callCompareTexts (int, Arguments arguments)
 
 Value Evaluator::callChangeText (int id, Arguments arguments)
 {
-    constexpr int leftTrim = 45326, rightTrim = 45327, lower = 45328;
+    const auto name = findFunction (id)->name;
     constexpr const char* blanks = " \t\r\n\v\f";
     std::string text = arguments[0].text;
-    if (id == leftTrim)
+    if (name == "LTRIM")
         text.erase (0, std::min (text.find_first_not_of (blanks), text.size()));
-    else if (id == rightTrim)
+    else if (name == "RTRIM")
         text.erase (text.find_last_not_of (blanks) + 1);
-    else if (id == lower)
+    else if (name == "LOWERSTR")
     {
         for (char& c : text)
             c = c >= 'A' && c <= 'Z' ? static_cast<char> (c - 'A' + 'a') : c;
@@ -56,13 +55,13 @@ Value Evaluator::callChangeText (int id, Arguments arguments)
 // STRLEFT (S, N), STRRIGHT (S, N), STRMID (S, P, N); N = 0: everything from P on.
 Value Evaluator::callPartOfText (int id, Arguments arguments)
 {
-    constexpr int left = 45330, right = 45331;
+    const auto name = findFunction (id)->name;
     const std::string& text = arguments[0].text;
     const size_t length = getGbkLength (text);
     size_t start = 0, count = toLength (arguments.back().number);
-    if (id == right)
+    if (name == "STRRIGHT")
         start = length - std::min (count, length);
-    else if (id != left)
+    else if (name != "STRLEFT")
     {
         start = std::max<size_t> (toLength (arguments[1].number), 1) - 1;
         count = count == 0 ? length : count;

@@ -58,11 +58,11 @@ const std::unordered_map<int, Fill>& getFields()
 
 bool fillBarData (int function, int period, Bars bars, double* out)
 {
-    constexpr int minute = 15, time = 292, day = 5;
+    constexpr int day = 5;
     const auto found = getFields().find (function);
     if (found == getFields().end())
         return false;
-    if ((function == minute || function == time) && period > day)
+    if (period > day && (function == getFunctionId ("MINUTE") || function == getFunctionId ("TIME")))
         std::fill_n (out, bars.size(), 0.0);
     else
         found->second (bars, out);
