@@ -35,13 +35,13 @@ constexpr FundsPools fundsPools[] { { ZiJinType::executives, "高管资金", "�
                                     { ZiJinType::mainForce, "主力资金", "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
 constexpr ConstantText otherPools[] { "基本面-研报", "基本面-白马", "基本面-预期", "基本面-基础", "基本面-综合", "技术", "资金", "精选", "抢筹股票" };   // from ZiJinType::research on
 
-juce::String nameOfPool (int fundType)
+juce::String nameOfPool (ZiJinType fundType)
 {
     const auto place = static_cast<size_t> (fundType);
     return place < std::size (fundsPools) ? juce::String (fundsPools[place].name) : place - 3 < std::size (otherPools) ? juce::String (otherPools[place - 3]) : juce::String();
 }
 
-juce::String nameOfConditions (int fundType, const juce::StringArray& conditions)
+juce::String nameOfConditions (ZiJinType fundType, const juce::StringArray& conditions)
 {
     if (const auto place = static_cast<size_t> (fundType); place < std::size (fundsPools))
     {
@@ -316,10 +316,10 @@ void CFormulaHistoryRecord::turnTo (int page)
             bxzj::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
         else if (kind == ListKind::marginTrading)
             lrcl::getHistoryResult (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
-        else if (const auto type = static_cast<ZiJinType> (fundType); type == ZiJinType::contested)
+        else if (fundType == ZiJinType::contested)
             qzxg::QZdata_get20Intersection (start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
         else
-            qzxg::QZdata_get20CeLueXuanGu (type, encode (nameOfConditions (fundType, pools)), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
+            qzxg::QZdata_get20CeLueXuanGu (fundType, encode (nameOfConditions (fundType, pools)), start, end, sort, forwards, std::move (callback), part, rowsPerAnswer);
     });
 }
 
@@ -337,7 +337,7 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
     table.getHeader().setColumnName (amplitudeColumn, juce::String (period.days) + "最大振幅"_s);
 
     const bool ofFunds = source.indicator.isEmpty() && source.kind != ListKind::oneKey && source.kind != ListKind::northbound && source.kind != ListKind::marginTrading;
-    const bool withMinutes = ofFunds && (source.fundType == static_cast<int> (ZiJinType::seats) || source.fundType == static_cast<int> (ZiJinType::contested));
+    const bool withMinutes = ofFunds && (source.fundType == ZiJinType::seats || source.fundType == ZiJinType::contested);
     wantsOthers = false;
     answeredPart = (wantedPage - 1) / pagesPerAnswer + 1;
     rows.clear();

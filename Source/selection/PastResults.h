@@ -15,8 +15,15 @@
 #include "widgets/RowHover.h"
 
 // A feature indicator, by its name; or by the kind of list: oneKey the combination `group`, northbound, marginTrading, any other
-// the pools of `fundType` (a qzxg::ZiJinType), narrowed by the conditions named in `pools`.
-struct PastResultsSource { juce::String indicator {}; int kind = ListKind::fundsRevealed, fundType = 11, group = 0; juce::StringArray pools {}; };
+// the pools of `fundType`, narrowed by the conditions named in `pools`.
+struct PastResultsSource
+{
+    juce::String      indicator {};
+    ListKind          kind = ListKind::fundsRevealed;
+    qzxg::ZiJinType   fundType = qzxg::ZiJinType::contested;
+    int               group = 0;
+    juce::StringArray pools {};
+};
 
 class CFormulaHistoryRecord : public juce::Component, private juce::TableListBoxModel
 {

@@ -1,7 +1,6 @@
 #include "selection/ResultHead.h"
 
 #include "constants/Literals.h"
-#include "selection/ListKind.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -13,7 +12,7 @@ constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20,
 }
 
 // A click leaves the keyboard with the list: else Return would press a button here.
-CBasicSelectStockHead::CBasicSelectStockHead (int itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) { setMouseClickGrabsKeyboardFocus (false); }
+CBasicSelectStockHead::CBasicSelectStockHead (ListKind itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) { setMouseClickGrabsKeyboardFocus (false); }
 
 bool CBasicSelectStockHead::showsSummary() const { return kind == ListKind::oneKey; }
 bool CBasicSelectStockHead::showsCount() const { return kind == ListKind::conditions || isTimeOnRight(); }
@@ -22,12 +21,6 @@ bool CBasicSelectStockHead::isTimeOnRight() const
 {
     return kind == ListKind::featureIndicator || kind == ListKind::fundsRevealed || kind == ListKind::contested || kind == ListKind::holdings
         || kind == ListKind::marginTrading;
-}
-
-void CBasicSelectStockHead::setListKind (int newKind)
-{
-    kind = newKind;
-    resized();
 }
 
 void CBasicSelectStockHead::setCaption (const juce::String& text)

@@ -4,14 +4,14 @@
 #include <memory>
 #include <vector>
 
+#include "selection/ListKind.h"
 #include "widgets/Toggles.h"
 
 class CBasicSelectStockHead : public juce::Component
 {
 public:
-    explicit CBasicSelectStockHead (int kind);           // that of the list below
+    explicit CBasicSelectStockHead (ListKind kind);      // that of the list below
 
-    void setListKind (int newKind);
     void setCaption (const juce::String& text);          // in front of the rest
     void setCount (int newCount);
     void setUpdateTime (const juce::String& time);       // empty: not known
@@ -40,7 +40,8 @@ private:
     bool showsCount() const;
     bool isTimeOnRight() const;
 
-    int kind, count = 0;
+    const ListKind kind;
+    int count = 0;
     juce::String caption, updateTime, notice;
     juce::Font font;
     std::vector<Text> texts;                             // laid out

@@ -6,6 +6,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "RankList/GroupedLists.h"
+#include "constants/Tables.h"
 #include "platform/paths/Paths.h"
 #include "selection/InfoTip.h"
 #include "selection/LastResult.h"
@@ -18,13 +19,12 @@
 namespace
 {
 constexpr int headHeight = 20, titleRowHeight = 26, unsorted = -1, mainForceToday = 1000, changePercent = 199;
-constexpr int contested = 11;                            // list type
 constexpr int mostSavedStocks = 100;                     // in the group after a selection is saved; by hand it takes more
 
 const auto nothingFoundText = "没有符合条件的股票"_s;
 
 // What a kind of list shows: the name of its table in the hub, its columns, and the field it is sorted by at first.
-struct ResultKind { int kind; const char* name; int tableType, sortField; };
+struct ResultKind { ListKind kind; const char* name; int tableType, sortField; };
 
 constexpr ResultKind resultKinds[] =
 {
@@ -55,15 +55,6 @@ void showLastResult()
     runComponentInDialog (table, "基本面选股结果"_s, { 360, 400 });
 }
 
-const ResultKind& findKind (int kind)
-{
-    const auto* row = std::ranges::find (resultKinds, kind, &ResultKind::kind);
-    return row != std::end (resultKinds) ? *row : resultKinds[0];
-}
-}
-
-namespace
-{
 // The titles of these columns are longer than those of other lists. Papers show as much of theirs as there is room for.
 template <typename Base> struct WithWholeTitles : Base
 {
@@ -111,9 +102,9 @@ struct CSelectStockResult::View : WithWholeTitles<CQuotationViewComponent>
     std::function<void()> onRowsRemoved;
 };
 
-CSelectStockResult::CSelectStockResult (const PanelContext& context, int itsKind) : BaseComponent (context), kind (itsKind), head (itsKind)
+CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind itsKind) : BaseComponent (context), kind (itsKind), head (itsKind)
 {
-    const auto& row = findKind (kind);
+    const auto& row = *findRow (resultKinds, &ResultKind::kind, kind);
     auto* settings = new juce::DynamicObject;
     const juce::var owner (settings);
     settings->setProperty ("QuotationViewType", row.tableType);
@@ -206,16 +197,6 @@ void CSelectStockResult::setServerOrder (bool keep) { view->setSortField (keep ?
 
 void CSelectStockResult::countRows() { head.setCount (isRunning ? 0 : view->getModel().getNumRows()); }
 
-void CSelectStockResult::setKind (int newKind, bool keepSortField)
-{
-    kind = newKind;
-    head.setListKind (kind);
-    const auto& row = findKind (kind);
-    view->setTableType (row.tableType);
-    if (! keepSortField)
-        view->setSortField (row.sortField);
-}
-
 void CSelectStockResult::commandArrived (const ComponentCommand& command)
 {
     if (kind != ListKind::conditions)
@@ -294,31 +275,18 @@ void CSelectStockResult::resized()
 }
 
 //======================================================================================================================
-CExtendSelectStockResult::CExtendSelectStockResult (const PanelContext& context, int itsKind) : CSelectStockResult (context, itsKind) {}
+CExtendSelectStockResult::CExtendSelectStockResult (const PanelContext& context, ListKind itsKind) : CSelectStockResult (context, itsKind) {}
 
-void CExtendSelectStockResult::setListType (int type)
+void CExtendSelectStockResult::setFundsType (int type)
 {
-    struct ListType { int type, kind; };
-    static constexpr ListType listTypes[] = { { 0, ListKind::fundsRevealed }, { 1, ListKind::fundsRevealed }, { 2, ListKind::fundsRevealed },
-                                              { 3, ListKind::research }, { 4, ListKind::whiteHorse }, { 5, ListKind::forecast },
-                                              { 6, ListKind::basic }, { 7, ListKind::combined }, { 8, ListKind::technical }, { 9, ListKind::funds },
-                                              { 11, ListKind::contested } };
     struct FundsList { int table, sortField; };
     static constexpr FundsList fundsLists[] = { { 19, 502 }, { 17, 500 }, { 18, 501 } };        // the largest amounts first
 
-    if (std::exchange (listType, type) == type)
+    if (std::exchange (fundsType, type) == type)
         return;
     showHistoryButton();
-    const auto* row = std::ranges::find (listTypes, type, &ListType::type);
-    if (row == std::end (listTypes))
-        return;
-    const bool isFunds = type >= 0 && type <= 2;
-    setKind (row->kind, isFunds);
-    if (isFunds)
-    {
-        getView().setTableType (fundsLists[type].table);
-        getView().setSortField (fundsLists[type].sortField);
-    }
+    getView().setTableType (fundsLists[type].table);
+    getView().setSortField (fundsLists[type].sortField);
 }
 
 void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource()> getSource)
@@ -331,7 +299,7 @@ void CExtendSelectStockResult::showHistoryButton()
 {
     static const juce::String names[] = { "高管资金历史表现"_s, "龙虎资金历史表现"_s, "主力资金历史表现"_s };
     if (getPastSource != nullptr)
-        getHead().setHistoryButton (listType >= 0 && listType <= 2 ? names[listType] : "历史表现"_s, [this] { openPastResults (getPastSource(), kind == ListKind::fundsRevealed || kind == ListKind::contested ? "资金揭秘"_s : "策略精选"_s); });
+        getHead().setHistoryButton (fundsType >= 0 ? names[fundsType] : "历史表现"_s, [this] { openPastResults (getPastSource(), kind == ListKind::fundsRevealed || kind == ListKind::contested ? "资金揭秘"_s : "策略精选"_s); });
 }
 
 void openPastResults (const PastResultsSource& source, const juce::String& title)
@@ -348,7 +316,7 @@ void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, cons
         const auto found = table.find (code);
         return found != table.end() ? &found->second : nullptr;
     };
-    const bool showsFlags = listType == contested;
+    const bool showsFlags = kind == ListKind::contested;
     auto& list = getView();
     list.getModel().valueProvider = [find, showsFlags] (const std::string& code, const std::string& key, quote_data::stUserDefineItem& item)
     {

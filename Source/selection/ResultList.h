@@ -15,7 +15,7 @@ class CSelectStockResult : public BaseComponent
 public:
     // That of the user's conditions is the panel "SelectStockResult": other panels tell it by commands what to show. The others
     // belong to their page.
-    explicit CSelectStockResult (const PanelContext& context, int kind = ListKind::conditions);
+    explicit CSelectStockResult (const PanelContext& context, ListKind kind = ListKind::conditions);
     ~CSelectStockResult() override;
 
     // A selection is running: the list empties and waits. What then comes is shown from the top. Without it the same list has
@@ -42,9 +42,7 @@ public:
     void resized() override;
 
 protected:
-    void setKind (int newKind, bool keepSortField = false);
-
-    int kind;
+    const ListKind kind;
 
 private:
     struct View;
@@ -82,11 +80,11 @@ using FundsTable = std::map<juce::String, FundsRecord>;  // by code
 class CExtendSelectStockResult : public CSelectStockResult
 {
 public:
-    CExtendSelectStockResult (const PanelContext& context, int kind);
+    CExtendSelectStockResult (const PanelContext& context, ListKind kind);
 
-    // The type of a strategy pool as the library numbers them, 11 for the contested shares: other columns, other order. The same
-    // type again changes nothing.
-    void setListType (int type);
+    // Of fundsRevealed, whose funds: 0 executives, 1 seats, 2 main force. Each has its columns and its order; the same type again
+    // changes nothing.
+    void setFundsType (int type);
 
     // 历史表现: the button at the right end of the head.
     void offerPastResults (std::function<PastResultsSource()> getSource);
@@ -97,7 +95,7 @@ private:
     void showHistoryButton();
 
     std::function<PastResultsSource()> getPastSource;
-    int listType = -1;
+    int fundsType = -1;
     FundsTable table;
 };
 

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr int sidebarWidth = 26, conditionsHeight = 50, contestedType = 11;
+constexpr int sidebarWidth = 26, conditionsHeight = 50;
 constexpr int upperHeight = 424, leastUpperHeight = 200;
 const auto pageTitle = "资金揭秘"_s, contestedTitle = "抢筹股票池"_s;
 
@@ -32,13 +32,12 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (co
     conditions.onChange = [this] (const CAppendCondition::State& state) { changeConditions (state); };
     addAndMakeVisible (conditions);
 
-    const auto makeList = [this] (InnerPanel& panel, const char* suffix, const juce::String& title, int kind)
+    const auto makeList = [this] (InnerPanel& panel, const char* suffix, const juce::String& title, ListKind kind)
     {
         panel.show ({ .componentName = getComponentName() + suffix, .groupName = title }, {}, [kind] (const PanelContext& inner) { return std::make_unique<CExtendSelectStockResult> (inner, kind); });
         return static_cast<CExtendSelectStockResult*> (panel.get());
     };
     lists = { makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed), makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested) };
-    lists[lower]->setListType (contestedType);
     lists[lower]->getHead().setCaption (contestedTitle);
     lists[lower]->onFundsTopChanged = [this] (bool on)
     {
@@ -49,9 +48,9 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (co
         speakFor (*this, lists[i]->getView(), [this, i] { speaking = i; });
     lists[upper]->offerPastResults ([this]
     {
-        return PastResultsSource { .fundType = choice.kind, .pools = CAppendCondition::getNames (choice.kind, choice.conditions[static_cast<size_t> (choice.kind)]) };
+        return PastResultsSource { .fundType = static_cast<qzxg::ZiJinType> (choice.kind), .pools = CAppendCondition::getNames (choice.kind, choice.conditions[static_cast<size_t> (choice.kind)]) };
     });
-    lists[lower]->offerPastResults ([] { return PastResultsSource { .fundType = contestedType }; });
+    lists[lower]->offerPastResults ([] { return PastResultsSource { .fundType = qzxg::ZiJinType::contested }; });
 
     for (int kind = 0; kind < kinds; ++kind)
     {
@@ -190,7 +189,7 @@ void CFundsRevealed::showChoice()
     signals.setSelectedConditions (choice.signal, true);
     signals.setChoicesEnabled (! own.isChosen);
     conditions.show (choice.kind, own);
-    lists[upper]->setListType (choice.kind);
+    lists[upper]->setFundsType (choice.kind);
 }
 
 void CFundsRevealed::request (bool contestedOnly)

@@ -12,6 +12,7 @@
 namespace
 {
 using Conditions = PoolStyle::Conditions;
+using Past = qzxg::ZiJinType;
 
 constexpr PoolStyle styles[] =
 {
@@ -22,14 +23,14 @@ constexpr PoolStyle styles[] =
     { Pool::qfii, "QFII持仓榜", ListKind::holdings },
     { Pool::insurers, "保险持仓榜", ListKind::holdings },
     { Pool::socialSecurity, "社保养老持仓榜", ListKind::holdings },
-    { Pool::choice, "精选", ListKind::choice, Conditions::none, "精选股池", false, true, 10 },
+    { Pool::choice, "精选", ListKind::choice, Conditions::none, "精选股池", false, true, Past::choice },
     { Pool::funds, "资金面", ListKind::funds, Conditions::signalAndFunds, "资金面", false, true },
     { Pool::technical, "技术面", ListKind::technical, Conditions::signalAndTechnique, "技术面", false, true },
-    { Pool::research, "研报", ListKind::research, Conditions::signalAndOverlay, "", true, true, 3 },
-    { Pool::whiteHorse, "白马", ListKind::whiteHorse, Conditions::signalAndOverlay, "", false, false, 4 },
-    { Pool::forecast, "预期", ListKind::forecast, Conditions::signalAndOverlay, "", false, false, 5 },
-    { Pool::basic, "基础池", ListKind::basic, Conditions::signalAndOverlay, "", false, false, 6 },
-    { Pool::combined, "综合", ListKind::combined, Conditions::signalAndOverlay, "", false, false, 7 },
+    { Pool::research, "研报", ListKind::research, Conditions::signalAndOverlay, "", true, true, Past::research },
+    { Pool::whiteHorse, "白马", ListKind::whiteHorse, Conditions::signalAndOverlay, "", false, false, Past::whiteHorse },
+    { Pool::forecast, "预期", ListKind::forecast, Conditions::signalAndOverlay, "", false, false, Past::forecast },
+    { Pool::basic, "基础池", ListKind::basic, Conditions::signalAndOverlay, "", false, false, Past::basic },
+    { Pool::combined, "综合", ListKind::combined, Conditions::signalAndOverlay, "", false, false, Past::combined },
 };
 
 // Columns that show a member of the pool's record as it is.
@@ -123,10 +124,10 @@ void PoolPage::offerPastResults()
     }
     else if (style.listKind == ListKind::northbound)
         list->offerPastResults ([] { return PastResultsSource { .kind = ListKind::northbound }; });
-    else if (style.pastFunds >= 0)
+    else if (style.pastResults)
         list->offerPastResults ([this]
         {
-            return PastResultsSource { .fundType = style.pastFunds, .pools = conditions != nullptr ? conditions->getCommittedChoices().overlays : juce::StringArray() };
+            return PastResultsSource { .fundType = *style.pastResults, .pools = conditions != nullptr ? conditions->getCommittedChoices().overlays : juce::StringArray() };
         });
 }
 

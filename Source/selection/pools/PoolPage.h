@@ -12,12 +12,12 @@ struct PoolStyle
 
     Pool         pool;
     ConstantText title;
-    int          listKind;
+    ListKind     listKind;
     Conditions   conditions = Conditions::signal;
     ConstantText strategy = "";                          // has an introduction on top
     bool         hasDates = false;                       // its items have a day
     bool         namesAuthors = false;                   // the risk notice leads to them
-    int          pastFunds = -1;                         // past results of this type of funds; -1: there are none
+    std::optional<qzxg::ZiJinType> pastResults {};       // whose past results its button shows; none: no button
 };
 
 const PoolStyle& findPoolStyle (Pool pool);
