@@ -159,6 +159,7 @@ void CCefBrowser::hostEnded()
     {
         sendUserInfo (userInfo);
         sendClientData (codes);
+        setPlace (place);
         show (content);
     }
     else if (listener != nullptr)

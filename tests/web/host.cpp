@@ -429,6 +429,9 @@ TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
     shown.browser->setPlace (700);
     shown.browser->loadURL ("https://web.tarnwick.test/long");
     ASSERT_TRUE (shown.waitForTitle ("there")) << "once the page has grown";
+    shown.texts.clear();
+    kill (hostsOf (shown.browser->getId()).at (0), SIGKILL);
+    ASSERT_TRUE (shown.waitForTitle ("there")) << "in its next host";
     shown.browser->pressKey (0xff54);
     EXPECT_TRUE (shown.waitForTitle ("ArrowDown1"));
     EXPECT_TRUE (waitUntil ([&] { return shown.browser->getPlace() > 700; }));
