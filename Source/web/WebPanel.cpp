@@ -17,7 +17,8 @@
 namespace
 {
 // Each day their figures are others. What else is open may be filled in or listened to when it begins.
-constexpr const char* dailyPages[] { "#newsAddr#/list?", "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/", "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
+constexpr const char* dailyPages[] { "#newsAddr#/", "#addr#/message?", "#addr#/dailySpecial", "#addr#/invest?", "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/",
+                                     "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
 }
 
 Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context)
