@@ -129,7 +129,9 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     plug = gtk_plug_new (0);
     g_signal_connect (plug, "key-press-event", G_CALLBACK (+[] (GtkWidget* window, GdkEventKey* key, Browser* self) -> gboolean
     {
-        return gtk_window_propagate_key_event (GTK_WINDOW (window), key) || self->keyPressed (*key);   // the page comes first
+        // The page comes first, but one of others doesn't keep the way back.
+        const bool isWayBack = key->keyval == GDK_KEY_Escape && ! self->isOwn;
+        return (! isWayBack && gtk_window_propagate_key_event (GTK_WINDOW (window), key)) || self->keyPressed (*key);
     }), this);
     g_signal_connect (plug, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);   // the program takes it out of one window and puts it into another
     gtk_container_add (GTK_CONTAINER (plug), GTK_WIDGET (view));
