@@ -4,6 +4,7 @@
 #include <csignal>
 #include <thread>
 
+#include "QZ_Common/UserManager.h"
 #include "platform/screen_link/ScreenLink.h"
 #include "tests/dvex/library_support.h"
 #include "web/BrowserPool.h"
@@ -114,6 +115,21 @@ TEST (Host, PagesOfTheLibraryKnowTheUserAtOnce)
     EXPECT_TRUE (shown.waitForTitle ("\"'\\\\\n</script>"));
     shown.browser->goBack();
     EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("juceBack"); }));
+}
+
+TEST (Host, AnOpenPageHasTheUsersRenewedToken)
+{
+    signInUser();
+    juce::Component main;
+    CWebComponentMgr::getInstance()->setParent (main);
+    writeWebPage ("web.tarnwick.test/token.html", "setInterval (() => qzClient.setBrowserTitle (qzClient.getToken()), 100)");
+    ShownBrowser shown;
+    shown.browser->launchHost();
+    shown.browser->sendUserInfo (buildUserInfoText());
+    shown.browser->loadURL ("https://web.tarnwick.test/token");
+    ASSERT_TRUE (shown.waitForTitle ("secret-token"));
+    CUserMgr::getInstance()->setToken ("renewed-token");
+    EXPECT_TRUE (shown.waitForTitle ("renewed-token"));
 }
 
 TEST (Host, OtherPagesLearnNothingOfTheUserAndAskForNothing)
