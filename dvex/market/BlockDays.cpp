@@ -292,6 +292,68 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
     return result;
 }
 
+// What a member says about its block, traded or not.
+static void addFigures (BlockMoment& sum, const DayFacts& facts, int price)
+{
+    sum.circulating += facts.circulating;
+    sum.total += facts.total;
+    sum.totalValue += facts.total * facts.bar.scale.price (price);
+    sum.profit += facts.profit;
+    sum.equity += facts.equity;
+    sum.usualVolumePerMinute += facts.lotsPerMinute * facts.bar.scale.lot;
+    sum.net2Days += facts.net2Days;
+    sum.net4Days += facts.net4Days;
+    sum.net9Days += facts.net9Days;
+}
+
+static void addTrades (BlockMoment& sum, const DayFacts& facts, const ShareMoment& member, bool withFlows)
+{
+    const auto& scale = facts.bar.scale;
+    sum.opened = true;
+    sum.volume += scale.shares (member.lots);
+    sum.amount += scale.wholeYuan (member.amount);
+    sum.lastVolume += scale.shares (member.lastLots);
+    sum.bought += scale.shares (member.bought);
+    sum.rising += member.last > facts.bar.previousClose ? 1 : 0;
+    sum.falling += member.last < facts.bar.previousClose ? 1 : 0;
+    if (! withFlows)
+        return;
+    const auto yuan = scale.lot == 100 ? member.flows : partOf (member.flows, scale.wholeYuan (member.amount), member.amount);
+    for (size_t i = 0; i < yuan.size(); ++i)
+        sum.flows[i] += yuan[i];
+}
+
+static void findRange (BlockMoment& moment, const std::vector<BlockMinute>& minutes)
+{
+    moment.high = moment.low = moment.last;
+    double weighted = 0, volume = 0;
+    for (const auto& minute : minutes)
+    {
+        moment.high = std::max (moment.high, minute.high);
+        moment.low = std::min (moment.low, minute.low);
+        weighted += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
+        volume += static_cast<double> (minute.volume);
+    }
+    moment.average = volume > 0 ? std::clamp<double> (weighted / volume, moment.low, moment.high) : moment.last;
+}
+
+// The latest day from a file.
+static void setFixedDay (BlockMoment& moment, const DayBar& bar)
+{
+    const auto points = [&] (int steps) { return hundredths (bar.scale.price (steps)); };
+    moment.opened = true;
+    moment.previousClose = points (bar.previousClose);
+    moment.open = points (bar.open);
+    moment.high = points (bar.high);
+    moment.low = points (bar.low);
+    moment.last = moment.minuteAgo = moment.threeMinutesAgo = moment.fiveMinutesAgo = points (bar.close);
+    moment.average = (moment.open + moment.high + moment.low + moment.last) / 4.0;
+    moment.volume = bar.lots;
+    moment.amount = bar.scale.wholeYuan (bar.amount);
+    moment.bought = std::min (moment.bought, moment.volume);
+    moment.lastTime = allTradingDays()[static_cast<size_t> (bar.day)] + clock_times::close;
+}
+
 std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool wide) const
 {
     auto& state = stateOf (block);
@@ -323,47 +385,26 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
     int64_t value = 0;
     std::array<int64_t, 4> earlier {};    // at the open; one, three and five minutes ago
     DayFacts facts;
-    for (const int number : directory.memberShares (block))
+    for (const int number : members)
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
         const auto m = shares.moment (share, day, progress, parts, &facts);
-        const auto& scale = facts.bar.scale;
-        const int price = m.opened ? m.last : facts.bar.previousClose;
-        const auto weight = weightOf (facts);
         if (facts.bar.previousClose == 0)
             continue;
+        const int price = m.opened ? m.last : facts.bar.previousClose;
+        const auto weight = weightOf (facts);
         value += weight * price;
         const std::array<int, 4> then { m.open, m.minuteAgo, m.threeMinutesAgo, m.fiveMinutesAgo };
         for (size_t i = 0; i < then.size(); ++i)
             earlier[i] += weight * (m.opened && ! facts.fixed ? then[i] : price);
-        b.circulating += facts.circulating;
-        b.total += facts.total;
-        b.totalValue += facts.total * scale.price (price);
-        b.profit += facts.profit;
-        b.equity += facts.equity;
-        b.usualVolumePerMinute += facts.lotsPerMinute * scale.lot;
-        b.net2Days += facts.net2Days;
-        b.net4Days += facts.net4Days;
-        b.net9Days += facts.net9Days;
+        addFigures (b, facts, price);
         if (! m.opened)
             continue;
-        b.opened = true;
-        b.volume += scale.shares (m.lots);
-        b.amount += scale.wholeYuan (m.amount);
-        b.lastVolume += scale.shares (m.lastLots);
-        b.bought += scale.shares (m.bought);
-        b.rising += m.last > facts.bar.previousClose ? 1 : 0;
-        b.falling += m.last < facts.bar.previousClose ? 1 : 0;
+        addTrades (b, facts, m, ! share.isB() && (parts & ShareDays::flows) != 0);
         if (const double change = static_cast<double> (m.last) / facts.bar.previousClose; change > best)
         {
             best = change;
             b.leader = number;
-        }
-        if (! share.isB() && (parts & ShareDays::flows) != 0)
-        {
-            const auto yuan = scale.lot == 100 ? m.flows : partOf (m.flows, scale.wholeYuan (m.amount), m.amount);
-            for (size_t i = 0; i < yuan.size(); ++i)
-                b.flows[i] += yuan[i];
         }
     }
     b.circulatingValue = static_cast<double> (value) / weightSteps;
@@ -383,49 +424,15 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
         b.minuteAgo = state.pointsOf (earlier[1]);
         b.threeMinutesAgo = state.pointsOf (earlier[2]);
         b.fiveMinutesAgo = state.pointsOf (earlier[3]);
-    }
-    if (! path.empty())
-    {
-        b.high = b.low = b.last;
-        for (const auto& minute : path)
-        {
-            b.high = std::max (b.high, minute.high);
-            b.low = std::min (b.low, minute.low);
-        }
-        double weighted = 0, volume = 0;
-        for (const auto& minute : path)
-        {
-            weighted += static_cast<double> (minute.last) * static_cast<double> (minute.volume);
-            volume += static_cast<double> (minute.volume);
-        }
-        b.average = volume > 0 ? std::clamp<double> (weighted / volume, b.low, b.high) : b.last;
-    }
-    if (b.opened)
-    {
         const auto midnight = allTradingDays()[static_cast<size_t> (day)];
         b.lastTime = progress.slots > 0 ? slotTime (midnight, progress.minute, progress.slots)
             : slotTime (midnight, progress.minute - 1, slotsPerMinute);
     }
+    if (! path.empty())
+        findRange (b, path);
     if (const auto* rows = fileOf (block))
-    {
-        const auto bars = barsOfFile (*rows, 10, 0, day);
-        if (! bars.empty())
-        {
-            const auto& bar = bars.back();
-            const auto points = [&] (int steps) { return hundredths (bar.scale.price (steps)); };
-            b.opened = true;
-            b.previousClose = points (bar.previousClose);
-            b.open = points (bar.open);
-            b.high = points (bar.high);
-            b.low = points (bar.low);
-            b.last = b.minuteAgo = b.threeMinutesAgo = b.fiveMinutesAgo = points (bar.close);
-            b.average = (b.open + b.high + b.low + b.last) / 4.0;
-            b.volume = bar.lots;
-            b.amount = bar.scale.wholeYuan (bar.amount);
-            b.bought = std::min (b.bought, b.volume);
-            b.lastTime = allTradingDays()[static_cast<size_t> (bar.day)] + clock_times::close;
-        }
-    }
+        if (const auto bars = barsOfFile (*rows, 10, 0, day); ! bars.empty())
+            setFixedDay (b, bars.back());
     state.latest = moment;
     state.latestAt = progress;
     state.latestParts = parts;

@@ -51,6 +51,74 @@ struct ShareDays::State
         lots = amount = trades = 0;
         slotsMinute = splitMinute = earlierMinute = -1;
     }
+
+    // Minutes that are over by now.
+    void addMinutes (const PathView& path, int end, bool withTrades)
+    {
+        for (; minute < end; ++minute)
+        {
+            const auto& over = path[minute];
+            if (over.lots == 0)
+                continue;
+            high = std::max (high, over.high);
+            low = low == 0 ? over.low : std::min (low, over.low);
+            lots += over.lots;
+            amount += over.amount;
+        }
+        for (; withTrades && countedMinute < end; ++countedMinute)
+            trades += std::popcount (path.slotsWithTrade (countedMinute));
+    }
+
+    // What the minute that runs has brought so far.
+    void addSlots (const PathView& path, Progress progress, ShareMoment& moment)
+    {
+        if (std::exchange (slotsMinute, progress.minute) != progress.minute)
+            path.trades (progress.minute, slots);
+        int64_t newLots = 0, newAmount = 0;
+        for (int i = 0; i < progress.slots; ++i)
+        {
+            const auto& trade = slots[static_cast<size_t> (i)];
+            if (trade.lots == 0)
+                continue;
+            moment.last = trade.price;
+            moment.lastLots = trade.lots;
+            moment.lastTime = i;
+            ++moment.trades;
+            newLots += trade.lots;
+            newAmount += trade.amount();
+            moment.high = std::max (moment.high, trade.highest());
+            moment.low = moment.low == 0 ? trade.lowest() : std::min (moment.low, trade.lowest());
+        }
+        moment.lots += newLots;
+        moment.amount += newAmount;
+        const auto next = std::find_if (slots.begin() + progress.slots, slots.end(), [] (const SlotTrade& trade) { return trade.lots > 0; });
+        moment.next = next != slots.end() ? next->price : moment.last;
+    }
+
+    // Those of the minutes that are over, and the running one's share of its own.
+    void addFlows (const PathView& path, int running, ShareMoment& moment)
+    {
+        const auto addTo = [&] (FlowCursor& cursor, int added) { cursor.add (path[added], path.openOf (added), mix (key, static_cast<uint64_t> (added))); };
+        for (; flowMinute < running; ++flowMinute)
+            addTo (flows, flowMinute);
+        moment.flows = flows.soFar();
+        moment.bought = flows.boughtLots();
+        if (moment.lots == lots)
+            return;
+
+        if (std::exchange (splitMinute, running) != running)
+        {
+            auto next = flows;
+            addTo (next, running);
+            minuteFlows = next.latest();
+            minuteBought = next.latestBought();
+        }
+        const auto& whole = path[running];
+        const auto part = partOf (minuteFlows, moment.amount - amount, whole.amount);
+        for (size_t i = 0; i < part.size(); ++i)
+            moment.flows[i] += part[i];
+        moment.bought += minuteBought * (moment.lots - lots) / whole.lots;
+    }
 };
 
 ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c)
@@ -131,8 +199,8 @@ void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<in
         DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), prices);
 }
 
-// A view that has the minutes from `first` to `last`, and the one before.
-PathView ShareDays::viewOf (State& state, const Share& share, int first, int last, DayPath& scratch) const
+// A view that has the minutes from `first` to `last`, and the one before. `scratch` holds the day when it had to be made.
+PathView ShareDays::viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const
 {
     first = std::max (0, first - 1);
     if (state.settled != nullptr)
@@ -140,16 +208,16 @@ PathView ShareDays::viewOf (State& state, const Share& share, int first, int las
     if (first >= state.windowStart && last < state.windowEnd)
         return { state.window.data(), state.windowStart, state.pathKey, nullptr };
 
-    scratch = make (share, state.facts.bar);
-    state.open = scratch.openOf (0);
-    state.pathKey = scratch.keyOfTrades();
+    const auto& path = scratch.emplace (make (share, state.facts.bar));
+    state.open = path.openOf (0);
+    state.pathKey = path.keyOfTrades();
     // Not all shares at the same minute.
     const int ahead = state.windowEnd == 0 ? 2 + share.number % 24 : 25;
     state.windowStart = std::max (0, last - 6);
     state.windowEnd = std::min (minutesPerDay, last + ahead);
     for (int m = state.windowStart; m < state.windowEnd; ++m)
-        state.window[static_cast<size_t> (m - state.windowStart)] = scratch[m];
-    return scratch.view();
+        state.window[static_cast<size_t> (m - state.windowStart)] = path[m];
+    return path.view();
 }
 
 void ShareDays::minutes (const Share& share, int day, int first, int last, Part& out) const
@@ -164,7 +232,7 @@ void ShareDays::minutes (const Share& share, int day, int first, int last, Part&
         out.view = out.whole->view();
         return;
     }
-    DayPath scratch;
+    std::optional<DayPath> scratch;
     const auto view = viewOf (state, share, first, last, scratch);
     out.buffer.clear();
     for (int m = std::max (0, first - 1); m <= last; ++m)
@@ -289,31 +357,20 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     if (progress.minute == 0)
         return moment;
 
-    // The minutes that are over.
+    const bool withFlows = (parts & flows) != 0, withTrades = (parts & tradeCount) != 0;
     if (state.minute > progress.minute)
         state.rewind();
-    const int running = std::min (progress.minute, minutesPerDay - 1);
-    const bool withFlows = (parts & flows) != 0, withTrades = (parts & tradeCount) != 0;
     if (withFlows && state.flowMinute > progress.minute)
     {
         state.flows = flowCursor (share, state.facts.bar);
         state.flowMinute = 0;
     }
-    DayPath scratch;
+    const int running = std::min (progress.minute, minutesPerDay - 1);
+    std::optional<DayPath> scratch;
     const auto path = viewOf (state, share, std::min ({ state.minute, running - 4, withFlows ? state.flowMinute : running,
         withTrades ? state.countedMinute : running }), running, scratch);
-    for (; state.minute < progress.minute; ++state.minute)
-    {
-        const auto& minute = path[state.minute];
-        if (minute.lots == 0)
-            continue;
-        state.high = std::max (state.high, minute.high);
-        state.low = state.low == 0 ? minute.low : std::min (state.low, minute.low);
-        state.lots += minute.lots;
-        state.amount += minute.amount;
-    }
-    for (; withTrades && state.countedMinute < progress.minute; ++state.countedMinute)
-        state.trades += std::popcount (path.slotsWithTrade (state.countedMinute));
+
+    state.addMinutes (path, progress.minute, withTrades);
     moment.open = state.settled != nullptr ? path.openOf (0) : state.open;
     moment.high = state.high;
     moment.low = state.low;
@@ -321,36 +378,8 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     moment.lots = state.lots;
     moment.amount = state.amount;
     moment.trades = state.trades;
-
-    // The one that runs.
-    int64_t partLots = 0, partAmount = 0;
-    const auto load = [&] (int minute)
-    {
-        if (state.slotsMinute != minute)
-            path.trades (state.slotsMinute = minute, state.slots);
-    };
     if (progress.minute < minutesPerDay && progress.slots > 0)
-    {
-        load (progress.minute);
-        for (int i = 0; i < progress.slots; ++i)
-        {
-            const auto& trade = state.slots[static_cast<size_t> (i)];
-            if (trade.lots == 0)
-                continue;
-            moment.last = trade.price;
-            moment.lastLots = trade.lots;
-            moment.lastTime = i;
-            ++moment.trades;
-            partLots += trade.lots;
-            partAmount += trade.amount();
-            moment.high = std::max (moment.high, trade.highest());
-            moment.low = moment.low == 0 ? trade.lowest() : std::min (moment.low, trade.lowest());
-        }
-        moment.lots += partLots;
-        moment.amount += partAmount;
-        const auto next = std::find_if (state.slots.begin() + progress.slots, state.slots.end(), [] (const SlotTrade& trade) { return trade.lots > 0; });
-        moment.next = next != state.slots.end() ? next->price : moment.last;
-    }
+        state.addSlots (path, progress, moment);
     moment.opened = moment.lots > 0;
 
     const auto earlier = [&] (int minutes) { return path[std::max (0, running - minutes)].last; };
@@ -359,60 +388,40 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     moment.fiveMinutesAgo = earlier (5);
 
     if (withFlows)
+        state.addFlows (path, progress.minute, moment);
+    if ((parts & latestTrade) == 0)
+        return moment;
+    if (moment.lots > state.lots)
+        moment.lastTime = slotTime (allTradingDays()[static_cast<size_t> (state.facts.bar.day)], progress.minute, static_cast<int> (moment.lastTime) + 1);
+    else
     {
-        for (; state.flowMinute < progress.minute; ++state.flowMinute)
-            state.flows.add (path[state.flowMinute], path.openOf (state.flowMinute),
-                mix (state.key, static_cast<uint64_t> (state.flowMinute)));
-        moment.flows = state.flows.soFar();
-        moment.bought = state.flows.boughtLots();
-        if (partLots > 0)
-        {
-            const auto& whole = path[progress.minute];
-            if (state.splitMinute != progress.minute)
-            {
-                auto next = state.flows;
-                next.add (whole, path.openOf (progress.minute), mix (state.key, static_cast<uint64_t> (progress.minute)));
-                state.minuteFlows = next.latest();
-                state.minuteBought = next.latestBought();
-                state.splitMinute = progress.minute;
-            }
-            const auto part = partOf (state.minuteFlows, partAmount, whole.amount);
-            for (size_t i = 0; i < part.size(); ++i)
-                moment.flows[i] += part[i];
-            moment.bought += state.minuteBought * partLots / whole.lots;
-        }
-    }
-
-    // Last, since it may change the window.
-    if ((parts & latestTrade) != 0)
-    {
-        const auto start = allTradingDays()[static_cast<size_t> (state.facts.bar.day)];
-        if (partLots > 0)
-            moment.lastTime = slotTime (start, progress.minute, static_cast<int> (moment.lastTime) + 1);
-        else
-        {
-            if (std::exchange (state.earlierMinute, progress.minute) != progress.minute)
-            {
-                state.earlierLots = state.earlierTime = 0;
-                for (int minute = progress.minute - 1; minute >= 0 && state.earlierLots == 0; --minute)
-                    if (const auto earlierPath = viewOf (state, share, minute, minute, scratch); earlierPath[minute].lots > 0)
-                    {
-                        SlotTrades others;
-                        if (state.slotsMinute != minute)
-                            earlierPath.trades (minute, others);
-                        const auto& slots = state.slotsMinute == minute ? state.slots : others;
-                        for (int i = slotsPerMinute; i-- > 0 && state.earlierLots == 0;)
-                        {
-                            state.earlierLots = slots[static_cast<size_t> (i)].lots;
-                            state.earlierTime = slotTime (start, minute, i + 1);
-                        }
-                    }
-            }
-            moment.lastLots = state.earlierLots;
-            moment.lastTime = state.earlierTime;
-        }
+        if (std::exchange (state.earlierMinute, progress.minute) != progress.minute)
+            findEarlierTrade (state, share);             // last, since it may change the window
+        moment.lastLots = state.earlierLots;
+        moment.lastTime = state.earlierTime;
     }
     return moment;
+}
+
+// The latest trade before state.earlierMinute.
+void ShareDays::findEarlierTrade (State& state, const Share& share) const
+{
+    const auto start = allTradingDays()[static_cast<size_t> (state.facts.bar.day)];
+    state.earlierLots = state.earlierTime = 0;
+    std::optional<DayPath> scratch;
+    for (int minute = state.earlierMinute - 1; minute >= 0 && state.earlierLots == 0; --minute)
+        if (const auto path = viewOf (state, share, minute, minute, scratch); path[minute].lots > 0)
+        {
+            SlotTrades others;
+            if (state.slotsMinute != minute)
+                path.trades (minute, others);
+            const auto& slots = state.slotsMinute == minute ? state.slots : others;
+            for (int i = slotsPerMinute; i-- > 0 && state.earlierLots == 0;)
+            {
+                state.earlierLots = slots[static_cast<size_t> (i)].lots;
+                state.earlierTime = slotTime (start, minute, i + 1);
+            }
+        }
 }
 
 bool ShareDays::trade (const Share& share, int day, Progress progress, double price, int64_t volume)

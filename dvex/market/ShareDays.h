@@ -4,6 +4,7 @@
 #include <array>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "Company.h"
@@ -73,9 +74,10 @@ private:
     struct State;
     DayPath make (const Share& share, const DayBar& bar) const;
     uint64_t pathKey (const Share& share, int day) const;
-    PathView viewOf (State& state, const Share& share, int first, int last, DayPath& scratch) const;
+    PathView viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const;
     State& stateOf (const Share& share) const;
     void   begin (State& state, const Share& share, int day) const;
+    void   findEarlierTrade (State& state, const Share& share) const;
 
     const Directory& directory;
     DailyModel& model;
