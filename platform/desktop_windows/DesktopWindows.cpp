@@ -216,6 +216,7 @@ struct DesktopWindows::Watch
     WindowKeys keys;
     juce::Image icon;
     Window shown = 0;                                    // by the toolkit, just now
+    std::map<Visual*, Colormap> colourMaps;
 
     //==================================================================================================================
     juce::X11Symbols& table = getTable();
@@ -227,6 +228,16 @@ struct DesktopWindows::Watch
         if (instance->keys.isPressedAlready (*event))
             *event = {};                                 // nobody handles that
         return result;
+    } };
+
+    // The toolkit makes one for each window, and frees none: every menu and tip would cost the display 20 KB until the program ends.
+    Replaced<juce::X11Symbols::XCreateColormap> makeColourMap { table.xCreateColormap,
+        [] (::Display* display, Window root, Visual* visual, int kind)
+    {
+        const auto [map, isNew] = instance->colourMaps.try_emplace (visual);
+        if (isNew)
+            map->second = XCreateColormap (display, root, visual, kind);
+        return map->second;
     } };
 
     Replaced<juce::X11Symbols::XMapWindow> mapWindow { table.xMapWindow, [] (::Display* display, Window window)
