@@ -2,6 +2,7 @@
 #include "Answers.h"
 #include "Store.h"
 
+#include "../support/MessageLoop.h"
 #include "formula/editor/GroupDialog.h"
 #include "formula/editor/ManagerWindow.h"
 
@@ -171,6 +172,21 @@ TEST_F (FormulaManager, DeletesAndMarks)
     CFormulaMgr again;
     again.loadFormulas();
     EXPECT_TRUE (again.getFormula ("MACD")->isCommon);
+}
+
+TEST_F (FormulaManager, ShowsTheChosenFormulaOfMany)
+{
+    for (int i = 0; i < 60; ++i)
+        add (store(), ("M" + juce::String (i + 10)).toRawUTF8(), "我的", "A:C;");
+    CFormulaMainComponent window (Use::manage, &owner);
+    const auto getPlace = [&window] { return window.getTree().getViewport()->getViewPositionY(); };
+    window.selectFormula ("M50", formulaLevel);          // in a group that was closed
+    EXPECT_TRUE (waitUntil ([&] { return getPlace() > 0; }));
+    const int place = getPlace();
+    Answers answers (dialogOk);
+    window.toggleCommon();
+    runMessageLoop (20);
+    EXPECT_EQ (getPlace(), place);
 }
 
 TEST_F (FormulaManager, IsOnlyOneAndTellsTheChoice)

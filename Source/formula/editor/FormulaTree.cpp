@@ -1,5 +1,6 @@
 #include "formula/editor/FormulaTree.h"
 
+#include "QZ_Common/MessageThread.h"
 #include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
 #include "widgets/Fonts.h"
@@ -209,10 +210,12 @@ void FormulaTreeView::show (const FormulaNode& node)
 
     if (root != nullptr)
         remember (*root, remember);
+    const auto place = getViewport()->getViewPosition();
     auto next = std::make_unique<CTreeViewItemMain> (node, listener);
+    restore (*next, restore);                            // before the view measures its height
     setRootItem (next.get());
     root = std::move (next);
-    restore (*root, restore);
+    getViewport()->setViewPosition (place);
 }
 
 bool FormulaTreeView::select (const juce::String& name, int level)
@@ -229,7 +232,7 @@ bool FormulaTreeView::select (const juce::String& name, int level)
             if (parent->getSubItem (i) != way)
                 parent->getSubItem (i)->setOpen (false);
     }
-    scrollToKeepItemVisible (item);
+    callLater (*this, [this] { scrollToKeepItemVisible (getSelected()); });      // what has just been opened has no place yet
     return true;
 }
 
