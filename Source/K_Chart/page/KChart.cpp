@@ -254,7 +254,8 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
         case HubCommand::formulasChanged:
             if (const auto group = command.getText ("GroupName"); isMainModule && group.isNotEmpty())
                 return chooser.groupChosen (group);
-            return indicators.storeChanged();
+            indicators.storeChanged();
+            return chooser.refreshTabs();
         case HubCommand::checkFormulas: return indicators.storeChanged();
         case HubCommand::commonFormulasChanged: return chooser.refreshTabs();
         case HubCommand::maximizeChart:
