@@ -58,13 +58,20 @@ void needCode (Library& library, const Fields& fields, const std::string& purpos
         throw wrongCode;
 }
 
+// What the user reads under 登录记录.
+json::Value loginDetail (const Account& account)
+{
+    const auto since = account.sessions.empty() ? 0 : account.sessions.back().since;
+    return json::Object { { "detail", since > 0 ? "最近登录：" + market::timeText (since) : "" } };
+}
+
 json::Value userRecord (const Account& account, const std::string& token, bool isNew = false)
 {
     return json::Object { { "username", account.username }, { "userid", account.userid }, { "phone", account.phone }, { "nickName", account.nickName },
                           { "portrait", account.portrait }, { "unionid", account.unionid }, { "token", token }, { "level", account.level },
                           { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
                           { "duotou_endtime", account.longServiceEnd }, { "service", account.adviser },
-                          { "login_detail", json::Object { { "detail", account.detail } } }, { "isNew", isNew } };
+                          { "login_detail", loginDetail (account) }, { "isNew", isNew } };
 }
 
 // A user is signed in on one device at a time.
@@ -73,7 +80,7 @@ json::Value signedIn (Library& library, const Account& account, const Fields& fi
     const auto device = optional (fields, "deviceid");
     const auto token = library.accounts.signIn (account.userid, device);
     announceSignIn (account.userid, device, device);
-    return userRecord (account, token, isNew);
+    return userRecord (library.accounts.byUserId (account.userid).value_or (account), token, isNew);
 }
 
 //==============================================================================
@@ -235,7 +242,7 @@ json::Value loginInfo (Library& library, const Fields& fields)
 {
     const auto account = needToken (library, fields);
     return json::Object { { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
-                          { "login_detail", json::Object { { "detail", account.detail } } } };
+                          { "login_detail", loginDetail (account) } };
 }
 
 json::Value power (Library& library, const Fields& fields)

@@ -77,12 +77,12 @@ static json::Value written (const Account& account)
 {
     json::Array sessions;
     for (const auto& session : account.sessions)
-        sessions.add (json::Object { { "token", session.tokenHash }, { "device", session.device }, { "until", session.until } });
+        sessions.add (json::Object { { "token", session.tokenHash }, { "device", session.device }, { "until", session.until }, { "since", session.since } });
     json::Object rights;
     for (const auto& [code, right] : account.rights)
         rights.add (code, right);
     return json::Object { { "userid", account.userid }, { "username", account.username }, { "phone", account.phone }, { "nickName", account.nickName },
-                          { "portrait", account.portrait }, { "unionid", account.unionid }, { "adviser", account.adviser }, { "detail", account.detail },
+                          { "portrait", account.portrait }, { "unionid", account.unionid }, { "adviser", account.adviser },
                           { "longServiceEnd", account.longServiceEnd }, { "salt", account.salt }, { "password", account.passwordHash }, { "level", account.level },
                           { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices }, { "agreement", account.agreement },
                           { "rights", rights }, { "sessions", sessions } };
@@ -101,7 +101,7 @@ static Account readAccount (const rapidjson::Value& entry)
     Account account;
     const std::pair<const char*, std::string*> texts[] {
         { "userid", &account.userid }, { "username", &account.username }, { "phone", &account.phone }, { "nickName", &account.nickName },
-        { "portrait", &account.portrait }, { "unionid", &account.unionid }, { "adviser", &account.adviser }, { "detail", &account.detail },
+        { "portrait", &account.portrait }, { "unionid", &account.unionid }, { "adviser", &account.adviser },
         { "longServiceEnd", &account.longServiceEnd }, { "salt", &account.salt }, { "password", &account.passwordHash } };
     for (const auto& [name, target] : texts)
         *target = json::text (entry, name);
@@ -115,7 +115,7 @@ static Account readAccount (const rapidjson::Value& entry)
                 account.rights[right.name.GetString()] = right.value.GetString();
     if (const auto* sessions = json::member (entry, "sessions"); sessions != nullptr && sessions->IsArray())
         for (const auto& session : sessions->GetArray())
-            account.sessions.push_back ({ json::text (session, "token"), json::text (session, "device"), json::number (session, "until") });
+            account.sessions.push_back ({ json::text (session, "token"), json::text (session, "device"), json::number (session, "until"), json::number (session, "since") });
     return account;
 }
 
@@ -170,7 +170,6 @@ void AccountStore::makeSamples()
             if (level == 16)
             {
                 account.adviser = "陈老师";
-                account.detail = "您的服务有效期至2030-12-31";
                 account.agreement = true;
                 account.unreadMessages = 2;
                 account.unreadNotices = 3;
@@ -323,7 +322,7 @@ void AccountStore::setPassword (const std::string& userid, const std::string& pa
 std::string AccountStore::signIn (const std::string& userid, const std::string& device)
 {
     const auto token = randomText (32);
-    changeSessions (userid, [&] (auto& sessions) { sessions = { { hashOf (token), device, secondsNow() + tokenLife } }; });
+    changeSessions (userid, [&] (auto& sessions) { sessions = { { hashOf (token), device, secondsNow() + tokenLife, secondsNow() } }; });
     return token;
 }
 
@@ -340,7 +339,7 @@ std::string AccountStore::renewToken (const std::string& token)
         if (session == sessions.end())
             return;
         session->until = std::min (session->until, now + oldTokenLife);
-        sessions.push_back ({ hashOf (fresh), std::string (session->device), now + tokenLife });
+        sessions.push_back ({ hashOf (fresh), std::string (session->device), now + tokenLife, session->since });
     });
     return fresh;
 }

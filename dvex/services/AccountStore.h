@@ -12,11 +12,11 @@
 
 namespace service
 {
-struct Session { std::string tokenHash, device; int64_t until = 0; };
+struct Session { std::string tokenHash, device; int64_t until = 0, since = 0; };   // since the user signed in, also with renewed tokens
 
 struct Account
 {
-    std::string userid, username, phone, nickName, portrait, unionid, adviser, detail, longServiceEnd;
+    std::string userid, username, phone, nickName, portrait, unionid, adviser, longServiceEnd;
     std::string salt, passwordHash;
     int  level = 2;                                      // one of the level bits, plus 1024 for some
     int  unreadMessages = 0, unreadNotices = 0;

@@ -104,7 +104,9 @@ TEST_F (LibraryAccount, RegistrationRecoveryAndChangeOfPassword)
 
 TEST_F (LibraryAccount, TokensAreRenewedAndEnd)
 {
-    const auto token = text (signIn ("demo8", "one")["data"]["token"]);
+    const auto user = signIn ("demo8", "one")["data"];
+    const auto token = text (user["token"]), record = text (user["login_detail"]["detail"]);
+    EXPECT_FALSE (record.empty());
     const auto renewed = post ("get_power", "token=" + token)["data"];
     EXPECT_EQ (static_cast<int> (renewed["level"]), 8);
     EXPECT_NE (text (renewed["token"]), token);
@@ -112,6 +114,7 @@ TEST_F (LibraryAccount, TokensAreRenewedAndEnd)
 
     dvx_fini();
     SetUp();
+    EXPECT_EQ (text (post ("login_info", "token=" + text (renewed["token"]))["data"]["login_detail"]["detail"]), record) << "of when the user signed in";
     EXPECT_EQ (codeOf (post ("get_power", "token=" + text (renewed["token"]))), 200) << "a token survives a restart";
     EXPECT_EQ (codeOf (post ("logout", "token=" + text (renewed["token"]))), 200);
     EXPECT_EQ (codeOf (post ("login_info", "token=" + text (renewed["token"]))), 401);
