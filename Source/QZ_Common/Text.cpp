@@ -78,6 +78,16 @@ juce::String urlDecode (const juce::String& text)
                                                                                       : text;
 }
 
+juce::String toSearchText (const juce::String& typed)
+{
+    constexpr juce::juce_wchar firstFullWidth = 0xff01, lastFullWidth = 0xff5e, distance = 0xfee0;
+    const auto text = typed.removeCharacters ("' \t\r\n\u3000"_s);
+    juce::String result;
+    for (auto character = text.getCharPointer(); ! character.isEmpty(); ++character)
+        result += juce::juce_wchar (*character >= firstFullWidth && *character <= lastFullWidth ? *character - distance : *character);
+    return result;
+}
+
 bool isPhoneNumber (const juce::String& text)
 {
     return text.length() == 11 && text.containsOnly ("0123456789") && text[0] == '1' && text[1] >= '3';

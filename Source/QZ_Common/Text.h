@@ -9,6 +9,10 @@
 juce::String urlEncode (const juce::String& text);       // for one value of a query; a space becomes "+"
 juce::String urlDecode (const juce::String& text);       // what is no valid escape stays as it is
 
+// What a text typed or pasted into a search field asks for: without blanks and the marks of input methods between
+// syllables, full-width letters and digits as plain ones.
+juce::String toSearchText (const juce::String& typed);
+
 bool isPhoneNumber (const juce::String& text);           // a mainland mobile number
 juce::String maskPhoneNumber (const juce::String& phone);                    // 199****0016, for the screen
 

@@ -1,5 +1,6 @@
 #include "mystock/AddStock.h"
 
+#include "QZ_Common/Text.h"
 #include "mystock/SearchHistory.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -93,9 +94,9 @@ void CodeListComponent::parentHierarchyChanged()
 }
 
 //======================================================================================================================
-void CodeListComponent::search (const juce::String& text)
+void CodeListComponent::search (const juce::String& typed)
 {
-    if (text.isNotEmpty())
+    if (const auto text = toSearchText (typed); text.isNotEmpty())
     {
         v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [this] (const auto& found) { list.setResults (found); }, searchMask);
         setState (State::search);

@@ -1,5 +1,6 @@
 #include "mystock/SearchEditor.h"
 
+#include "QZ_Common/Text.h"
 #include "mystock/KeyboardSpirit.h"
 #include "widgets/Images.h"
 
@@ -92,7 +93,7 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
 
 void MyEditor::textEditorTextChanged (juce::TextEditor&)
 {
-    const auto text = getText().removeCharacters ("' ");                 // input methods separate syllables
+    const auto text = toSearchText (getText());
     if (text == toldText || listener == nullptr)
         return;
     toldText = text;
@@ -110,14 +111,14 @@ void MyEditor::mouseUp (const juce::MouseEvent& event)
     if (isEmpty())
         listener->editorClicked();
     else if (list != nullptr && ! list->isVisible())
-        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), getText());      // they had been closed
+        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // they had been closed
 }
 
 void MyEditor::focusGained (FocusChangeType cause)
 {
     CCustomTextEditor::focusGained (cause);
     if (getText().isNotEmpty() && listener != nullptr && cause == focusChangedByMouseClick)
-        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), getText());      // its matches again
+        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // its matches again
 }
 
 void MyEditor::focusLost (FocusChangeType cause)

@@ -31,6 +31,12 @@ TEST (Text, QueriesSurviveEncoding)
     EXPECT_EQ (urlDecode ("%4a%4A"), "JJ");
 }
 
+TEST (Text, SearchesAreFreeOfBlanksAndFullWidthLetters)
+{
+    EXPECT_EQ (toSearchText ("６００　５１９\t"_s), "600519"_s);
+    EXPECT_EQ (toSearchText (" gz'mt Ａ万科*"_s), "gzmtA万科*"_s);
+}
+
 TEST (Text, PhoneNumbers)
 {
     EXPECT_TRUE (isPhoneNumber ("19900000016"));

@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/Text.h"
 #include "selection/conditions/ChooserData.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
@@ -67,7 +68,7 @@ void CBlockLookComponent::resized() { editor.setBounds (getLocalBounds()); }
 void CBlockLookComponent::search()
 {
     matches.clear();
-    if (const auto text = editor.getText(); text.isNotEmpty())
+    if (const auto text = toSearchText (editor.getText()); text.isNotEmpty())
         v1::QZdata_SpiritChange (text.toStdString(), maxMatches, [this] (const std::vector<v1::ObjInfo>& found) { matches = found; }, blocksOnly);
     showMatches();
 }
