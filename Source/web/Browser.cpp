@@ -34,12 +34,15 @@ juce::String configuredHosts()
     return names.joinIntoString (",");
 }
 
-// What lies over the component in its window. A page covers all that the toolkit draws there, so these parts are cut out.
+// What lies over the component in its window, and what a column scrolls out of sight. A page covers all that the toolkit draws
+// there, so these parts are cut out.
 juce::Array<juce::Rectangle<int>> findCoveredParts (const juce::Component& component)
 {
     juce::Array<juce::Rectangle<int>> parts;
+    auto inSight = component.getLocalBounds();
     const auto* child = &component;
     for (const auto* parent = child->getParentComponent(); parent != nullptr; child = parent, parent = parent->getParentComponent())
+    {
         for (int i = parent->getIndexOfChildComponent (child) + 1; i < parent->getNumChildComponents(); ++i)
         {
             auto* above = parent->getChildComponent (i);
@@ -48,6 +51,12 @@ juce::Array<juce::Rectangle<int>> findCoveredParts (const juce::Component& compo
             if (above->isVisible() && ! area.isEmpty() && (above->isOpaque() || above->hitTest (centre.x, centre.y)))
                 parts.add (area);
         }
+        inSight = inSight.getIntersection (component.getLocalArea (parent, parent->getLocalBounds()));
+    }
+    juce::RectangleList<int> outOfSight (component.getLocalBounds());
+    outOfSight.subtract (inSight);
+    for (const auto& part : outOfSight)
+        parts.add (part);
     return parts;
 }
 
