@@ -105,6 +105,15 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
         setStockCode (code);
 }
 
+juce::var MinuteView::getPageState() const
+{
+    if (tabBar == nullptr)
+        return {};
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("ShownCode", getStockCode());
+    return state;
+}
+
 //======================================================================================================================
 void MinuteView::addSubPane (const juce::String& indicator)
 {

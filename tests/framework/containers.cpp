@@ -150,6 +150,7 @@ TEST_F (Containers, GiveEachPanelBackWhatItWasLeftWith)
         {
             auto* state = new juce::DynamicObject;
             state->setProperty ("List", getComponentName());
+            state->setProperty ("ShownCode", "SZ000001");
             return state;
         }
     };
@@ -159,10 +160,13 @@ TEST_F (Containers, GiveEachPanelBackWhatItWasLeftWith)
     const auto state = build (layout).getPageState();
     EXPECT_EQ (state["List"], "Keeper_main");
 
-    build (layout, { .extend = state });
+    build (layout, { .code = "SH000001", .extend = state });
     EXPECT_EQ (probe ("Keeper_driving").context.pageParams()["List"], "Keeper_driving");
     EXPECT_EQ (probe ("Keeper_main").context.pageParams()["List"], "Keeper_main");
     EXPECT_TRUE (probe ("Probe_other").context.pageParams()["List"].isVoid());
+    ASSERT_TRUE (waitUntil ([&] { return ! probe ("Keeper_main").commands.empty() && ! probe ("Probe_other").commands.empty(); }));
+    EXPECT_EQ (probe ("Keeper_main").commands[0].getText ("Code"), "SZ000001");
+    EXPECT_EQ (probe ("Probe_other").commands[0].getText ("Code"), "SH000001");
 }
 
 TEST_F (Containers, WebPanelsGetTheirAddress)

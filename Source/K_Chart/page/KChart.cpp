@@ -101,6 +101,15 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         setStockCode (Title_Buttons::getFirstIndex());
 }
 
+juce::var QZ_KChart::getPageState() const
+{
+    if (form != Form::indices)
+        return {};
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("ShownCode", getStockCode());
+    return state;
+}
+
 // ---------------------------------------------------------------------------------------------------------------------
 // Layout
 

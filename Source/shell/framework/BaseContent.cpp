@@ -113,7 +113,8 @@ static juce::var withOwnState (const juce::var& pageParams, const juce::String& 
         return pageParams;
     auto own = pageParams.clone();
     auto& properties = *own.getDynamicObject();
-    properties.removeProperty ("List");                  // may be another panel's
+    for (const auto* anothers : { "List", "ShownCode" })                         // of the panel that stands for the page
+        properties.removeProperty (anothers);
     if (auto* state = panels[juce::Identifier (panelName)].getDynamicObject())
         for (const auto& [name, value] : state->getProperties())
             properties.setProperty (name, value);
@@ -162,7 +163,8 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
                     panel->subscribe (link["funcno"], sender.toString());
 
     const auto ownCode = node["DefaultCode"].toString();
-    const auto& code = ownCode.isNotEmpty() ? ownCode : panelParams.code;
+    const auto leftCode = pageParams["ShownCode"].toString();
+    const auto& code = ownCode.isNotEmpty() ? ownCode : leftCode.isNotEmpty() ? leftCode : panelParams.code;
     if (code.isNotEmpty())
         panel->postToSelf (ComponentCommand (HubCommand::stockChosen).to (name)
                                .set ("Code", code)
