@@ -18,6 +18,15 @@ bool isNameCharacter (char c)
         || std::string_view ("%_\\^`}~").find (c) != std::string_view::npos;
 }
 
+// Blanks that come with text from web pages and input methods: no-break, ideographic, without width.
+size_t getWideBlankLength (std::string_view rest)
+{
+    for (const std::string_view blank : { "\u00a0", "\u3000", "\u200b", "\ufeff" })
+        if (rest.starts_with (blank))
+            return blank.size();
+    return 0;
+}
+
 int getHexDigit (char c)
 {
     return isDigit (c) ? c - '0' : c >= 'A' && c <= 'F' ? c - 'A' + 10 : c >= 'a' && c <= 'f' ? c - 'a' + 10 : 0;
@@ -50,6 +59,9 @@ void Scanner::skipBlanks()
                 advance();
         else if (c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '{')
             advance();
+        else if (const size_t length = getWideBlankLength (source.substr (position)))
+            for (size_t i = 0; i < length; ++i)
+                advance();
         else
             return;
     }
@@ -71,7 +83,7 @@ Token Scanner::next()
     {
         token.kind = Token::name;
         const size_t start = position;
-        while (isNameCharacter (peek()) || isDigit (peek()))
+        while ((isNameCharacter (peek()) || isDigit (peek())) && getWideBlankLength (source.substr (position)) == 0)
             advance();
         token.word = toUpperAscii (source.substr (start, position - start));
         if (getGbkLength (token.word) > maxNameLength)

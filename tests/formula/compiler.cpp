@@ -60,6 +60,7 @@ TEST (Compiler, findsTheFirstError)
         { "DRAWICON(C>O,L,1);", 41, 1 }, { "A:C>O>L;", 4 }, { "BREAK;", 3 }, { "BEGIN A:1;", 3 }, { "BEGIN A:1; END;", 0 },
         { "IF C>O THEN A:1;", 17 }, { "A:!1;", 3 }, { "A:SORT(1,1,2,0);", 50 }, { "VARIABLE:A[3]=0;A[1]:=C;B:1;", 48 },
         { "VARIABLE:A[70000]=0;B:1;", 3 }, { "A:C{ this is no comment };", 4 }, { "A:C; // http://x\nB:O;", 0 }, { "A:=STRLEN('http://x');B:A;", 0 },
+        { "\ufeffA:=C>O;\n\u00a0\u00a0B:=A\u3000AND\u3000A;\u200b\nD:B;", 0 },
         { "STICK;", 3 }, { "A:DATA2.CLOSE;", 0 }, { "A:DATA2.NAME;", 3 }, { "中间变量名七字:1;", 0 }, { "中间变量名八个字:1;", 20 },
         { deep.c_str(), 0 }, { tooDeep.c_str(), 3 }, { parameters.append (";A:1;").c_str(), 11 }, { loops.append ("X:=1;").c_str(), 3 },
         { large.append (";").c_str(), 40 }, { longText.c_str(), 40 },
