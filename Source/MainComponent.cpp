@@ -91,6 +91,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
 MainContentComponent::~MainContentComponent()
 {
     setUnsavedSettingsCallback (nullptr);
+    setUnreadableFilesCallback (nullptr);
     signInFeed = nullptr;
     loginWindow = nullptr;
     if (auto* users = CUserMgr::getInstance())
@@ -138,6 +139,10 @@ void MainContentComponent::handleAsyncUpdate()
             return MessagePostDialog::getInstance()->takeBack (notice);
         notice = buildNoticeHtml ("暂时无法保存"_s, names + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s, {});
         MessagePostDialog::getInstance()->showMessage ("提示"_s, notice);
+    });
+    setUnreadableFilesCallback ([] (const juce::String& names)
+    {
+        MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("文件已损坏"_s, names + "无法读取，其中的内容暂时不能使用。原文件保留在原处，名称后加了“.bad”。"_s, {}));
     });
     if (! CFormulaMgr::getInstance()->hasReadAll())
         MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("公式文件无法读取"_s, "部分公式暂时不能使用，相关设置仍会保留。重新安装程序可以恢复系统公式。"_s, {}));

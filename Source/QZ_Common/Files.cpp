@@ -38,10 +38,33 @@ void finishBackgroundWriting()
     done.wait();
 }
 
+namespace
+{
+juce::StringArray unreadableFiles;                       // of the message thread, like its callback
+std::function<void (const juce::String&)> unreadableFilesCallback;
+
+void tellUnreadable()
+{
+    if (unreadableFilesCallback != nullptr && ! unreadableFiles.isEmpty())
+        unreadableFilesCallback (unreadableFiles.joinIntoString ("、"_s));
+}
+}
+
 void setFileAside (const juce::File& file)
 {
     const auto path = file.getFullPathName().toStdString();
     getLogger().error ("cannot read {}{}", path, safe_file::setAside (path) ? ", kept as .bad" : " nor set it aside");
+    juce::MessageManager::callAsync ([name = file.getFileName()]
+    {
+        if (unreadableFiles.addIfNotAlreadyThere (name))
+            tellUnreadable();
+    });
+}
+
+void setUnreadableFilesCallback (std::function<void (const juce::String&)> callback)
+{
+    unreadableFilesCallback = std::move (callback);
+    tellUnreadable();
 }
 
 namespace

@@ -24,6 +24,9 @@ void finishBackgroundWriting();                          // before such a file i
 // Keeps an unreadable file as <name>.bad, so that something new can be written in its place.
 void setFileAside (const juce::File& file);
 
+// Called on the message thread with the names of all files that were set aside, whenever there is another one.
+void setUnreadableFilesCallback (std::function<void (const juce::String& names)> callback);
+
 // The content of a file that is written again. Nothing: there is none, or it can't be read and has been set aside.
 std::optional<std::string> readOwnFile (const juce::File& file);
 

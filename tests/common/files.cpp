@@ -40,9 +40,13 @@ TEST (Files, OnlyTheOwnerReadsAPrivateFile)
 TEST (Files, AnUnreadableFileIsKept)
 {
     const auto file = getFile ("files/broken.json");
+    juce::String told;
+    setUnreadableFilesCallback ([&told] (const juce::String& names) { told = names; });
     EXPECT_TRUE (readJsonFile (file).isVoid());
     EXPECT_TRUE (replaceFile (file, "{\"a\":"));
     EXPECT_TRUE (readJsonFile (file).isVoid());
+    EXPECT_TRUE (waitUntil ([&told] { return told.contains ("broken.json"); }));
+    setUnreadableFilesCallback (nullptr);
     EXPECT_FALSE (file.exists());
     EXPECT_EQ (getFile ("files/broken.json.bad").loadFileAsString(), "{\"a\":");
 }
