@@ -239,7 +239,8 @@ std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int 
 {
     std::vector<AnnualReport> reports;
     const auto* share = inside->directory.findShare (code);
-    for (int year = yearOf (now()) - 1; share != nullptr && count > 0; --year, --count)
+    const int newest = yearOf (now()) - 1;               // not out before spring: then the list begins with the year before
+    for (int year = newest; share != nullptr && year >= newest - count && std::ssize (reports) < count; --year)
     {
         // The last day on which the year's own report is the latest one.
         const auto report = inside->company.latestReport (*share, std::min (now(), timeOfDate (year + 1, 4, 28)));

@@ -226,6 +226,17 @@ TEST_P (MarketStories, HoldForEverySeed)
 
 INSTANTIATE_TEST_SUITE_P (Market, MarketStories, ::testing::Range<uint64_t> (1, 13));
 
+TEST (MarketCompany, HasItsAnnualReportsAllYear)
+{
+    for (const auto& [time, newest] : { std::pair ("2023-12-29 15:30:00", 2022), std::pair ("2024-01-02 10:30:00", 2022), std::pair ("2024-05-10 10:30:00", 2023) })
+    {
+        const auto reports = market::Exchange (settingsAt (time)).annualReports ("SH600000", 3);
+        ASSERT_EQ (reports.size(), 3u) << time;
+        EXPECT_EQ (reports.front().year, newest) << time;
+        EXPECT_EQ (reports.back().year, newest - 2) << time;
+    }
+}
+
 TEST (MarketCompany, FiguresFitTogether)
 {
     const Exchange exchange (settingsAt ("2024-11-20 10:30:00"));
