@@ -98,7 +98,12 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
     const bool hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
     const bool presses = symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete ? ! isText : (symbol == XK_Return || symbol == XK_KP_Enter) && (! isText || hasOneLine);
     if (! presses && symbol != XK_Escape)
+    {
+        char character = 0;
+        if (XLookupString (&key, &character, 1, nullptr, nullptr) == 1 && character > ' ')
+            isPressing = false;                          // the next Return is for what is typed now
         return false;
+    }
 
     // The server repeats a held key by releasing and pressing it at the same time. And the toolkit presses its buttons only after all
     // keys that have come: two would press the same one.

@@ -73,7 +73,7 @@ class WatchLists(ProgramCase):
         self.enter()
         self.expect(lambda: self.groups()["abcd"] == ["SZ000002"], "added without a connection, before the program was killed")
 
-    def test_a_key_behind_a_typed_code_means_its_security(self):
+    def test_keys_behind_a_typed_code_mean_its_security(self):
         self.open_program()
         self.desktop.type("demo16")
         self.desktop.key("Tab")
@@ -83,11 +83,13 @@ class WatchLists(ProgramCase):
         self.desktop.key("Return")
         self.expect(lambda: self.registered("IMinStock") == ["SH600036"], "its page")
         self.program.send_signal(signal.SIGSTOP)         # as on a busy machine: all keys wait at once
-        self.desktop.type("300750")
-        self.desktop.key("Return", "Insert")
+        for code in ("000002", "300750"):
+            self.desktop.type(code)
+            self.desktop.key("Return")
+        self.desktop.key("Insert")
         time.sleep(0.3)
         self.program.send_signal(signal.SIGCONT)
-        self.expect(lambda: any("SZ300750" in codes for codes in self.groups().values()), "the typed one in the watch list")
+        self.expect(lambda: any("SZ300750" in codes for codes in self.groups().values()), "the last typed one in the watch list")
 
     def test_a_notice_stays_above_an_open_file_dialog(self):
         program = self.desktop.folder / "zenity"
