@@ -61,7 +61,7 @@ TEST_F (NewsTest, headlinesComeAgainWhenSomethingWasWritten)
     control ("clock 2024-05-10 10:30:30");
     EXPECT_FALSE (pushes.waitFor (1, milliseconds (300))) << "nothing new";
 
-    control ("clock 2024-05-10 11:30:00");
+    control ("clock 2024-05-10 11:26:00");               // nothing is written in the next minutes
     ASSERT_TRUE (pushes.waitFor (1));
     const auto answer = parsed (parsed (answerOf (ssxw::get).text)["data"]["nodeContent"].toString().toStdString());
     EXPECT_EQ (parsed (pushes.items()[0].text)["ShangShiGongSiXinWen"]["1"]["xwbt"], answer["1"]["xwbt"]);
