@@ -225,8 +225,8 @@ struct InputMethod::Bridge : private juce::Timer
         if (juce::Time::getMillisecondCounter() - lastUse > restsAfter)
             checkQueueEvery (restingCheckInterval);
 
-        if (method == nullptr && findTarget (juce::Component::getCurrentlyFocusedComponent()) != nullptr)
-            look();
+        if (method == nullptr && juce::Component::getCurrentlyFocusedComponent() != nullptr)
+            look();                                      // before there is a field: the first letters for it would pass the input method by
         tellFocus();
 
         // Not between two keys: those that the input method returns while Xlib waits for something else come in reverse order.

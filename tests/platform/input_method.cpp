@@ -217,9 +217,10 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
     const platform::DesktopWindows windows;
     const platform::InputMethod method;
     TextWindow window;
-    ASSERT_TRUE (waitUntil ([&] { return window.hasKeys() && method.isConnected(); }));
-
     window.setWantsKeyboardFocus (true);
+    ASSERT_TRUE (waitUntil ([&] { window.grabKeyboardFocus(); return method.isConnected(); }));      // before the first field has it
+    ASSERT_TRUE (waitUntil ([&] { return window.hasKeys(); }));
+
     window.editor.onEscapeKey = [&] { window.grabKeyboardFocus(); };
     window.type (XK_Escape, { window.down, window.up, window.down, window.up });
     ASSERT_TRUE (waitUntil ([&] { return window.hasKeyboardFocus (false); }));
