@@ -175,6 +175,8 @@ struct DesktopWindows::Watch
         const auto is = [property] (const char* name) { return property == XInternAtom (getDisplay(), name, False); };
         if (is ("_NET_WORKAREA"))
             juce::MessageManager::callAsync (returnToScreens);
+        else if (is ("_NET_ACTIVE_WINDOW"))
+            juce::MessageManager::callAsync (closeMenusOverOthers);
         else if (is ("_NET_CLIENT_LIST_STACKING"))
             owners.update();
         else if (is ("_NET_WM_STATE"))
@@ -182,6 +184,14 @@ struct DesktopWindows::Watch
             places.stateChanged (window);
             findMinimised (window);
         }
+    }
+
+    // The toolkit does so only once the mouse has been over the menu.
+    static void closeMenusOverOthers()
+    {
+        const auto active = getNumbers (DefaultRootWindow (getDisplay()), "_NET_ACTIVE_WINDOW", XA_WINDOW);
+        if (! active.empty() && active[0] != 0 && findPeer (active[0]) == nullptr)
+            juce::PopupMenu::dismissAllActiveMenus();
     }
 
     void findMinimised (Window window)

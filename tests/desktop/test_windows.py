@@ -2,6 +2,7 @@
 import os
 import re
 import signal
+import subprocess
 import time
 import unittest
 
@@ -132,6 +133,19 @@ class Windows(ProgramCase):
         self.expect_gone(MENU)
         self.desktop.restore(main)
         self.expect_keys(MAIN)
+
+    def test_a_menu_closes_when_another_program_is_used(self):
+        other = subprocess.Popen(["xev", "-name", "other"], env=self.desktop.environment(), stdout=subprocess.DEVNULL)
+        self.addCleanup(other.wait)
+        self.addCleanup(other.kill)
+        self.expect_window("other")
+        self.use_main_window()
+        self.desktop.click(178, 15)                      # 系统; the mouse stays outside the menu
+        self.expect_window(MENU)
+        self.desktop.key("alt+Tab")
+        self.expect_keys("other")
+        self.expect_gone(MENU)
+        self.assertTrue(self.desktop.takes_keys("other"))
 
     def test_a_dialog_that_comes_over_a_menu_closes_it(self):
         self.desktop.click(178, 15)                      # 系统
