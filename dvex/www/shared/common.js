@@ -26,9 +26,11 @@ function opens (open) { return click => { if (click.detail < 2) open() } }
 function show (...nodes) { document.body.append (...nodes.filter (node => node)) }
 function empty (text) { return make ('div', { class: 'empty' }, text || '暂无数据') }
 
-// Figures of the exchange. Without an answer the page says so, and asks again after a growing pause.
+// Figures of the exchange. Without an answer the page says so, and asks again after a growing pause. One that is blank until then says
+// that it loads.
 async function figures (name, fields)
 {
+    const loading = empty ('加载中'), later = setTimeout (() => document.body.innerText.trim() || show (loading), 300)
     const notice = make ('div', { class: 'empty' }, '数据加载失败　', make ('a', { onclick: () => location.reload() }, '重新加载'))
     for (let pause = 1; ; pause = Math.min (pause * 2, 15))
     {
@@ -43,6 +45,11 @@ async function figures (name, fields)
             }
         }
         catch (error) {}
+        finally
+        {
+            clearTimeout (later)
+            loading.remove()
+        }
         notice.isConnected || show (notice)
         await new Promise (done => setTimeout (done, pause * 1000))
     }
