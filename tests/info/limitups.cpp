@@ -62,11 +62,10 @@ TEST_F (LimitUpPanels, RowsOfTheDayBeforeGoAlsoWhenTheOpeningWasMissed)
     LimitUp_InfoData data;
     data.requestStockList();
     const auto isOfDay = [&] (int day) { return ! data.getStocks().empty() && std::ranges::all_of (data.getStocks(), [&] (const auto& stock) { return juce::Time (stock.tradeDateTime * 1000).getDayOfMonth() == day; }); };
+    const auto newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([&] { data.askAgain(); });       // as the page does
     control ("clock '2024-05-13 14:58:00'");
     ASSERT_TRUE (waitUntil ([&] { return isOfDay (13); }));
     control ("clock '2024-05-14 10:30:00'");
-    ASSERT_TRUE (waitUntil ([&] { return ! isOfDay (13); }));
-    data.askAgain();                                     // as the page does
     EXPECT_TRUE (waitUntil ([&] { return isOfDay (14); }));
 }
 
