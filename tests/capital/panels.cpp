@@ -5,7 +5,7 @@
 #include "capital/NorthQuota.h"
 #include "capital/PositionPage.h"
 #include "minute/MinuteData.h"
-#include "tests/ranklist/Lists.h"
+#include "tests/RankList/Lists.h"
 #include "tests/support/MessageLoop.h"
 
 namespace

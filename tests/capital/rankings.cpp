@@ -1,7 +1,7 @@
 // The pages that rank shares and sectors, over a live market: what is on show always belongs to the tab, days and search of now.
 #include "capital/FundFlowRanking.h"
 #include "capital/MarginRanking.h"
-#include "tests/ranklist/Lists.h"
+#include "tests/RankList/Lists.h"
 #include "tests/support/MessageLoop.h"
 #include "widgets/TabBars.h"
 

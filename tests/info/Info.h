@@ -6,7 +6,7 @@
 #include "QZ_Common/UserManager.h"
 #include "info/Panels.h"
 #include "tests/dvex/library_support.h"
-#include "tests/framework/Probe.h"
+#include "tests/shell/framework/Probe.h"
 #include "widgets/LookAndFeelManager.h"
 
 class InfoTest : public testing::Test

@@ -4,7 +4,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "minute/MinuteView.h"
 #include "shell/framework/WatchLists.h"
-#include "tests/framework/Probe.h"
+#include "tests/shell/framework/Probe.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 // Conditions, what the exchange is asked, and the files of saved combinations.
 
-#include "tests/ranklist/Lists.h"
+#include "tests/RankList/Lists.h"
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"

@@ -1,5 +1,5 @@
 // The pages of feature indicators, funds and research papers.
-#include "tests/ranklist/Lists.h"
+#include "tests/RankList/Lists.h"
 
 #include "selection/PastResults.h"
 #include "selection/indicators/FundsRevealed.h"

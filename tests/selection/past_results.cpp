@@ -1,7 +1,7 @@
 // What earlier picks did, and the table of the last ones.
 #include <boost/date_time/gregorian/formatters.hpp>
 
-#include "tests/ranklist/Lists.h"
+#include "tests/RankList/Lists.h"
 
 #include "selection/LastResult.h"
 #include "selection/PastResults.h"

@@ -1,7 +1,7 @@
 // Pages of pools: what is shown stays the reader's while the server computes anew, and what he chose comes back.
 #include <dvex/yjsd.h>
 
-#include "tests/ranklist/Lists.h"
+#include "tests/RankList/Lists.h"
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserChange.h"

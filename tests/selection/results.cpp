@@ -1,5 +1,5 @@
 // The list of a selection, and the rows of conditions over it.
-#include "tests/ranklist/Lists.h"
+#include "tests/RankList/Lists.h"
 
 #include "selection/ConditionPanel.h"
 #include "selection/ResultList.h"

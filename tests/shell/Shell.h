@@ -2,7 +2,7 @@
 #pragma once
 
 #include "shell/PageHost.h"
-#include "tests/framework/Probe.h"
+#include "tests/shell/framework/Probe.h"
 #include "tests/support/Exchange.h"
 
 juce::File fileInTestFolder (const juce::String& path);

@@ -10,7 +10,7 @@
 #include "shell/FrameActions.h"
 #include "shell/NavigationData.h"
 #include "web/BrowserPool.h"
-#include "tests/formula_editor/Answers.h"
+#include "tests/formula/editor/Answers.h"
 #include "web/WebWindows.h"
 
 namespace

@@ -8,7 +8,7 @@
 #include "stock/SingleStockInfo.h"
 #include "stock/StockDetail.h"
 #include "tests/dvex/library_support.h"
-#include "tests/framework/Probe.h"
+#include "tests/shell/framework/Probe.h"
 #include "widgets/LookAndFeelManager.h"
 #include "widgets/TabBars.h"
 

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/framework/Probe.h"
+#include "tests/shell/framework/Probe.h"
 #include "web/Browser.h"
 
 juce::File fileInTestFolder (const juce::String& path);

@@ -1,6 +1,6 @@
 #include "look_support.h"
 
-#include "../support/MessageLoop.h"
+#include "tests/support/MessageLoop.h"
 #include "QZ_Common/Analytics.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"

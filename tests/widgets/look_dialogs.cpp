@@ -1,6 +1,6 @@
 #include "look_support.h"
 
-#include "../support/MessageLoop.h"
+#include "tests/support/MessageLoop.h"
 #include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
 #include "widgets/MessagePanels.h"

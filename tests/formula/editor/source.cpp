@@ -1,7 +1,7 @@
 // Colours, completion and explanations of the source.
 #include <gtest/gtest.h>
 
-#include "../support/MessageLoop.h"
+#include "tests/support/MessageLoop.h"
 #include "formula/editor/CodeEditor.h"
 #include "formula/editor/InsertFunction.h"
 #include "formula/editor/KeywordTip.h"

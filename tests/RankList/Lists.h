@@ -4,7 +4,7 @@
 #include "QZ_Common/TradeCalendar.h"
 #include "RankList/QuotationView.h"
 #include "tests/dvex/library_support.h"
-#include "tests/framework/Probe.h"
+#include "tests/shell/framework/Probe.h"
 #include "widgets/LookAndFeelManager.h"
 
 class ListTest : public testing::Test

@@ -2,7 +2,7 @@
 #include "Answers.h"
 #include "Store.h"
 
-#include "../support/MessageLoop.h"
+#include "tests/support/MessageLoop.h"
 #include "formula/Inputs.h"
 #include "formula/editor/FormulaEditor.h"
 

@@ -2,7 +2,7 @@
 #include "Answers.h"
 #include "Store.h"
 
-#include "../support/MessageLoop.h"
+#include "tests/support/MessageLoop.h"
 #include "formula/editor/GroupDialog.h"
 #include "formula/editor/ManagerWindow.h"
 
