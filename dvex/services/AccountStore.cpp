@@ -173,7 +173,8 @@ void AccountStore::makeSamples()
                 account.agreement = true;
                 account.unreadMessages = 2;
                 account.unreadNotices = 3;
-                account.rights["10120"] = "gifted";
+                for (const auto* right : { "10118", "10119", "10120" })          // 估值空间 and the indicators that it consists of
+                    account.rights[right] = "gifted";
             }
             entry = accounts.insert (accounts.end(), std::move (account));
         }
