@@ -85,7 +85,7 @@ struct Articles::Writer
         if (state == State::running)
             readMinutes (exchange.minutes (about.code, day), article.time);
         else
-            readBars (exchange.bars (about.code, 5, 2, begun ? day + secondsPerDay : day, Adjustment::forward, nullptr, 0), begun ? day : 0);
+            readBars (exchange.bars (about.code, 5, 2, begun ? day + secondsPerDay : day, Adjustment::forward, nullptr, 0), dayNumber (begun ? day : day - 1));
     }
 
     std::string move() const
@@ -112,9 +112,10 @@ private:
     static double netOf (const v1::HisQuote& q)
     { return q.superLargeIn != -DBL_MAX ? q.superLargeIn - q.superLargeOut + q.largeIn - q.largeOut : 0; }
 
-    void readBars (const std::vector<v1::HisQuote>& bars, int64_t day)
+    // Nothing is known of a security that wasn't traded on that day.
+    void readBars (const std::vector<v1::HisQuote>& bars, int day)
     {
-        if (bars.size() < 2 || bars[0].close <= 0 || (day != 0 && bars[1].time != day))
+        if (bars.size() < 2 || bars[0].close <= 0 || dayNumber (bars[1].time) != day)
             return;
         known = true;
         price = state == State::opened ? bars[1].open : bars[1].close;

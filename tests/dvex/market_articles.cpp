@@ -65,6 +65,7 @@ TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
             {
                 const auto bars = exchange.bars (article.code, 5, 2, when == "收" ? day + secondsPerDay : day, Adjustment::forward);
                 expected = 100 * (bars[1].close / bars[0].close - 1);
+                EXPECT_EQ (bars[1].time, allTradingDays()[static_cast<size_t> (dayNumber (when == "收" ? day : day - 1))]) << "suspended: " << article.title;
             }
             EXPECT_NEAR (change, expected, 0.006) << article.title;
             EXPECT_GE (std::abs (change), 2.99) << "worth a line";
