@@ -51,6 +51,7 @@ TEST (CellValues, QuotesInTheirNumberForms)
         expectValue (getQuoteValue (key, quote, 3), text, tone, key);
 
     EXPECT_FALSE (getQuoteValue ("ZuiXin", {}, 2).has_value()) << "nothing traded yet";
+    EXPECT_FALSE (getQuoteValue ("ZhangTing", {}, 2).has_value()) << "an index has no limits";
     expectValue (getQuoteValue ("ZhangDie", {}, 2), "0.00", CellTone::flat, "ZhangDie");
     EXPECT_FALSE (getQuoteValue ("JieduanZiJiLiJingE", quote, 2).has_value());
 }
