@@ -42,6 +42,7 @@ private:
 };
 
 bool isDigit (juce::juce_wchar c) { return c >= '0' && c <= '9'; }
+juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
 
 juce::String decode (const juce::MemoryBlock& bytes)
 {
@@ -55,7 +56,7 @@ juce::String decode (const juce::MemoryBlock& bytes)
 
 Result readText (const juce::File& file, juce::String& text, const IsCancelled& isCancelled)
 {
-    const auto type = file.getFileExtension();
+    const auto type = getType (file);
     if (type == ".xls")
         switch (platform::readWorkbook (file, text))
         {
@@ -130,7 +131,7 @@ Result importStocks (const juce::File& file, std::vector<v1::ObjInfo>& found, co
         return Result::noFile;
     if (file.getSize() > largestFile)
         return Result::tooLarge;
-    if (! types.contains (file.getFileExtension()))
+    if (! types.contains (getType (file)))
         return Result::unsupported;
     juce::String text;
     if (const auto result = readText (file, text, isCancelled); result != Result::recognised)

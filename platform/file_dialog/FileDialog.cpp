@@ -46,8 +46,8 @@ juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion
     juce::StringArray command { "zenity", "--file-selection", "--title=" + question.title, "--filename=" + getStart (question) };
     if (question.toSave)
         command.addArray ({ "--save", "--confirm-overwrite" });
-    for (const auto& kind : question.kinds)
-        command.add ("--file-filter=" + describe (kind) + " | " + kind.patterns.replaceCharacter (';', ' '));
+    for (const auto& kind : question.kinds)              // zenity tells IMG.JPG from *.jpg
+        command.add ("--file-filter=" + describe (kind) + " | " + (kind.patterns + " " + kind.patterns.toUpperCase()).replaceCharacter (';', ' '));
     return command;
 }
 }

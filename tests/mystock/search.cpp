@@ -177,7 +177,7 @@ TEST_F (Search, ListsInFiles)
         { "c.csv", encodeGbk ("浦发银行,平安银行"_s), "5 SH600000,SZ000001" },
         { "d.txt", std::string (static_cast<const char*> (utf16.getData()), utf16.getDataSize()), "5 SH600000,SZ000001" },
         { "e.png/f.txt", "SH600000", "5 SH600000" },
-        { "g.xlsx", "600000", "1 " }, { "h.PNG", "", "1 " }, { "中文.txt", "000002", "5 SZ000002" },
+        { "g.xlsx", "600000", "1 " }, { "h.TXT", "600000", "5 SH600000" }, { "中文.txt", "000002", "5 SZ000002" },
         { "i.txt", "", "3 " }, { "j.xls", "no workbook", "0 " }, { "k.png", "no picture", "0 " } };
     for (const auto& c : cases)
         EXPECT_EQ (import (c.name, c.bytes), c.result) << c.name;

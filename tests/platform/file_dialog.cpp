@@ -22,7 +22,7 @@ TEST (FileDialog, AsksTheDesktopFromTheFolderOfTheProgram)
     const std::vector<platform::FileKind> kinds { { "图片"_s, "*.png;*.jpg" }, { "文件"_s, "*.txt" } };
     const struct { const char* program; platform::FileQuestion question; juce::String asked; } cases[]
     {
-        { "zenity", { "打开"_s, here, kinds }, "--file-selection\n--title=打开\n--filename="_s + folder + "/\n--file-filter=图片 (*.png *.jpg) | *.png *.jpg\n--file-filter=文件 (*.txt) | *.txt"_s },
+        { "zenity", { "打开"_s, here, kinds }, "--file-selection\n--title=打开\n--filename="_s + folder + "/\n--file-filter=图片 (*.png *.jpg) | *.png *.jpg *.PNG *.JPG\n--file-filter=文件 (*.txt) | *.txt *.TXT"_s },
         { "zenity", { "保存"_s, chosen, {}, true }, "--file-selection\n--title=保存\n--filename="_s + folder + "/a b.txt\n--save\n--confirm-overwrite" },
         { "kdialog", { "打开"_s, here, kinds }, "--title\n打开\n--attach\n"_s + window + "\n--getopenfilename\n" + folder + "/\n图片 (*.png *.jpg)\n文件 (*.txt)"_s },
         { "kdialog", { "保存"_s, chosen, {}, true }, "--title\n保存\n--attach\n"_s + window + "\n--getsavefilename\n" + folder + "/a b.txt" },
