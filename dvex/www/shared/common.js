@@ -168,7 +168,9 @@ async function endlessArticles (fields, open)
     async function next()
     {
         watcher.disconnect()
-        add (await read (count))
+        const place = count, part = await read (place)
+        if (place == count)                              // else it has come already, since the list began anew meanwhile
+            add (part)
     }
     async function renew()
     {
