@@ -71,11 +71,7 @@ void PageHost::openFirstPage()
     tellPageChanged();
 }
 
-void PageHost::openDefaultPage()
-{
-    const auto first = defaultPageInfo();
-    openPage ({ .file = first.pageFile, .params = first.params, .fromHistory = true });
-}
+void PageHost::openDefaultPage() { openVisitedPage (defaultPageInfo()); }
 
 bool PageHost::goBack()
 {

@@ -145,6 +145,13 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     click ("stock_detail", false);
     expectKept();
 
+    // So does the home page, to which the way back leads in the end.
+    writePage ("home");
+    CPageMgr::getInstance()->savePageState ("home.json", juce::JSON::parse (R"({"DetailType":1})"));
+    while (host.goBack()) {}
+    ASSERT_EQ (host.getCurrentFile(), "home.json");
+    EXPECT_EQ (static_cast<int> (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["DetailType"]), 1);
+
     // Another user finds nothing of it.
     host.closeOtherPages();
     EXPECT_EQ (host.getCurrentFile(), "home.json");
