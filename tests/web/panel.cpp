@@ -77,6 +77,19 @@ TEST (Panel, ListsLeftOpenFollowTheExchange)
     }
 }
 
+TEST (Panel, AnArticleStandsOnceInAListThatIsReadOnLater)
+{
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let read; endlessArticles ({ kind: 'concepts' }); setInterval (() =>"
+                                                 "{ const lines = [...document.querySelectorAll ('li')].map (line => line.innerText); if (lines.length == 50 && ! read) scrollTo (0, read = 1);"
+                                                 "client.setBrowserTitle (lines.length <= 50 ? String (scrollY) : lines.length == new Set (lines).size ? 'once' : 'twice') }, 50)");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/open");
+    ASSERT_TRUE (shown.waitForTitle ("1"));
+    library_test::control ("clock nextday");
+    shown.browser->pressKey (0xff57);
+    EXPECT_TRUE (shown.waitForTitle ("once"));
+}
+
 TEST (Panel, WhatWasThereBeforeGoesWhenThePageTakesItsTime)
 {
     Browser browser;

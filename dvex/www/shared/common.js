@@ -153,14 +153,16 @@ async function endlessArticles (fields, open)
 {
     const size = 50, lists = make ('div'), end = make ('div', { class: 'empty' }, '加载中')
     const watcher = new IntersectionObserver (([seen]) => seen.isIntersecting && next())
-    let count = 0, newest
+    let count = 0, newest, last
     const read = first => figures ('articles', { ...fields, first, count: size })
     function add (part)
     {
+        const known = count && part.list.findIndex (article => article.id == last) + 1          // newer ones have moved them down here
         if (! count)
             newest = part.list[0]?.id
-        if (part.list.length || ! count)
-            lists.append (articleList (part.list, open))
+        if (part.list.length > known || ! count)
+            lists.append (articleList (part.list.slice (known), open))
+        last = part.list.at (-1)?.id
         count += size
         end.hidden = count >= part.total
         watcher.observe (end)                            // tells at once when it is in sight already
@@ -168,8 +170,8 @@ async function endlessArticles (fields, open)
     async function next()
     {
         watcher.disconnect()
-        const place = count, part = await read (place)
-        if (place == count)                              // else it has come already, since the list began anew meanwhile
+        const first = newest, part = await read (count)
+        if (first == newest)                             // else the list has begun anew meanwhile
             add (part)
     }
     async function renew()
