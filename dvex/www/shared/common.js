@@ -26,12 +26,12 @@ function opens (open) { return click => { if (click.detail < 2) open() } }
 function show (...nodes) { document.body.append (...nodes.filter (node => node)) }
 function empty (text) { return make ('div', { class: 'empty' }, text || '暂无数据') }
 
-// Figures of the exchange. Without an answer the page says so, and asks again after a growing pause. One that is blank until then says
-// that it loads.
+// Figures of the exchange. Without an answer the page says so, once for all that it lacks, and asks again after a growing pause. One that
+// is blank until then says that it loads.
+const lacking = new Set(), failure = make ('div', { class: 'empty' }, '数据加载失败　', make ('a', { onclick: () => location.reload() }, '重新加载'))
 async function figures (name, fields)
 {
     const loading = empty ('加载中'), later = setTimeout (() => document.body.innerText.trim() || show (loading), 300)
-    const notice = make ('div', { class: 'empty' }, '数据加载失败　', make ('a', { onclick: () => location.reload() }, '重新加载'))
     for (let pause = 1; ; pause = Math.min (pause * 2, 15))
     {
         try
@@ -40,7 +40,8 @@ async function figures (name, fields)
             if (answer.ok)
             {
                 const data = await answer.json()
-                notice.remove()
+                lacking.delete (loading)
+                lacking.size || failure.remove()
                 return data
             }
         }
@@ -50,7 +51,8 @@ async function figures (name, fields)
             clearTimeout (later)
             loading.remove()
         }
-        notice.isConnected || show (notice)
+        lacking.add (loading)
+        failure.isConnected || show (failure)
         await new Promise (done => setTimeout (done, pause * 1000))
     }
 }
