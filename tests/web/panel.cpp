@@ -64,6 +64,7 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
 
 TEST (Panel, ListsLeftOpenFollowTheExchange)
 {
+    library_test::control ("clock nextday");             // before the first trade, also when this test runs alone
     for (const auto* list : { "ranking ('gg_new')", "endlessArticles ({ kind: 'flash' })" })
     {
         writeWebPage ("web.tarnwick.test/open.html", "const later = setTimeout; window.setTimeout = (call, time) => later (call, time / 20)</script><script src=\"/common.js\"></script><script>" + juce::String (list)
