@@ -13,6 +13,9 @@ if [ -d build ] && [ ! -w build ]; then                 # after a start with sud
     exit 1
 fi
 
+exec {turn}< run.sh                                      # two builds at once would write over each other's files
+flock -n $turn || { echo "Another start is still building. This one goes on after it."; flock $turn || true; }
+
 . tools/setup.sh
 install_packages "${packages[@]}"
 drop_outdated_build
@@ -22,4 +25,4 @@ if [ ! -x build/Tarnwick/Tarnwick ]; then
     echo "Building Tarnwick. This takes some minutes the first time."
 fi
 NINJA_STATUS='[%p] ' ninja -C build program              # says how far it is
-exec build/Tarnwick/Tarnwick "$@"
+exec build/Tarnwick/Tarnwick "$@" {turn}<&-
