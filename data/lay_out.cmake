@@ -4,7 +4,8 @@ foreach (folder Page res system CommodityProperty)
     list (FILTER files EXCLUDE REGEX "\\.tsv$")
     foreach (file ${files})
         get_filename_component (target ${TO}/${file} DIRECTORY)
-        file (COPY ${FROM}/${file} DESTINATION ${target})
+        file (MAKE_DIRECTORY ${target})
+        file (COPY_FILE ${FROM}/${file} ${TO}/${file} ONLY_IF_DIFFERENT)         # COPY sets rights, which only the owner may
     endforeach()
 endforeach()
 
