@@ -8,7 +8,11 @@ if [ -z "${DISPLAY:-}" ]; then
     exit 1
 fi
 
-if [ -d build ] && [ ! -w build ]; then                 # after a start with sudo, for instance
+if ! mkdir -p build 2> /dev/null || { [ -O build ] && [ ! -w build ]; }; then
+    echo "Nothing can be written to $PWD/build. Copy the project to a folder that you can write to." >&2
+    exit 1
+fi
+if [ ! -w build ]; then                                  # after a start with sudo, for instance
     echo "The build belongs to $(stat -c %U build). Take it over with: sudo chown -R $(id -un) build" >&2
     exit 1
 fi

@@ -14,15 +14,16 @@ install_packages()
     done
     [ ${#missing[@]} -eq 0 ] && return
 
-    local root=()
+    local root=() advice="Packages are missing. Install them as root: apt-get install --no-install-recommends ${missing[*]}"
     [ "$(id -u)" -eq 0 ] || root=(sudo)
     if [ ${#root[@]} -gt 0 ] && ! command -v sudo > /dev/null; then
-        echo "Packages are missing. Install them as root: apt-get install --no-install-recommends ${missing[*]}" >&2
+        echo "$advice" >&2
         exit 1
     fi
     echo "Installing ${missing[*]}"
     "${root[@]}" apt-get update -qq || true              # one of the machine's sources may be broken, as long as the others have all
-    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" > /dev/null
+    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" > /dev/null ||
+        { echo "$advice" >&2; exit 1; }
 }
 
 # What was built in another folder or by another compiler is built anew. What users made in the run folder stays.
