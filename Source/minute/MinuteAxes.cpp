@@ -214,7 +214,7 @@ int BasicYCoodinate::getMarkTextY (int y) const { return (int) (y - fontHeight *
 
 void BasicYCoodinate::showLabel (double y, const juce::String& text)
 {
-    label.setTopLeftPosition (2, (int) y - label.getHeight() / 2);
+    label.setTopLeftPosition (2, juce::jlimit (0, juce::jmax (0, getHeight() - label.getHeight()), (int) y - label.getHeight() / 2));
     label.setText (text);
     label.setVisible (true);
 }
