@@ -5,7 +5,6 @@
 
 namespace
 {
-constexpr double leastStep = 0.01;                                               // yuan between two marks
 constexpr int halfText = 7;                                                      // height of a mark's text
 constexpr int headRoom = 20;                                                     // over the highest value of an indicator
 
@@ -43,6 +42,7 @@ void MainPercentY::computeRange()
     auto prices = data.getRange();
     const double base = data.getPreviousClose();
     const int intervals = countIntervals();
+    const double leastStep = std::pow (10.0, -data.getDecimals());               // no two marks show the same price
     if (prices.isSet() && intervals > 0 && (prices.max - prices.min) / intervals < leastStep)
         prices = { base + intervals * leastStep / 2, base - intervals * leastStep / 2 };
     ranges.setRange ({}, prices, base);
