@@ -81,7 +81,7 @@ void CStockInfoDetail::paint (juce::Graphics& g)
         return;
 
     // Margins as in the order book. The first values stand nearer to their labels than to the next ones.
-    constexpr float margin = 15, firstWidth = 0.37f, secondLeft = 0.54f;
+    constexpr float margin = 15, firstWidth = 0.39f, secondLeft = 0.54f;
     const auto area = getLocalBounds().toFloat().reduced (margin, 0);
     const auto height = area.getHeight() / static_cast<float> (rows);
     const auto quote = data.getDyna();
