@@ -12,7 +12,7 @@ bool isKnown (double value) { return value > -DBL_MAX; }
 
 juce::Colour toneOf (double value) { return value > 0.0 ? upColour : value < 0.0 ? downColour : textColour; }
 
-juce::String formatPrice (double price) { return isKnown (price) ? formatFixed (price, 2) : juce::String ("--"); }
+juce::String formatPrice (double price, int decimals) { return isKnown (price) ? formatFixed (price, decimals) : juce::String ("--"); }
 
 juce::String formatShare (double part, double whole) { return isKnown (whole) && whole > 0.0 ? formatFixed (part / whole * 100.0, 2) + "%" : juce::String ("--"); }
 
@@ -90,6 +90,7 @@ void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjI
         return;
 
     const auto range = computeRange (bars, security);
+    const int decimals = security.getDecimal();
     const bool hasFlows = range.withFlows > 0, hasChange = isKnown (range.previousClose);
     const double change = hasChange ? range.end - range.previousClose : 0.0, net = range.inflow - range.outflow;
     const auto unlessMissing = [&] (const juce::String& text) { return hasFlows ? text : "一"_s; };
@@ -98,13 +99,13 @@ void QZ_KStatistics::show (const std::vector<v1::HisQuote>& bars, const v1::ObjI
     endDate = formatTime (bars.back().time);
     count = juce::String (bars.size()) + "个"_s;
     entries = {
-        { "起始价:"_s, formatPrice (range.start), textColour },
-        { "终止价:"_s, formatPrice (range.end), textColour },
-        { "最高价:"_s, formatPrice (range.highest), upColour },
-        { "最低价:"_s, formatPrice (range.lowest), downColour },
-        { "均   价:"_s, formatPrice (range.average), textColour },
+        { "起始价:"_s, formatPrice (range.start, decimals), textColour },
+        { "终止价:"_s, formatPrice (range.end, decimals), textColour },
+        { "最高价:"_s, formatPrice (range.highest, decimals), upColour },
+        { "最低价:"_s, formatPrice (range.lowest, decimals), downColour },
+        { "均   价:"_s, formatPrice (range.average, decimals), textColour },
         { "振   幅:"_s, formatShare (range.highest - range.lowest, range.previousClose), textColour },
-        { "涨跌值:"_s, hasChange ? formatFixed (change, 2) : juce::String ("--"), toneOf (change) },
+        { "涨跌值:"_s, hasChange ? formatFixed (change, decimals) : juce::String ("--"), toneOf (change) },
         { "涨跌幅:"_s, formatShare (change, range.previousClose), toneOf (change) },
         { "金   额:"_s, formatAmount (range.amount), textColour },
         { "总   手:"_s, formatAmount (range.hands), textColour },
