@@ -40,7 +40,7 @@ void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String&
         menu.addItem (batchOperation, "代码批量操作"_s);
     if (isMyStockView() && lists.manageGroups)
         menu.addItem (manageGroups, "管理自选组合"_s);
-    if (lists.showHistoryRiseFallDialog && security.getType() == 9)
+    if (lists.showHistoryRiseFallDialog && security.isAShare())
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }
 

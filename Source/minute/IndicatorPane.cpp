@@ -85,7 +85,7 @@ public:
 private:
     void drawContent (juce::Graphics& g) override
     {
-        if (data.getName() == "FIFLOW" && data.getData().getInfo().checkType (10))
+        if (data.getName() == "FIFLOW" && data.getData().getInfo().isBShare())
         {
             g.setColour (juce::Colour (0xff999999));
             g.setFont (makeYaHeiFont (18.0f));

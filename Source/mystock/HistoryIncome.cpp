@@ -11,7 +11,7 @@
 namespace
 {
 constexpr juce::uint32 risingColour = 0xffff0000, fallingColour = 0xff00cc66;
-constexpr int bShare = 10, summaryHeight = 160, upPicture = 69, downPicture = 70;
+constexpr int summaryHeight = 160, upPicture = 69, downPicture = 70;
 
 struct Figure { const char *key; ConstantText caption; bool isCount = false; };
 constexpr Figure tables[2][4] {
@@ -38,7 +38,7 @@ selfStockIncome::selfStockIncome (const juce::String& code)
 
 juce::String selfStockIncome::getRestriction() const
 {
-    return info.checkType (bShare) ? "不适用于B股"_s : info.isIndex() ? "不适用于指数"_s : juce::String();
+    return info.isBShare() ? "不适用于B股"_s : info.isIndex() ? "不适用于指数"_s : juce::String();
 }
 
 void selfStockIncome::answerArrived (const std::string& json)

@@ -218,7 +218,7 @@ DayValues CExtend_LDQK::align (const Bars& bars) const
 void CExtend_Valuation::ask()
 {
     const auto share = code.toStdString();
-    if (! findSecurity (code).checkType (9))             // A shares only
+    if (! findSecurity (code).isAShare())
         return;
     shareQuestion.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, heldDays, std::move (callback)); });
 

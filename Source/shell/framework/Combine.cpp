@@ -136,10 +136,9 @@ CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& co
     if (code.containsIgnoreCase ("qz"))
         return SecurityKind::block;
 
-    constexpr int bShare = 10;
     v1::ObjInfo info;
     v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
-    return info.isIndex() || info.getType() == bShare ? SecurityKind::index : SecurityKind::stock;
+    return info.isIndex() || info.isBShare() ? SecurityKind::index : SecurityKind::stock;
 }
 
 void CombineComponent::commandArrived (const ComponentCommand& command)
