@@ -9,7 +9,6 @@
 
 namespace
 {
-constexpr int historyCommand = 206;                      // to the minute chart: show that day
 constexpr int distanceFromBottom = 10;
 constexpr const char* viewName = "Dlg_MinuteView";
 constexpr const char* settings = R"({"isLite":true,"SubChart":["VOL"]})";
@@ -46,7 +45,7 @@ public:
             return;
 
         const juce::Time day (time * 1000);
-        view->postToSelf (ComponentCommand (historyCommand).from ("MinuteDlg").to (viewName).set ("Code", code).set ("HistoryDate", day.formatted ("%Y%m%d").getIntValue()));
+        view->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName).set ("Code", code).set ("HistoryDate", day.formatted ("%Y%m%d").getIntValue()));
 
         v1::ObjInfo security;
         v1::QZdata_GetGoodsinfo (security, code.toStdString(), 0);

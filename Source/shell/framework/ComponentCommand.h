@@ -28,16 +28,11 @@ enum Number
     switchStockPage = 215,
     userDataChanged = 222,
     unreadMessages = 223,
-    removeRows = 398,                // 398 to 401, 403 and 411: a panel to itself
-    refreshRows = 399,
-    dataChanged = 400,
-    rowChanged = 401,
     selectSector = 402,
-    rowsChanged = 403,
     showGroup = 404,                 // of the watch lists
     addStocks = 407,                 // to the shown group
     logIn = 408,
-    runSelection = 411,
+    runSelection = 411,              // a panel to itself
     changeDay = 412,
     maximizeChart = 750,
     showPermissionPage = 803,

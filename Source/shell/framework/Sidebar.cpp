@@ -266,7 +266,7 @@ bool SidebarComponent::goBack()
 //======================================================================================================================
 void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
-    if (command.getFunctionNo() != 200)
+    if (command.getFunctionNo() != HubCommand::stockChosen)
         return;
 
     params.code = command.getText ("Code");
