@@ -17,9 +17,11 @@ enum class ClickAction   { none = 0, address = 1, phone = 2 };
 struct FunctionRecord
 {
     juce::String code {}, name {}, clickText {};         // clickText: address or telephone number
-    int  type = 0, source = 0;                           // source 4: a present
+    int  type = 0, source = 0;
     bool usable = false;
     ClickAction clickAction = ClickAction::none;
+
+    bool isPresent() const { return source == 4; }
 };
 
 class Function_Mgr

@@ -12,11 +12,7 @@ namespace
 constexpr ConstantText hiddenWhenEmpty[] { "系统", "报价", "数据", "分析", "策略", "投顾", "资讯", "工具" };
 
 bool isListed (const juce::String& code) { return Function_Mgr::getInstance()->getFunction (code).code.isNotEmpty(); }
-bool isPresent (const juce::String& code)
-{
-    constexpr int present = 4;
-    return Function_Mgr::getInstance()->getFunction (code).source == present;
-}
+bool isPresent (const juce::String& code) { return Function_Mgr::getInstance()->getFunction (code).isPresent(); }
 
 // Functions that came as a present stand first.
 MenuItems filterByRights (const MenuItems& items)
@@ -27,7 +23,7 @@ MenuItems filterByRights (const MenuItems& items)
         item.children = filterByRights (item.children);
         if (item.funcid == "0")
             others.push_back (std::move (item));
-        else if (isListed (item.funcid) ? isPresent (item.funcid) : false)
+        else if (isPresent (item.funcid))
             presents.push_back (std::move (item));
         else if (isListed (item.funcid) || ! item.children.empty())
             others.push_back (std::move (item));

@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr int maximumColumns = 14, presentSource = 4;
+constexpr int maximumColumns = 14;
 const char* const growthFunction = "10128";              // a page of its own at the top
 
 struct GroupLimit { ConstantText group; int columns; };
@@ -232,7 +232,7 @@ void CNavigationData::applyFunctionRights()
         for (auto entry : group.children)
             if (open.count (entry.funcid) > 0)
             {
-                if (Function_Mgr::getInstance()->getFunction (entry.funcid).source == presentSource)
+                if (Function_Mgr::getInstance()->getFunction (entry.funcid).isPresent())
                 {
                     entry.visible = entry.gifted = true;
                     presents.push_back (std::move (entry));
