@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8, singleGroup = 11;
+constexpr int titleHeight = 30, iconSize = 24, arrowWidth = 8;
 constexpr int strip = 8, litStrip = 9, arrowPicture = 10, litArrowPicture = 11, closePicture = 12, litClosePicture = 13;
 
 juce::Image iconOf (const PaletteEntry& entry, int picture)

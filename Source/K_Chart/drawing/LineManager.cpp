@@ -213,7 +213,7 @@ void CLine_Manager::paint (juce::Graphics& g)
     if (draft)
         draft->figure.paint (g, draft->data.style, colourOf (draft->data, draft->figure), visible);
 
-    if (const auto* item = findShown (selected.get()); item != nullptr && findTool (item->line->id)->entry.group != 10)
+    if (const auto* item = findShown (selected.get()); item != nullptr && findTool (item->line->id)->entry.group != markGroup)
     {
         g.setColour (findColour (skin::kline::lineHandles));
         for (const auto& point : item->points)

@@ -15,6 +15,9 @@ enum class PointRule { free, sameBar, samePrice, regression, boxOfBars };
 // When the mouse must not be right of the newest bar: a drag stands still there, and a press or release places nothing.
 enum class BarRule { never, whileDragged, always };
 
+// Groups of the palette unlike the others: marks show no handles, and single entries have a button each.
+enum PaletteGroup { markGroup = 10, singleGroup = 11 };
+
 struct PaletteEntry { int id; ConstantText caption; int group, picture; };
 
 struct DrawingTool
