@@ -41,7 +41,6 @@ public:
     void setTitleShown (bool shown);
     void setHelpText (const juce::String& text);         // in place of picks; empty: without picks the list stays closed
 
-    bool isHistoryShown() const { return historyShown; }
     int  getNumRows() override;
     int  getSelectedRow() const { return list.getSelectedRow(); }
     const v1::ObjInfo& getRow (int row) const { return rows[(size_t) row]; }

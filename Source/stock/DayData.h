@@ -21,7 +21,6 @@ public:
     int  getRoom() const { return room; }
     int  getFirst() const;
     int  getEnd() const;                                 // behind the last one
-    bool followsEnd() const { return live; }
 
 private:
     int room = 0, count = 0, first = 0;

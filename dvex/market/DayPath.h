@@ -96,7 +96,6 @@ public:
     void trades (int minute, SlotTrades& out) const { view().trades (minute, out); }
     bool isChanged() const { return ! changedMinutes.empty(); }
     uint64_t keyOfTrades() const { return key; }
-    int64_t unplacedAmount() const { return unplaced; }  // only a given bar whose amount doesn't fit its prices has some
 
     // The last price of each minute alone, in a tenth of the time. A minute without trade may differ.
     static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, minutesPerDay>& prices);
@@ -114,7 +113,7 @@ private:
 
     std::array<Minute, minutesPerDay> minutes {};
     uint64_t key = 0;
-    int64_t  unplaced = 0;
+    int64_t  unplaced = 0;                               // only a given bar whose amount doesn't fit its prices has some
     std::map<int, SlotTrades> changedMinutes;            // minutes in which somebody traded
 };
 

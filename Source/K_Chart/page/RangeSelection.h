@@ -20,7 +20,6 @@ public:
     void zoomToRange();
     void showRangeStatistics();                          // modal; the page may be gone afterwards
     void barsChanged();
-    bool isIdle() const { return state == State::idle; }
 
     void paint (juce::Graphics& g, juce::Rectangle<int> panes);                  // over all panes
 

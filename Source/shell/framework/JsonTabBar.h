@@ -15,7 +15,6 @@ public:
 
     void setConfig (const juce::var& description);                               // adds its entries behind those there
 
-    int getNumEntries() const { return static_cast<int> (entries.size()); }
     juce::Component& getEntry (int index) const { return *entries[static_cast<size_t> (index)]; }
 
     void paint (juce::Graphics& g) override;
