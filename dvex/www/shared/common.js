@@ -206,8 +206,8 @@ async function showArticle (id)
                                                               : make ('a', { onclick: () => client.toTimePage (article.code) }, '查看 ' + article.name))))
 }
 
-// The price of one security, live. Without one it is suspended, or the day's trading has yet to begin.
-function livePrice (code)
+// The price of one security, live, also for what goes by it. Without one it is suspended, or the day's trading has yet to begin.
+function livePrice (code, follow)
 {
     const last = make ('span', { class: 'big' }, '--'), change = make ('span', {}, '')
     let price = 0, later
@@ -230,6 +230,7 @@ function livePrice (code)
         change.className = toneOf (quote.ZhangDie)
         change.textContent = price ? (quote.ZhangDie > 0 ? '+' : '') + priceText (quote.ZhangDie, code) + '　' + percent (quote.ZhangFu) : ''
         price ? last.textContent = priceText (price, code) : explain()
+        price && follow && follow (price)
     }
     client.registerQuotation && client.registerQuotation (code)
     return make ('div', { class: 'row' }, last, change)
