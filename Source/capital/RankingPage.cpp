@@ -174,7 +174,8 @@ void RankingPage::setVisible (bool shouldBeVisible)
 
 void RankingPage::showLists (Lists lists)
 {
-    shown = lists;
+    if (std::exchange (shown, lists) != lists && lists == Lists::none)
+        postOpenStockCommand ({ .sender = getComponentName() });                 // linked panels have nothing to show
     sectorPanel->setVisible (isVisible() && lists == Lists::both);
     stockPanel->setVisible (isVisible() && lists != Lists::none);
     resized();

@@ -52,7 +52,7 @@ protected:
 
 private:
     enum class Lists { stocks, both, none };
-    BaseComponent* getSpeaker() const override { return stockPanel.get(); }
+    BaseComponent* getSpeaker() const override { return shown != Lists::none ? stockPanel.get() : nullptr; }
     void showLists (Lists lists);
     void sectorChosen (const juce::String& code);
 

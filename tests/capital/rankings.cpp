@@ -188,6 +188,8 @@ TEST_F (Rankings, AMarginSearchFindsTheShareAndItsSectorOrSaysSo)
     ASSERT_TRUE (waitUntil ([&] { return codeAt (stocks (*page), 0) == "SH600000" && numRows (sectors (*page)) == 1; }));
     find ("SZ000950");                                   // nobody trades it on margin
     EXPECT_TRUE (waitUntil ([&] { return ! stocks (*page).isVisible() && ! sectors (*page).isVisible(); }));
+    EXPECT_TRUE (waitUntil ([&] { return announced()[announced().size() - 1].isEmpty(); })) << "neither do the panels beside it keep a share";
+    EXPECT_EQ (page->getStockCode(), juce::String()) << "nor is there one for the keys";
     search.onReset();
     EXPECT_TRUE (waitUntil ([&] { return sectors (*page).isVisible() && numRows (sectors (*page)) > 50 && numRows (stocks (*page)) > 1; }));
 }
