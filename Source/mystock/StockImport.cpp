@@ -84,7 +84,8 @@ Result readText (const juce::File& file, juce::String& text, const IsCancelled& 
 }
 
 //======================================================================================================================
-// The longest beginnings that name something. A number that doesn't match as a whole names nothing by its beginning.
+// The longest beginnings that name something. A number that doesn't match as a whole names nothing by its beginning, and a sector is
+// named by a whole word only: a picture may show a bank whose name can't be read but for 银行.
 std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancelled& isCancelled)
 {
     std::vector<juce::juce_wchar> characters;
@@ -94,6 +95,7 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
     Lookup lookup;
     std::vector<v1::ObjInfo> found;
     const auto isBlank = [] (juce::juce_wchar c) { return c == ' ' || c == '\r' || c == '\n'; };
+    const auto isChinese = [&] (size_t place) { return place < characters.size() && characters[place] >= 0x4e00 && characters[place] <= 0x9fff; };
     for (size_t start = 0; start < characters.size() && ! (isCancelled && isCancelled());)
     {
         if (isBlank (characters[start]))
@@ -114,7 +116,8 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
             ++end;
         }
         const bool cutNumber = end > start && end < characters.size() && isDigit (characters[end]) && isDigit (characters[end - 1]);
-        if (matched != nullptr && matched->exact && ! cutNumber)
+        const bool isPart = isChinese (start - 1) || isChinese (end);            // of a longer word
+        if (matched != nullptr && matched->exact && ! cutNumber && ! (isPart && matched->exact->isIndex()))
             found.push_back (*matched->exact);
         start = juce::jmax (end, start + 1);
     }

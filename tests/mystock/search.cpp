@@ -178,7 +178,8 @@ TEST_F (Search, ListsInFiles)
         { "d.txt", std::string (static_cast<const char*> (utf16.getData()), utf16.getDataSize()), "5 SH600000,SZ000001" },
         { "e.png/f.txt", "SH600000", "5 SH600000" },
         { "g.xlsx", "600000", "1 " }, { "h.TXT", "600000", "5 SH600000" }, { "中文.txt", "000002", "5 SZ000002" },
-        { "i.txt", "", "3 " }, { "j.xls", "no workbook", "0 " }, { "k.png", "no picture", "0 " } };
+        { "i.txt", "", "3 " }, { "j.xls", "no workbook", "0 " }, { "k.png", "no picture", "0 " },
+        { "l.txt", "羽通银行", "3 " }, { "m.txt", "银行,浦发银行", "5 QZ881101,SH600000" } };
     for (const auto& c : cases)
         EXPECT_EQ (import (c.name, c.bytes), c.result) << c.name;
     std::vector<v1::ObjInfo> none;
