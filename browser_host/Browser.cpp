@@ -129,8 +129,8 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     plug = gtk_plug_new (0);
     g_signal_connect (plug, "key-press-event", G_CALLBACK (+[] (GtkWidget* window, GdkEventKey* key, Browser* self) -> gboolean
     {
-        // The page comes first, but one of others doesn't keep the way back.
-        const bool isWayBack = key->keyval == GDK_KEY_Escape && ! self->isOwn;
+        // The page comes first, but one of others, or one that hangs, doesn't keep the way back.
+        const bool isWayBack = key->keyval == GDK_KEY_Escape && (! self->isOwn || ! webkit_web_view_get_is_web_process_responsive (self->view));
         return (! isWayBack && gtk_window_propagate_key_event (GTK_WINDOW (window), key)) || self->keyPressed (*key);
     }), this);
     g_signal_connect (plug, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);   // the program takes it out of one window and puts it into another
@@ -164,6 +164,7 @@ Browser::~Browser()
     if (stage != nullptr)
         gtk_widget_destroy (stage);
     gtk_widget_destroy (plug);
+    g_clear_object (&target);
     g_object_unref (ground);
 }
 
@@ -247,7 +248,7 @@ void Browser::carryOut (const std::string& text)
     else if (isValue (text, "qzAddress=", value))
         load (value);
     else if (isValue (text, "qzLoadString=", value))
-        showText (value);
+        load ("https://" + settings.hosts.substr (0, settings.hosts.find (',')) + "/", value);      // a page of the web server
     else if (isValue (text, "qzShown=", value))
         webkit_web_view_set_is_muted (view, value != "1");
     else if (isValue (text, "qzPress=", value))
@@ -278,35 +279,42 @@ void Browser::carryOut (const std::string& text)
 }
 
 //======================================================================================================================
-void Browser::load (const std::string& address)
+void Browser::load (const std::string& address, const std::string& text)
 {
     baseAddress = toInside (address);
-    ownText.clear();
+    ownText = text;
     const int place = scrolled[{}];
     scrolled = { { withoutStyle (baseAddress), place } };
-    returning = place > 0;
-    endPageOfOthers();
+    moveTo (nullptr);
+}
+
+// To a former page or, without one, to what the program asked for, whatever the page on show does.
+void Browser::moveTo (WebKitBackForwardListItem* former)
+{
+    g_set_object (&target, former);
+    returning = true;
     leaving |= addressOf (view) != blankPage;
     arriving = false;
-    open (baseAddress);
+    started = false;                                     // the place is for the end of the next load
+    openTarget();
     endLeftPage();
 }
 
-// While the next one is on its way, it could stop that, or lead elsewhere.
-void Browser::endPageOfOthers()
+void Browser::openTarget()
 {
-    if (std::exchange (isOwn, true))
-        return;
-    leaving = false;
-    webkit_web_view_terminate_web_process (view);
+    if (target == nullptr)
+        return open (baseAddress);
+    showsError = false;
+    webkit_web_view_go_to_back_forward_list_item (view, target);
 }
 
-// A page that hangs, or waits for an answer that nobody gives any more, would keep the next one waiting.
+// One that hangs, or waits for an answer that nobody gives any more, would keep the next one waiting. One of others could also
+// stop that, or lead elsewhere.
 void Browser::endLeftPage()
 {
-    if (! leaving)
+    if (! leaving || ! webkit_web_view_is_loading (view))        // the way back can also lead to a place in the same page, which stays
         return;
-    bool stays = ! webkit_web_view_get_is_web_process_responsive (view);
+    bool stays = ! isOwn || ! webkit_web_view_get_is_web_process_responsive (view);
     gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer found)
     {
         if (! gtk_widget_get_visible (part))             // a helper of the engine
@@ -314,8 +322,12 @@ void Browser::endLeftPage()
         *static_cast<bool*> (found) = true;
         gtk_widget_destroy (part);
     }, &stays);
-    if (stays)
-        webkit_web_view_terminate_web_process (view);
+    if (! stays)
+        return;
+    leaving = false;
+    isOwn = true;
+    webkit_web_view_terminate_web_process (view);
+    openTarget();
 }
 
 void Browser::open (const std::string& address)
@@ -348,21 +360,14 @@ void Browser::followDay()
         reload();
 }
 
-// The program's own text: a page of the web server.
-void Browser::showText (const std::string& html)
-{
-    const auto server = settings.hosts.substr (0, settings.hosts.find (','));
-    baseAddress = toInside ("https://" + server + "/");
-    ownText = html;
-    endPageOfOthers();
-    open (baseAddress);
-}
-
 // Back through the page, past what told of an error and past pages of others, which can lengthen the way without end; from its
 // first address back to the program.
 void Browser::goBack()
 {
-    const auto isPassed = [&] (const std::string& address) { return address == errorPage || (places.isTrusted (baseAddress) && ! places.isTrusted (address)); };
+    if (target != nullptr && leaving && ! arriving && webkit_web_view_is_loading (view))
+        return;                                          // once more, while the page on show hangs
+    const auto present = showsError ? failedAddress : addressOf (view);
+    const auto isPassed = [&] (const std::string& address) { return address == errorPage || address == present || (places.isTrusted (baseAddress) && ! places.isTrusted (address)); };
     auto* pages = webkit_web_view_get_back_forward_list (view);
     WebKitBackForwardListItem* former = nullptr;
     int place = 0;
@@ -370,12 +375,9 @@ void Browser::goBack()
         former = webkit_back_forward_list_get_nth_item (pages, --place);
     while (former != nullptr && isPassed (webkit_back_forward_list_item_get_uri (former)));
 
-    if (baseAddress.empty() || (showsError && failedAddress == baseAddress) || withoutStyle (addressOf (view)).starts_with (withoutStyle (baseAddress)) || former == nullptr)
+    if (baseAddress.empty() || withoutStyle (present).starts_with (withoutStyle (baseAddress)) || former == nullptr)
         return send ("juceBack");
-    showsError = false;
-    returning = true;
-    endPageOfOthers();
-    webkit_web_view_go_to_back_forward_list_item (view, former);
+    moveTo (former);
 }
 
 void Browser::runInPage (const std::string& function, const std::string& argument)
@@ -594,11 +596,7 @@ bool Browser::messageArrived (WebKitUserMessage* message)
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
-    {
-        if (std::exchange (leaving, false))
-            open (baseAddress);
         return;
-    }
     const auto address = addressOf (view);
     if (address.empty() || address == blankPage)
         return send ("qzLeft");

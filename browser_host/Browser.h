@@ -31,13 +31,13 @@ private:
     void send (const std::string& text);
     void carryOut (const std::string& text);
 
-    void load (const std::string& address);
-    void open (const std::string& address);              // the way back stays
-    void endPageOfOthers();
+    void load (const std::string& address, const std::string& text = {});       // text: shown there in place of what the server has
+    void moveTo (WebKitBackForwardListItem* former);
+    void openTarget();
     void endLeftPage();
+    void open (const std::string& address);              // the way back stays
     void reload();
     void followDay();
-    void showText (const std::string& html);
     void goBack();
     void runInPage (const std::string& function, const std::string& argument);
     void giveToPage (const std::string& text);
@@ -78,8 +78,9 @@ private:
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for
     std::string ownText;                                 // shown there in place of what the server has
+    WebKitBackForwardListItem* target = nullptr;         // the last one that a page was left for; none: that address
     std::map<std::string, int> scrolled;                 // by address: how far down the reader was
-    bool returning = false;                              // to an address that was left
+    bool returning = false;                              // what is on its way opens at its place
     std::string userInfo, userEvent, myStocks;
     std::map<unsigned, WebKitURISchemeRequest*> requests;   // waiting for the program
     unsigned lastRequest = 0;

@@ -92,6 +92,15 @@ std::vector<int> hostsOf (uint32_t browserId)
             }
     return processes;
 }
+
+int pageProcessOf (int host)
+{
+    const auto folder = "/proc/" + juce::String (host) + "/task/" + juce::String (host) + "/children";
+    for (const auto& child : juce::StringArray::fromTokens (juce::File (folder).loadFileAsString(), false))
+        if (juce::File ("/proc/" + child + "/comm").loadFileAsString().startsWith ("WebKitWebP"))
+            return child.getIntValue();
+    return 0;
+}
 }
 
 TEST (Host, PagesOfTheLibraryKnowTheUserAtOnce)
@@ -222,6 +231,11 @@ TEST (Host, AnArticleThatFailedComesAgainAndLeadsBackToItsListWhichAloneFollowsT
     shown.browser->followDay();
     runMessageLoop (500);
     EXPECT_FALSE (shown.hasTitle ("article")) << "it is being read";
+    const int process = pageProcessOf (hostsOf (shown.browser->getId()).at (0));
+    ASSERT_GT (process, 0);
+    kill (process, SIGKILL);
+    ASSERT_TRUE (shown.waitForTitle ("article")) << "it comes again";
+    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
     shown.browser->goBack();
     ASSERT_TRUE (shown.waitForTitle ("list")) << shown.texts.joinIntoString ("\n");
     shown.texts.clear();
@@ -375,6 +389,42 @@ TEST (Host, APageOfOthersKeepsNeitherThePlaceOfTheNextOneNorTheWayBack)
             back ? shown.browser->goBack() : shown.browser->loadURL ("https://web.tarnwick.test/next");
             EXPECT_TRUE (shown.waitForTitle (back ? "links" : "next")) << script;
         }
+    }
+}
+
+TEST (Host, TheWayBackLeadsFromAnyPageToThePlaceInTheList)
+{
+    const StrangeServer asking ("alert ('still here')");
+    juce::StreamingSocket silent;
+    ASSERT_TRUE (silent.createListener (0, "127.0.0.1"));
+    writeWebPage ("web.tarnwick.test/list.html", "window.pushKData = address => location.href = address; setTimeout (() => document.body.style.height = '5000px', 300);"
+                                                 "onscroll = () => scrollY == 700 && qzClient.setBrowserTitle ('there')");
+    writeWebPage ("web.tarnwick.test/hangs.html", "setTimeout (() => { while (true); }, 100)");
+    writeWebPage ("web.tarnwick.test/loads.html", "document.body.append (Object.assign (new Image, { src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }))");
+    const auto screen = platform::openDisplay ("", false);
+    ASSERT_NE (screen, nullptr);
+    for (const auto& address : { asking.getAddress(), juce::String ("/hangs"), juce::String ("/loads") })
+    {
+        ShownBrowser shown;
+        shown.browser->setPlace (700);
+        shown.browser->loadURL ("https://web.tarnwick.test/list");
+        ASSERT_TRUE (shown.waitForTitle ("there"));
+        shown.texts.clear();
+        shown.browser->sendKData (address);
+        ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadShown"); }));
+        runMessageLoop (1000);
+        shown.texts.clear();
+        shown.browser->goBack();
+        if (address == "/hangs")
+        {
+            runMessageLoop (500);
+            shown.browser->goBack();
+        }
+        EXPECT_TRUE (shown.waitForTitle ("there")) << address;
+        EXPECT_FALSE (shown.hasSaid ("juceBack")) << address;
+        const auto centre = shown.browser->getScreenBounds().getCentre();
+        const auto showsList = [&] { screen->refresh(); return (screen->getPixels()[centre.y * screen->getRowLength() + centre.x] & 0xffffff) == 0x1d1f23; };
+        EXPECT_TRUE (waitUntil (showsList)) << address;
     }
 }
 
