@@ -302,8 +302,12 @@ TEST (Host, APageComesBackAfterItsHostBrokeDownAndEndsWithItsBrowser)
         ASSERT_EQ (hosts.size(), 1u);
 
         shown.texts.clear();
+        const int process = pageProcessOf (hosts[0]);
+        ASSERT_GT (process, 0);
+        kill (process, SIGSTOP);                         // it stays behind
         kill (hosts[0], SIGKILL);
-        ASSERT_TRUE (shown.waitForTitle ("alive")) << "once by itself";
+        EXPECT_TRUE (shown.waitForTitle ("alive")) << "once by itself";
+        kill (process, SIGKILL);
         kill (hostsOf (id).at (0), SIGKILL);
         EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnHostEnded"); })) << "then its owner is told";
         shown.texts.clear();
