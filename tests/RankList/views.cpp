@@ -240,6 +240,16 @@ TEST_F (Views, MemberListsFollowSectorsAndIndices)
     runMessageLoop (20);
     EXPECT_GT (list->getModel().getNumRows(), 4000);
 
+    // A page that comes back tells the same index again: the reader stays where he was.
+    for (const int row : { 200, 0 })
+    {
+        list->postToSelf (ComponentCommand (200).from ("HuShenIndexList").set ("Code", "SH000300"));
+        runMessageLoop (20);
+        EXPECT_EQ (list->getModel().getNumRows(), 300);
+        EXPECT_EQ (list->getTable().getView().getVisibleRange().getStart(), 200 - row);
+        list->getTable().getView().scrollToRow (row);
+    }
+
     auto indices = makePanel<HuShenIndexComponent> (R"({"defaultBlock":"ZS_ZH","QuotationViewType":2})");
     indices->postToSelf (ComponentCommand (200).from ("Other").set ("Code", "SH000001").set ("SourceLinkage", "ZS_SH"));
     EXPECT_TRUE (waitUntil ([&] { return indices->getSelectedCodes().joinIntoString (",") == "SH000001"; }));
