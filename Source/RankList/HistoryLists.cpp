@@ -2,6 +2,7 @@
 
 #include <dvex/hisdyna.h>
 
+#include "QZ_Common/Json.h"
 #include "RankList/Blocks.h"
 #include "RankList/PastQuotes.h"
 #include "shell/framework/PageCommands.h"
@@ -10,6 +11,20 @@
 namespace
 {
 const auto noData = "没有您所需要的数据"_s;
+}
+
+void CQuotationWithHistory::applyLayoutParams (const juce::var& settings)
+{
+    CQuotationViewBase::applyLayoutParams (settings);
+    setDay (readInt64 (pageState, "Day"));
+}
+
+juce::var CQuotationWithHistory::getPageState() const
+{
+    const auto state = CQuotationViewBase::getPageState();
+    if (auto* list = state["List"].getDynamicObject())
+        list->setProperty ("Day", static_cast<juce::int64> (day));
+    return state;
 }
 
 void CQuotationWithHistory::setDay (int64_t time)
@@ -68,7 +83,7 @@ CBlockListComponent::CBlockListComponent (const PanelContext& context) : CQuotat
 
 void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 {
-    CQuotationViewBase::applyLayoutParams (settings);
+    CQuotationWithHistory::applyLayoutParams (settings);
     if (tabBar != nullptr)
         tabBar->reclick = true;
     startBlock();
@@ -110,7 +125,7 @@ void CBlockListComponent::historyShown()
 //======================================================================================================================
 void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 {
-    CQuotationViewBase::applyLayoutParams (settings);
+    CQuotationWithHistory::applyLayoutParams (settings);
     if (! model->getBlock().blockId.empty())
         startBlock();
 }
@@ -132,11 +147,11 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
 void CStarStockComponent::showMembers (const juce::String& code, int64_t time)
 {
     // The sector on show may be told once more: the list stays as it is, unless it has to be asked for again.
-    if (code.isNotEmpty() && time == day && findBlockId (code).toStdString() == model->getBlock().blockId && ! hasFailed())
+    const bool isShown = time == day && findBlockId (code).toStdString() == model->getBlock().blockId && ! hasFailed();
+    if (code.isNotEmpty() && (isShown || ! model->getSecurity (code.toStdString()).isIndex()))
         return;
     setDay (time);
-    if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
-        setBlock (code);
+    setBlock (code);
     if (code.isEmpty())
         announceStock ({});                              // no sector, no share: the panel below is empty, too
 }

@@ -8,6 +8,8 @@ class CQuotationWithHistory : public CQuotationViewBase
 public:
     explicit CQuotationWithHistory (const PanelContext& context) : CQuotationViewBase (context) { showFailuresOf (question); }
 
+    void applyLayoutParams (const juce::var& settings) override;
+    juce::var getPageState() const override;             // with the day
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;
     void reloadData() override;
 

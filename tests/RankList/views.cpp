@@ -531,6 +531,17 @@ TEST_F (Views, MembersOfAPastDayAreAskedForAgainWhenTheirSectorIsChosenAgain)
     choose();
     runMessageLoop (200);
     EXPECT_EQ (members->getStockCode(), marked) << "nothing to ask for";
+
+    // The page comes back: on that day, and the share that it was opened with changes nothing.
+    const auto state = members->getPageState();
+    members = makePanel<CStarStockComponent>();
+    members->callback = [state] { return state; };
+    members->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"QuotationViewType":7})"));
+    members->postToSelf (ComponentCommand (200).set ("Code", "SH600519"));
+    runMessageLoop (20);
+    choose();
+    EXPECT_TRUE (waitUntil ([&] { return members->getStockCode() == marked; }));
+    EXPECT_EQ (textAt (*members, 0, "ZhangSu%"), "一"_s) << "no past day has it";
 }
 
 TEST_F (Views, SectorsOfAPastDayAreAskedForAgainByTheMarkedTab)
