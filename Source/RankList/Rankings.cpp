@@ -1,5 +1,6 @@
 #include "RankList/Rankings.h"
 
+#include "QZ_Common/Json.h"
 #include "RankList/Blocks.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/GroupedLists.h"
@@ -42,8 +43,8 @@ CRankComponent::CRankComponent (const PanelContext& context, size_t rankingNumbe
     {
         for (const auto& speed : speedPeriods)
             period.addItem (speed.text, speed.minutes);
-        period.setSelectedId (5, juce::dontSendNotification);
         period.onChange = [this] { periodChosen(); };
+        period.setWantsKeyboardFocus (false);            // the keys are the list's
         addAndMakeVisible (period);
     }
     lookAndFeelChanged();
@@ -56,7 +57,10 @@ void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
         keys.push_back (columns[i].key);
     columns = buildColumns (0, keys);
     if (const auto* speed = findSpeed (model->getBlock().sortField); speed != nullptr && ! columns.empty())
+    {
         columns.back().key = speed->columnKey;           // the title stays: the box above says of how many minutes
+        period.setSelectedId (speed->minutes, juce::dontSendNotification);
+    }
 
     // The list is as wide as its cell, and so are its columns.
     constexpr int barAndFrame = CTableView::scrollBarThickness + 2;
@@ -154,11 +158,12 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
 void CRankListComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    auto wanted = settings["defaultBlock"].toString();
-    if (isMainModule && callback)
-        if (const auto kept = callback()["Block"].toString(); kept.isNotEmpty())
-            wanted = kept;
-    setBlockForAll (findBlockId (wanted));
+    const auto left = isMainModule && callback ? callback() : juce::var();
+    const auto states = readElements (left, "Lists");                            // with the periods of the speed lists
+    for (size_t i = 0; i < lists.size(); ++i)
+        static_cast<CRankComponent*> (lists[i]->get())->restoreListState (states[static_cast<int> (i)]);
+    const auto kept = readText (left, "Block");
+    setBlockForAll (findBlockId (kept.isNotEmpty() ? kept : settings["defaultBlock"].toString()), static_cast<size_t> (readInt (left, "Chosen")));
     if (tabBar != nullptr)
         tabBar->selectTabByName (listKeyOfBlockId (block));
     resized();
@@ -166,21 +171,26 @@ void CRankListComponent::applyLayoutParams (const juce::var& settings)
 
 juce::var CRankListComponent::getPageState() const
 {
+    juce::Array<juce::var> states;
+    for (const auto& list : lists)
+        states.add (static_cast<CRankComponent*> (list->get())->getListState());
     auto* state = new juce::DynamicObject;
     state->setProperty ("Block", block);
+    state->setProperty ("Lists", states);
+    state->setProperty ("Chosen", static_cast<int> (chosen));
     return state;
 }
 
 void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
 
-void CRankListComponent::setBlockForAll (const juce::String& blockId)
+void CRankListComponent::setBlockForAll (const juce::String& blockId, size_t marked)
 {
     if (blockId.isEmpty())
         return;
     block = blockId;
-    chosen = 0;
+    chosen = marked;
     for (size_t i = 0; i < lists.size(); ++i)
-        static_cast<CRankComponent*> (lists[i]->get())->setBlock (blockId, {}, i == 0 ? 0 : -1);
+        static_cast<CRankComponent*> (lists[i]->get())->startBlock (blockId, i == chosen ? 0 : -1);
 }
 
 bool CRankListComponent::keyPressed (const juce::KeyPress& key)

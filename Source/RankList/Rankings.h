@@ -11,6 +11,7 @@ class CRankComponent final : public CQuotationViewBase
 public:
     CRankComponent (const PanelContext& context, size_t ranking);
 
+    using CQuotationViewBase::startBlock;
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = -1) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void lookAndFeelChanged() override;
@@ -38,7 +39,7 @@ public:
 
 private:
     BaseComponent* getSpeaker() const override { return lists[chosen]->get(); }
-    void setBlockForAll (const juce::String& blockId);
+    void setBlockForAll (const juce::String& blockId, size_t marked = 0);        // the list with the marked row
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;
     size_t chosen = 0;                                   // with the row chosen last

@@ -68,6 +68,14 @@ TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
             period->setSelectedId (1, juce::sendNotificationSync);
     ASSERT_TRUE (waitUntil ([&] { return codeAt (*lists[3], 0).isNotEmpty(); }));
     EXPECT_EQ (page->getStockCode(), wanted) << "another period of another list doesn't move the mark";
+
+    // It comes back as it was left.
+    RankList::CRankListComponent again (PanelContext { .componentName = "List", .pageParams = [state = page->getPageState()] { return state; } });
+    again.setVisible (true);
+    again.applyLayoutParams (juce::JSON::parse (R"({"defaultBlock":"HS_A","mainModule":true})"));
+    again.setSize (1280, 800);
+    EXPECT_EQ (dynamic_cast<CQuotationViewBase&> (*again.getChildComponent (3)).getModel().getBlock().sortField, 230);
+    EXPECT_TRUE (waitUntil ([&] { return again.getStockCode() == wanted; }));
 }
 
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
