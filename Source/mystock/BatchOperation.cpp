@@ -101,8 +101,8 @@ void BatchOperationPanel::tick (const std::function<bool (int)>& wanted)
 
 void BatchOperationPanel::tickVisibleRows()
 {
-    const int first = juce::jmax (0, list.getRowContainingPosition (0, 1)), count = list.getHeight() / rowHeight + 1;
-    tick ([=] (int row) { return row >= first && row < first + count; });
+    const int first = list.getRowContainingPosition (0, 1), last = list.getRowContainingPosition (0, list.getHeight() - 1);
+    tick ([=] (int row) { return row >= first && (last < 0 || row <= last); });
 }
 
 void BatchOperationPanel::removeTicked()
