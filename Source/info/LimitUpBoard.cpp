@@ -69,6 +69,13 @@ void LimitUp_BlockAnalysis::lookAndFeelChanged()
     table.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline));
 }
 
+juce::var LimitUp_BlockAnalysis::getPageState() const
+{
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("Sector", chosenBlock);
+    return state;
+}
+
 void LimitUp_BlockAnalysis::resized()
 {
     table.setBounds (placeTabBar());
@@ -83,7 +90,7 @@ void LimitUp_BlockAnalysis::paint (juce::Graphics& g)
         drawFailure (g, table.getBounds());
 }
 
-// The first sector is chosen only when there is no other.
+// The first sector is chosen only when there is no other, and none that the page was left with.
 void LimitUp_BlockAnalysis::limitUpDataChanged()
 {
     table.updateContent();
@@ -94,7 +101,11 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
         rows.addRange (juce::Range<int>::withStartAndLength (static_cast<int> (chosen - blocks.begin()), 1));
     table.setSelectedRows (rows, juce::dontSendNotification);
     if (chosen == blocks.end() && ! blocks.empty())
-        table.selectRow (0, true);
+    {
+        const auto left = chosenBlock.isEmpty() && callback ? callback()["Sector"].toString() : juce::String();
+        const auto found = std::ranges::find (blocks, left, &LimitUp_BlockRecord::indexCode);
+        table.selectRow (found != blocks.end() ? static_cast<int> (found - blocks.begin()) : 0, found == blocks.end());
+    }
     else if (blocks.empty() && ! data.hasFailed())
     {
         chosenBlock.clear();

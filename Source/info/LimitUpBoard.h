@@ -11,6 +11,7 @@ public:
     explicit LimitUp_BlockAnalysis (const PanelContext& context);
     ~LimitUp_BlockAnalysis() override;
 
+    juce::var getPageState() const override;                                     // the chosen sector
     void reloadData() override { data.askAgain(); }
     void resized() override;
     void paint (juce::Graphics& g) override;

@@ -61,9 +61,8 @@ bool TeacherSelector::entryChosen (const juce::String& function, const juce::Str
     auto& records = *QZBuriedMgr::getInstance();
     if (shownEntry.isNotEmpty())
     {
-        if (const auto* panel = getSpeaker())
-            if (const auto state = panel->getPageState(); ! state.isVoid())
-                states[shownEntry] = state;
+        if (const auto state = page.getContent().getPageState(); ! state.isVoid())
+            states[shownEntry] = state;
         records.setStockInfo ({ getStockCode(), getStockName() });
         records.leavePage (false);
     }
@@ -116,8 +115,7 @@ juce::var TeacherSelector::getPageState() const
     const juce::var owner (state);
     state->setProperty ("curPageType", sidebar != nullptr ? sidebar->getSelectedIndex() : -1);
     state->setProperty ("curPageId", sidebar != nullptr ? sidebar->getSelectedId() : juce::String());
-    if (const auto* panel = getSpeaker())
-        state->setProperty ("pageInfo", panel->getPageState());
+    state->setProperty ("pageInfo", page.getContent().getPageState());
     auto* others = new juce::DynamicObject;
     state->setProperty ("pages", others);
     for (const auto& [id, left] : states)

@@ -99,4 +99,11 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     table.selectRow (0);
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 3; }));
     EXPECT_NE (frame.commands.back().getText ("Code"), chosen);
+
+    table.selectRow (3);
+    ASSERT_TRUE (waitUntil ([&] { return countCommands() == 4; }));
+    const auto left = frame.commands.back().getText ("Code");
+    const auto again = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis", .pageParams = [state = panel->getPageState()] { return state; } });
+    ASSERT_TRUE (waitUntil ([&] { return countCommands() == 5; }));
+    EXPECT_EQ (frame.commands.back().getText ("Code"), left) << "the page comes back with it";
 }
