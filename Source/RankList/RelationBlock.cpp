@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/Json.h"
 #include "RankList/GroupedLists.h"
 
 void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
@@ -12,6 +13,7 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 
     listIn (blocks).rowSelectedHook = [this] (const juce::String& sector, const juce::String&) { listIn (members).setBlock (sector, code, -1); };
     speakFor (*this, listIn (members), [] {});
+    markedBefore = callback ? callback()["List"] : juce::var();
     loadRelatedBlocks();
     resized();
 }
@@ -38,7 +40,7 @@ void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& s
 void CRelationBlockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto chosen = command.getFunctionNo() == HubCommand::stockChosen ? command.getText ("Code") : juce::String();
-    if (chosen.isNotEmpty())
+    if (chosen.isNotEmpty() && chosen != code)           // told once more, the marks stay
     {
         code = chosen;
         loadRelatedBlocks();
@@ -63,6 +65,25 @@ void CRelationBlockComponent::loadRelatedBlocks()
 
     listIn (members).setBlock ({});                      // until a sector is marked; it stays empty without one
     listIn (blocks).showRows (rows);
+    if (readText (markedBefore, "Code") != code)
+        return;
+    const auto marked = std::exchange (markedBefore, {});
+    listIn (blocks).selectStock (readText (marked, "Sector"));
+    if (const auto member = readText (marked, "Member"); member.isNotEmpty())
+        listIn (members).setBlock (listIn (blocks).getStockCode(), member, -1);
+}
+
+juce::var CRelationBlockComponent::getPageState() const
+{
+    if (! blocks || code.isEmpty())
+        return {};
+    auto* marked = new juce::DynamicObject;
+    marked->setProperty ("Code", code);
+    marked->setProperty ("Sector", listIn (blocks).getListState()["Code"]);
+    marked->setProperty ("Member", listIn (members).getListState()["Code"]);
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("List", marked);
+    return state;
 }
 
 bool CRelationBlockComponent::keyPressed (const juce::KeyPress& key) { return members && listIn (members).keyPressed (key); }

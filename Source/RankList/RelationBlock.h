@@ -13,6 +13,7 @@ public:
     void commandArrived (const ComponentCommand& command) override;
     void reloadData() override;
     juce::String getStockCode() const override { return code; }
+    juce::var getPageState() const override;             // the marked sector and member
     bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
 
@@ -22,5 +23,6 @@ private:
     CQuotationViewBase& listIn (const InnerPanel& place) const { return *static_cast<CQuotationViewBase*> (place.get()); }
 
     juce::String code;
+    juce::var markedBefore;                              // what was marked when the page was left, until its share is told
     InnerPanel blocks { *this }, members { *this };
 };

@@ -5,6 +5,7 @@
 
 #include "RankList/HistoryLists.h"
 #include "RankList/Rankings.h"
+#include "RankList/RelationBlock.h"
 #include "RankList/TopLists.h"
 
 class GroupedLists : public ListTest
@@ -76,6 +77,30 @@ TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
     again.setSize (1280, 800);
     EXPECT_EQ (dynamic_cast<CQuotationViewBase&> (*again.getChildComponent (3)).getModel().getBlock().sortField, 230);
     EXPECT_TRUE (waitUntil ([&] { return again.getStockCode() == wanted; }));
+}
+
+TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
+{
+    const auto make = [] (const juce::var& state)
+    {
+        auto panel = std::make_unique<CRelationBlockComponent> (PanelContext { .componentName = "List", .pageParams = [state] { return state; } });
+        panel->setVisible (true);
+        panel->setSize (1280, 800);
+        panel->applyLayoutParams ({});
+        for (int told = 0; told < 2; ++told)             // by the page, and by the list above
+            panel->postToSelf (ComponentCommand (200).set ("Code", "SH600000"));
+        return panel;
+    };
+    const auto listIn = [] (const auto& panel, int number) -> CQuotationViewBase& { return dynamic_cast<CQuotationViewBase&> (*panel->getChildComponent (number)); };
+    const auto panel = make ({});
+    for (const int list : { 0, 1 })
+    {
+        ASSERT_TRUE (waitUntil ([&] { return listIn (panel, list).getModel().getRow (1) != nullptr; }));
+        listIn (panel, list).getTable().getView().selectRow (1, false);
+    }
+    const auto again = make (panel->getPageState());
+    for (const int list : { 0, 1 })
+        EXPECT_TRUE (waitUntil ([&] { return listIn (again, list).getStockCode() == listIn (panel, list).getStockCode(); })) << list;
 }
 
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
