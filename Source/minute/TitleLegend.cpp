@@ -43,7 +43,7 @@ M_Title_Button::M_Title_Button (Listener& listener)
     minusButton.onClick = [&] { listener.stepDays (-1); };
     plusButton.onClick = [&] { listener.stepDays (1); };
     breakthroughButton.onClick = [&] { listener.toggleBreakthrough(); };
-    for (auto* button : { &myStockButton, &overlayButton, &minusButton, &plusButton, &breakthroughButton })
+    for (auto* button : std::initializer_list<titleButton*> { &myStockButton, &overlayButton, &minusButton, &plusButton, &breakthroughButton })
     {
         button->setWantsKeyboardFocus (false);
         addChildComponent (button);

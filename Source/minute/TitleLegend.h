@@ -4,6 +4,7 @@
 #include "constants/Literals.h"
 #include "minute/ValueRanges.h"
 #include "widgets/Buttons.h"
+#include "widgets/ClickedOnce.h"
 
 class M_Title_Legend final : public juce::Component
 {
@@ -47,5 +48,6 @@ public:
 private:
     std::vector<std::pair<titleButton*, int>> getButtons();                      // from the right, with their widths
 
-    titleButton myStockButton { "zixuan" }, overlayButton { "diejia" }, minusButton { "jian" }, plusButton { "jia" }, breakthroughButton { "10116" };
+    ClickedOnce<titleButton> myStockButton { "zixuan" };
+    titleButton overlayButton { "diejia" }, minusButton { "jian" }, plusButton { "jia" }, breakthroughButton { "10116" };
 };
