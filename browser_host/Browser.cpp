@@ -135,7 +135,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     }), this);
     g_signal_connect (plug, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);   // the program takes it out of one window and puts it into another
     gtk_container_add (GTK_CONTAINER (plug), GTK_WIDGET (view));
-    gtk_window_set_default_size (GTK_WINDOW (plug), 800, 600);
+    gtk_window_set_default_size (GTK_WINDOW (plug), 1920, 1080);             // what it grows by later is black until the page paints it
     gtk_widget_grab_focus (GTK_WIDGET (view));           // else the first Tab only leads into the page
 
     // Until the program takes it into its own window, this one is nobody's: out of sight, and none that a window manager
