@@ -147,7 +147,9 @@ Window DialogOwners::findNext (Window closing)
     {
         if (window == closing || getMapState (window) != IsViewable || isMinimised (window))
             continue;
-        if (isOurs (window) && getsKeys (window))
+        // What nothing keeps in front lies there because it was used last, perhaps by a click into its page, which isn't heard here.
+        const bool isFree = getOwner (window) == 0 && ! staysOnTop (window);
+        if (isOurs (window) && (isFree || getsKeys (window)))
             return window;
         if (! isOurs (window) && ! staysOnTop (window))
             return 0;
