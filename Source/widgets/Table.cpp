@@ -228,7 +228,8 @@ void CTableView::markChanges (const TableRow& row)
         auto& former = shown.texts[i];
         if (text == former)
             continue;
-        if (! isNew && former.isNotEmpty() && former != noValue)
+        // A list that is filled anew has no prices for a moment.
+        if (! isNew && former.isNotEmpty() && former != noValue && text != noValue)
         {
             shown.lastEnd = shown.changedUntil[i] = juce::Time::getMillisecondCounter() + changeDuration;
             if (! isTimerRunning())

@@ -189,14 +189,18 @@ TEST_F (TableFixture, ChangedPriceIsMarkedForTheSameSecurityOnly)
     store (0, "SH600000", "10.00");
     store (1, "SH600001", "一"_s);
     store (2, "SH600002", "7.00");
+    store (4, "SH600004", "3.00");
     EXPECT_FALSE (isMarked (0));
 
     store (0, "SH600000", "10.01");
     store (1, "SH600001", "5.00");
     store (2, "SH600003", "8.00");
+    store (4, "SH600004", "一"_s);
+    store (4, "SH600004", "3.00");
     EXPECT_TRUE (isMarked (0));
     EXPECT_FALSE (isMarked (1)) << "its first price";
     EXPECT_FALSE (isMarked (2)) << "another security took the row";
+    EXPECT_FALSE (isMarked (4)) << "the same price came back";
 
     store (3, "SH600000", "10.01");
     EXPECT_TRUE (isMarked (3)) << "the mark follows the security to its new row";
