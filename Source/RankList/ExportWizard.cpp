@@ -6,6 +6,7 @@
 #include "RankList/QuotationView.h"
 #include "platform/file_dialog/FileDialog.h"
 #include "widgets/Buttons.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -246,7 +247,7 @@ public:
         cancel.onClick = [this] { endDialog (*this, dialogClosed); };
         previous.onClick = [this] { showPage (page == done ? columns : file); };
         next.onClick = [this] { goOn(); };
-        for (auto* button : { &cancel, &previous, &next })
+        for (auto* button : std::initializer_list<CHvButton*> { &cancel, &previous, &next })
             addAndMakeVisible (button);
         for (auto* step : steps)
             addChildComponent (step);
@@ -325,7 +326,8 @@ private:
     CSelsectData columnChoice;
     CSelectProgress progress;
     juce::Component* const steps[3] { &fileChoice, &columnChoice, &progress };   // by Page
-    CHvButton next { "下一步"_s }, previous { "上一步"_s }, cancel { "取消"_s };
+    ClickedOnce<CHvButton> next { "下一步"_s };
+    CHvButton previous { "上一步"_s }, cancel { "取消"_s };
 };
 }
 

@@ -5,6 +5,7 @@
 #include "mystock/ChooseGroup.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 
@@ -30,7 +31,7 @@ BatchOperationPanel::BatchOperationPanel()
     setSize (360, 370);
     for (const auto& command : commands)
     {
-        auto& button = *buttons.emplace_back (std::make_unique<CHvButton> (command.text));
+        auto& button = *buttons.emplace_back (std::make_unique<ClickedOnce<CHvButton>> (command.text));
         button.setFont (makeYaHeiFont (16.0f));
         button.onClick = command.action;
         button.setBounds (getWidth() - 110, command.y, 100, 30);
@@ -132,9 +133,9 @@ void BatchOperationPanel::addTicked()
 }
 
 //======================================================================================================================
-void BatchOperationPanel::listBoxItemClicked (int row, const juce::MouseEvent&)
+void BatchOperationPanel::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    if (juce::isPositiveAndBelow (row, getNumRows()))
+    if (juce::isPositiveAndBelow (row, getNumRows()) && event.getNumberOfClicks() == 1)
         rows[(size_t) row].ticked = ! rows[(size_t) row].ticked;
     updateTitle();
 }

@@ -3,6 +3,7 @@
 
 #include "shell/framework/WatchLists.h"
 #include "widgets/Buttons.h"
+#include "widgets/ClickedOnce.h"
 
 class ChooseBlockPanel : public juce::Component, private juce::TextEditor::Listener
 {
@@ -51,5 +52,6 @@ private:
     int editedRow = -1;
     bool groupWasFull = false;
     juce::TextEditor editor;
-    CHvButton newButton, renameButton, deleteButton, okButton, cancelButton;
+    ClickedOnce<CHvButton> newButton, deleteButton;
+    CHvButton renameButton, okButton, cancelButton;
 };

@@ -5,6 +5,7 @@
 
 #include "selection/ChoiceRows.h"
 #include "widgets/Calendar.h"
+#include "widgets/ClickedOnce.h"
 
 struct SelectStockChoices
 {
@@ -71,7 +72,7 @@ private:
     CHvButton confirm;
     CFormulaHyperlinkButton restore;
     std::unique_ptr<CHvButton> save;
-    CHvButton foldBox;
+    ClickedOnce<CHvButton> foldBox;
     CArrowButton down { "arrowBtn", 0.25f }, up { "arrowBtn", 0.75f };
     SelectStockChoices committed;
     int toggleCellWidth = 160;

@@ -2,7 +2,8 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// A button that offers to undo what it has just done: the second half of a double click isn't a click of its own.
+// A button that means something else once it has been clicked, as to undo that, or to go on with the next one: the second half of a double
+// click isn't a click of its own.
 template <typename Base> class ClickedOnce : public Base
 {
 public:

@@ -2,6 +2,7 @@
 
 #include "QZ_Common/FunctionRights.h"
 #include "widgets/Buttons.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
@@ -104,7 +105,7 @@ private:
 //==============================================================================
 CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
     : listener (newListener), scrollLeft (std::make_unique<SmallButton> (0.5f)), scrollRight (std::make_unique<SmallButton> (0.0f)),
-      minimizeButton (std::make_unique<SmallButton> (0.25f))
+      minimizeButton (std::make_unique<ClickedOnce<SmallButton>> (0.25f))
 {
     scrollLeft->onClick = [this] { scrollBy (-1); };
     scrollRight->onClick = [this] { scrollBy (1); };

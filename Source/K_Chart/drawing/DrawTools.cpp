@@ -60,6 +60,8 @@ public:
     {
         if (event.x >= iconSize && hasOthers())
             return showMenu();
+        if (event.getNumberOfClicks() > 1)               // a double click takes the tool once
+            return;
         setPressed (! isPressed);
         owner.pressed (*this);
     }
