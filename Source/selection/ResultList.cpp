@@ -202,16 +202,31 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
     if (kind != ListKind::conditions)
         return;
     if (command.getFunctionNo() == HubCommand::selectionStarted)
+    {
         refreshList();
+        const auto left = command.get ("comesBack") && callback ? callback()["List"] : juce::var();
+        comesBack = left.isObject();
+        view->restoreListState (left);
+    }
     else if (command.getFunctionNo() == HubCommand::selectionEnded)
     {
         if (command.get ("failed"))
             return showFailure();
         if (! command.get ("codes").isArray())
             return;
-        setServerOrder (command.get ("FoundsTop"));
+        if (! std::exchange (comesBack, false))
+            setServerOrder (command.get ("FoundsTop"));
         showStocks (toStdStrings (command.getTexts ("codes")));
     }
+}
+
+juce::var CSelectStockResult::getPageState() const
+{
+    if (kind != ListKind::conditions || (view->getModel().getNumRows() == 0 && ! comesBack))
+        return {};
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("List", view->getListState());
+    return state;
 }
 
 std::vector<CallbackHandle> CSelectStockResult::follow (PoolData& pool)

@@ -36,6 +36,7 @@ public:
     CQuotationViewWithResult& getView() const { return *view; }
 
     void commandArrived (const ComponentCommand& command) override;
+    juce::var getPageState() const override;             // order and place in the result of the user's conditions
     const ComponentParams& getComponentParams() override { return view->getComponentParams(); }
     void showWarmPrompt (std::function<void()> onClick) override { view->showWarmPrompt (std::move (onClick)); }
 
@@ -65,6 +66,7 @@ private:
     Loading_Component spinner;
 
     bool isRunning = false, startsFromTop = true;
+    bool comesBack = false;                              // the page does: this selection is the one that it was left with
     bool isUnsaved = false;                              // a finished result that the file of the last one lacks
 };
 

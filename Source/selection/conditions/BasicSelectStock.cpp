@@ -111,7 +111,7 @@ void CBasicSelectStock::onLoginChanged()
 void CBasicSelectStock::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() == HubCommand::runSelection)
-        executeSelection();
+        executeSelection (true);
 }
 
 void CBasicSelectStock::onExecuteClicked()
@@ -125,9 +125,9 @@ void CBasicSelectStock::onExecuteClicked()
         executeSelection();
 }
 
-void CBasicSelectStock::executeSelection()
+void CBasicSelectStock::executeSelection (bool comesBack)
 {
-    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::selectionStarted).from (getComponentName()).to (resultPanel));
+    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::selectionStarted).from (getComponentName()).to (resultPanel).set ("comesBack", comesBack));
     data.runFilter (resolveRange (range.getRanges()), makeFilterText (selected.getConditions(), selected.isAllSatisfy()), selected.isIncludeST());
 }
 
