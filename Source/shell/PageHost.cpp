@@ -158,6 +158,7 @@ ComponentParams PageHost::getShownParams() const
         params = panel->getComponentParams();
     if (params.code.isEmpty())
         params.code = DefaultStockCode;
+    params.extend = juce::var();                         // what that page was opened with is no other's
     return params;
 }
 
