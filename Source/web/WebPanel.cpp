@@ -19,6 +19,12 @@ namespace
 // Each day their figures are others. What else is open may be filled in or listened to when it begins.
 constexpr const char* dailyPages[] { "#newsAddr#/", "#addr#/message?", "#addr#/dailySpecial", "#addr#/invest?", "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/",
                                      "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
+
+// The same for a ranking whatever share is on show, and whether the user chose its entry ("user=1") or it came first.
+juce::String nameOfPage (const juce::String& url, const juce::String& code)
+{
+    return url.replace ("#stock#", code).upToFirstOccurrenceOf ("&user=", false, false);
+}
 }
 
 Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context)
@@ -78,7 +84,7 @@ void Web_Component::showPage (bool force)
     if (force || address != shownAddress)
     {
         const auto left = shownAddress.isEmpty() && callback ? callback() : juce::var();
-        browser->setPlace (left["WebPage"] == url + params.code ? static_cast<int> (left["WebPlace"]) : 0);
+        browser->setPlace (left["WebPage"] == nameOfPage (url, params.code) ? static_cast<int> (left["WebPlace"]) : 0);
         sendUserData();                                  // before the page, which may ask at once
         view.load (address, force);
         shownDay = getBeijingDay (dvex::marketTime());
@@ -204,7 +210,7 @@ juce::var Web_Component::getPageState() const
     if (shownAddress.isEmpty())
         return {};
     auto* state = new juce::DynamicObject;
-    state->setProperty ("WebPage", url + params.code);
+    state->setProperty ("WebPage", nameOfPage (url, params.code));
     state->setProperty ("WebPlace", browser->getPlace());
     return state;
 }
