@@ -111,6 +111,8 @@ void StockListComponent::showMembers (const juce::String& code)
 
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceLinkage)
 {
+    if (pageState.isObject() && lastCommand.getSender().isEmpty())
+        return;                                          // what the page was opened with, told once more when it comes back
     if (sourceLinkage.isNotEmpty())
     {
         setBlock (sourceLinkage, code);

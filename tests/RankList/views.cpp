@@ -254,6 +254,15 @@ TEST_F (Views, MemberListsFollowSectorsAndIndices)
     indices->postToSelf (ComponentCommand (200).from ("Other").set ("Code", "SH000001").set ("SourceLinkage", "ZS_SH"));
     EXPECT_TRUE (waitUntil ([&] { return indices->getSelectedCodes().joinIntoString (",") == "SH000001"; }));
     EXPECT_EQ (indices->getModel().getBlock().blockId, "qz_1_sec_6");
+
+    // What the page was opened with doesn't lead away from the list that it was left on.
+    const auto state = indices->getPageState();
+    indices = makePanel<HuShenIndexComponent>();
+    indices->callback = [state] { return state; };
+    indices->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"ZS_ZH","QuotationViewType":2})"));
+    indices->postToSelf (ComponentCommand (200).set ("Code", "SH000001").set ("SourceLinkage", "ZS_ZH"));
+    runMessageLoop (20);
+    EXPECT_EQ (indices->getModel().getBlock().blockId, "qz_1_sec_6");
 }
 
 TEST_F (Views, ResultsStandInTheMarketsOrder)
