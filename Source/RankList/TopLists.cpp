@@ -49,7 +49,10 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
-    setBlock (juce::String (model->getBlock().blockId), {}, selectedRow);
+    const auto& blockId = model->getBlock().blockId;
+    if (tabBar != nullptr)
+        tabBar->selectTabByName (blockId);               // these tabs are named by their blocks
+    setBlock (blockId, takePlace (blockId).code, selectedRow);
 }
 
 void CTopCountComponent::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)

@@ -41,6 +41,17 @@ TEST_F (GroupedLists, TopListShowsBothEndsAndNoSecurityTwice)
     auto all = makePanel<BlockTopListComponnet> (R"({"defaultBlock":"QZ885413","QuotationViewType":8})");
     ASSERT_TRUE (waitUntil ([&] { return all->getModel().getAllRows().size() == std::min<size_t> (members, 20); }));
     EXPECT_EQ (codesOf (*all).size(), std::min<size_t> (members, 20));
+
+    // It comes back with its tab and the marked row.
+    all->selectStock (codeAt (*all, 12));
+    const auto marked = all->getStockCode();
+    const auto state = all->getPageState();
+    all = makePanel<BlockTopListComponnet>();
+    all->callback = [state] { return state; };
+    all->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"defaultBlock":"HS_A","QuotationViewType":8,
+        "TabBar":{"item":[{"id":"qz_1_sec_8","text":"A"},{"id":")" + state["List"]["Block"].toString() + R"(","text":"B"}]}})"));
+    EXPECT_EQ (all->getCurrentTabText(), "B");
+    EXPECT_TRUE (waitUntil ([&] { return all->getStockCode() == marked; }));
 }
 
 TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
