@@ -55,9 +55,9 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
     selectedRow = settings.getProperty ("defaultRowSelection", true) ? 0 : -1;
     if (const auto opened = callback ? callback() : juce::var(); isMainModule || opened["Panels"].isObject())
         pageState = opened["List"];
-    restoreListState (pageState);
     table.getView().setScrollBarMode (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
+    restoreListState (pageState);
 
     if (tabBar != nullptr)
         if (const auto key = listKeyOfBlockId (juce::String (model->getBlock().blockId)); key.isNotEmpty())
@@ -105,6 +105,7 @@ juce::var CQuotationViewBase::getListState() const
     state->setProperty ("Descending", block.descending);
     state->setProperty ("Code", place.code);
     state->setProperty ("Row", place.firstRow);
+    state->setProperty ("Sideways", table.getView().getSidewaysPosition());
     return state;
 }
 
@@ -118,6 +119,7 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
     next.descending = readBool (state, "Descending", next.descending);
     model->prepare (next);
     markSortColumn();
+    table.getView().scrollSideways (readInt (state, "Sideways"));
     awaited = { next.blockId, readText (state, "Code"), readInt (state, "Row") };
 }
 

@@ -451,6 +451,12 @@ void CTableView::scrollToColumn (int columnId)
     layOutColumns();
 }
 
+void CTableView::scrollSideways (int pixels)
+{
+    sideways = pixels;
+    layOutColumns();
+}
+
 void CTableView::arrange()
 {
     const auto area = getLocalBounds().reduced (1);
@@ -491,10 +497,7 @@ void CTableView::scrollBarMoved (juce::ScrollBar* bar, double start)
     if (bar == &vertical)
         scrollToRow (juce::roundToInt (start));
     else
-    {
-        sideways = juce::roundToInt (start);
-        layOutColumns();
-    }
+        scrollSideways (juce::roundToInt (start));
 }
 
 void CTableView::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)

@@ -46,6 +46,8 @@ public:
     void setColumnVisible (int columnId, bool visible);
     bool isColumnVisible (int columnId) const;
     void scrollToColumn (int columnId);                                   // sideways, unless it is on show
+    void scrollSideways (int pixels);                                     // from the first column
+    int  getSidewaysPosition() const { return sideways; }
     void setColumnWidth (int columnId, int width);                        // held within the column's limits
     void setSortColumn (int columnId, bool forwards);                     // the mark only; 0 none
     int  findColumn (const juce::StringArray& titles) const;              // first column with one of them, or -1

@@ -466,6 +466,7 @@ TEST_F (Views, ComesBackAsItWasLeft)
     left->setBlock (juce::String (industry.code));
     ASSERT_TRUE (waitUntil ([&] { return hasPrices (*left, 2); }));
     left->selectStock (left->getCellCode (2, -1));
+    left->getTable().getView().scrollSideways (200);
     const auto code = left->getStockCode();
     const auto state = left->getPageState();
     left = nullptr;
@@ -479,6 +480,7 @@ TEST_F (Views, ComesBackAsItWasLeft)
     EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == code; }));
     EXPECT_EQ (back->getModel().getNumRows(), static_cast<int> (industry.members.size()));
     EXPECT_EQ (back->getModel().getBlock().sortField, 33);
+    EXPECT_EQ (back->getTable().getView().getSidewaysPosition(), 200);
     EXPECT_EQ (back->getCurrentTabText(), juce::String (industry.name));
     runMessageLoop (20);
     EXPECT_EQ (announced().size(), before + 1) << "the linked panels follow";
