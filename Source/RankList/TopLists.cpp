@@ -4,6 +4,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/Blocks.h"
 #include "RankList/GroupedLists.h"
@@ -166,11 +167,18 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     if (blocks == nullptr || blocks->size() < 2)
         return;
 
+    const auto opened = callback ? callback() : juce::var();
+    chosen = static_cast<size_t> (readInt (opened, "Chosen"));
     for (size_t i = 0; i < lists.size(); ++i)
     {
+        const auto number = static_cast<int> (i);
+        const auto own = opened.clone();                 // with what this list was left with
+        if (auto* object = own.getDynamicObject())
+            object->setProperty ("List", readElements (opened, "Lists")[number]);
+
         lists[i] = std::make_unique<InnerPanel> (*this);
         lists[i]->followsCommands = false;
-        lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName() }, (*blocks)[static_cast<int> (i)],
+        lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName(), .pageParams = [own] { return own; } }, (*blocks)[number],
                         [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
         speakFor (*this, *static_cast<CTopCountComponent*> (lists[i]->get()), [this, i]
         {
@@ -180,6 +188,19 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
         });
     }
     resized();
+}
+
+juce::var BlockTopDoubleComponnet::getPageState() const
+{
+    if (lists[0] == nullptr)
+        return {};
+    juce::Array<juce::var> states;
+    for (const auto& list : lists)
+        states.add (static_cast<CTopCountComponent*> (list->get())->getListState());
+    auto* state = new juce::DynamicObject;
+    state->setProperty ("Lists", states);
+    state->setProperty ("Chosen", static_cast<int> (chosen));
+    return state;
 }
 
 void BlockTopDoubleComponnet::resized()

@@ -47,6 +47,7 @@ public:
     explicit BlockTopDoubleComponnet (const PanelContext& context) : BaseComponent (context) {}
 
     void applyLayoutParams (const juce::var& settings) override;
+    juce::var getPageState() const override;             // of both lists, and which has the marked row
     void resized() override;
     void paint (juce::Graphics& g) override;
 

@@ -54,6 +54,34 @@ TEST_F (GroupedLists, TopListShowsBothEndsAndNoSecurityTwice)
     EXPECT_TRUE (waitUntil ([&] { return all->getStockCode() == marked; }));
 }
 
+TEST_F (GroupedLists, SectorListsSideBySideComeBackWithTheirMark)
+{
+    const auto open = [] (const juce::var& state)
+    {
+        auto panel = std::make_unique<BlockTopDoubleComponnet> (PanelContext { .componentName = "List", .pageParams = [state] { return state; } });
+        panel->setVisible (true);
+        panel->setSize (1280, 800);
+        panel->applyLayoutParams (juce::JSON::parse (R"({"blocks":[{"defaultBlock":"hangye","QuotationViewType":4,"defaultRowSelection":false},
+            {"defaultBlock":"gainian","QuotationViewType":4,"defaultRowSelection":false}]})"));
+        return panel;
+    };
+    const auto left = open ({});
+    auto& concepts = dynamic_cast<CQuotationViewBase&> (*left->getChildComponent (1));
+    ASSERT_TRUE (waitUntil ([&] { return concepts.getModel().getRow (3) != nullptr; }));
+    concepts.getTable().getView().selectRow (3, false);
+    const auto marked = left->getStockCode();
+    ASSERT_EQ (marked, concepts.getStockCode());
+    runMessageLoop (20);
+    const auto told = announced().size();
+
+    const auto state = left->getPageState();
+    state.getDynamicObject()->setProperty ("Panels", new juce::DynamicObject);   // as pages are kept
+    const auto back = open (state);
+    EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == marked; }));
+    runMessageLoop (20);
+    EXPECT_EQ (announced().size(), told) << "the chart beside them comes back by itself";
+}
+
 TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
 {
     auto page = makePanel<RankList::CRankListComponent> (R"({"defaultBlock":"SZ_CY"})");
