@@ -92,7 +92,7 @@ void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 // A click on the marked tab only asks again what failed.
 void CBlockListComponent::tabChanged (const TabEvent& tab)
 {
-    if (hasFailed() || blockIdOfListKey (tab.id).toStdString() != model->getBlock().blockId)
+    if (! showsBlock (tab.id))
         CQuotationWithHistory::tabChanged (tab);
 }
 
@@ -147,7 +147,7 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
 void CStarStockComponent::showMembers (const juce::String& code, int64_t time)
 {
     // The sector on show may be told once more: the list stays as it is, unless it has to be asked for again.
-    const bool isShown = time == day && findBlockId (code).toStdString() == model->getBlock().blockId && ! hasFailed();
+    const bool isShown = time == day && showsBlock (code);
     if (code.isNotEmpty() && (isShown || ! model->getSecurity (code.toStdString()).isIndex()))
         return;
     setDay (time);

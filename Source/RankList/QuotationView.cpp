@@ -157,6 +157,8 @@ void CQuotationViewBase::showRows (const std::vector<v1::Minimal>& rows)
     model->setStockList (codes);
 }
 
+bool CQuotationViewBase::showsBlock (const juce::String& blockId) const { return toStd (findBlockId (blockId)) == model->getBlock().blockId && ! hasFailed(); }
+
 void CQuotationViewBase::listChanged()
 {
     if (isVisible())

@@ -104,8 +104,7 @@ void StockListComponent::showLinkedStock (const juce::String& code, const juce::
 void StockListComponent::showMembers (const juce::String& code)
 {
     // A page that comes back tells the index on show once more: the list stays where it was left.
-    const bool isShown = findBlockId (code).toStdString() == model->getBlock().blockId && ! hasFailed();
-    if (! isShown && code.isNotEmpty() && model->getSecurity (code.toStdString()).isIndex())
+    if (! showsBlock (code) && code.isNotEmpty() && model->getSecurity (code.toStdString()).isIndex())
         setBlock (code);
 }
 

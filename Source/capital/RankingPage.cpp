@@ -114,10 +114,8 @@ void RankingPage::showBlock (const juce::String& blockId)
 
 void RankingPage::sectorChosen (const juce::String& code)
 {
-    const auto blockId = findBlockId (code);
-    const bool isShown = blockId.toStdString() == getStocks().getModel().getBlock().blockId && ! getStocks().hasFailed();
-    if (! searchesShare && code.isNotEmpty() && ! isShown)
-        getStocks().showAll (blockId, currentBlock);
+    if (! searchesShare && code.isNotEmpty() && ! getStocks().showsBlock (code))
+        getStocks().showAll (findBlockId (code), currentBlock);
 }
 
 void RankingPage::search (const juce::String& code, bool mayChangeTab)
