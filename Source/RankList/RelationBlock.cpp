@@ -68,7 +68,10 @@ void CRelationBlockComponent::loadRelatedBlocks()
     if (readText (markedBefore, "Code") != code)
         return;
     const auto marked = std::exchange (markedBefore, {});
-    listIn (blocks).selectStock (readText (marked, "Sector"));
+    const auto sector = readText (marked, "Sector");
+    if (sector.isNotEmpty() && listIn (blocks).getModel().rowOfCode (sector.toStdString()) < 0)
+        return;                                          // the share belongs to it no longer
+    listIn (blocks).selectStock (sector);
     if (const auto member = readText (marked, "Member"); member.isNotEmpty())
         listIn (members).setBlock (listIn (blocks).getStockCode(), member, -1);
 }

@@ -140,6 +140,12 @@ TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
     const auto again = make (panel->getPageState());
     for (const int list : { 0, 1 })
         EXPECT_TRUE (waitUntil ([&] { return listIn (again, list).getStockCode() == listIn (panel, list).getStockCode(); })) << list;
+
+    const auto former = panel->getPageState().clone();
+    former["List"].getDynamicObject()->setProperty ("Sector", "QZ000000");
+    const auto later = make (former);
+    EXPECT_TRUE (waitUntil ([&] { return listIn (later, 1).getModel().getRow (0) != nullptr; })) << "the share has left that sector: the first one is shown";
+    EXPECT_EQ (listIn (later, 0).getTable().getView().getSelectedRow(), 0);
 }
 
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
