@@ -4,6 +4,7 @@
 #include "QZ_Common/UserManager.h"
 #include "RankList/ExportWizard.h"
 #include "RankList/QuotationView.h"
+#include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
 
 namespace
@@ -40,7 +41,7 @@ void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String&
         menu.addItem (batchOperation, "代码批量操作"_s);
     if (isMyStockView() && lists.manageGroups)
         menu.addItem (manageGroups, "管理自选组合"_s);
-    if (lists.showHistoryRiseFallDialog && security.isAShare())
+    if (lists.showHistoryRiseFallDialog && security.checkType (aShare))
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }
 

@@ -15,6 +15,8 @@ inline constexpr ConstantText KlinePeriodNames[] = { "1分钟", "5分钟", "15�
 
 inline constexpr ConstantText PriceFormats[] = { "%d", "%.1f", "%.2f", "%.3f", "%.4f", "%.5f" };   // by number of decimals
 
+enum ShareType { aShare = 9, bShare = 10 };                                 // as the library numbers them
+
 struct stSearchCategory
 {
     int kind;

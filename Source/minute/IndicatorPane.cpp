@@ -3,6 +3,7 @@
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/Labels.h"
 #include "shell/framework/FeatureWindows.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
@@ -85,7 +86,7 @@ public:
 private:
     void drawContent (juce::Graphics& g) override
     {
-        if (data.getName() == "FIFLOW" && data.getData().getInfo().isBShare())
+        if (data.getName() == "FIFLOW" && data.getData().getInfo().checkType (bShare))
         {
             g.setColour (juce::Colour (0xff999999));
             g.setFont (makeYaHeiFont (18.0f));

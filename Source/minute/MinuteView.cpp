@@ -6,6 +6,7 @@
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/RecentBrowse.h"
+#include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
@@ -22,7 +23,7 @@ constexpr PaneShares paneShares[] = { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 
 
 juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)                // empty: it applies
 {
-    return info.isBlock() ? "板块"_s : info.isIndex() ? "指数"_s : info.isBShare() ? "B股"_s : juce::String();
+    return info.isBlock() ? "板块"_s : info.isIndex() ? "指数"_s : info.checkType (bShare) ? "B股"_s : juce::String();
 }
 
 StockText textOf (const Min_Data& data) { return { data.getCode(), data.getName() }; }

@@ -5,6 +5,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 #include "constants/ConstantText.h"
+#include "constants/Labels.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
 
@@ -38,7 +39,7 @@ selfStockIncome::selfStockIncome (const juce::String& code)
 
 juce::String selfStockIncome::getRestriction() const
 {
-    return info.isBShare() ? "不适用于B股"_s : info.isIndex() ? "不适用于指数"_s : juce::String();
+    return info.checkType (bShare) ? "不适用于B股"_s : info.isIndex() ? "不适用于指数"_s : juce::String();
 }
 
 void selfStockIncome::answerArrived (const std::string& json)

@@ -81,7 +81,7 @@ struct Articles::Writer
         const auto& about = *exchange.find (article.code);
         const auto day = beijingMidnight (article.time), second = article.time - day;
         const bool begun = isTradingDay (day) && second >= clock_times::open;
-        state = ! begun ? State::before : second >= clock_times::close ? State::closed : about.isAShare() ? State::running : State::opened;
+        state = ! begun ? State::before : second >= clock_times::close ? State::closed : about.type == 9 ? State::running : State::opened;
         if (state == State::running)
             readMinutes (exchange.minutes (about.code, day), article.time);
         else
@@ -145,7 +145,7 @@ private:
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
     for (const auto& info : exchange.securities())
-        if (info.isAShare())
+        if (info.type == 9)
             shares.push_back ({ &info, hashText (info.code) });
         else if (info.isBlock())
             sectors.push_back ({ &info, hashText (info.code) });

@@ -26,7 +26,7 @@ bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
 {
     for (const auto& info : exchange.securities())
-        if (info.isAShare())
+        if (info.type == 9)
             codes.push_back (info.code);
 }
 

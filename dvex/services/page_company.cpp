@@ -45,7 +45,7 @@ json::Value makeCompany (Library& library, const std::string& code)
         for (size_t i = 0; i < std::min<size_t> (block->members.size(), 20); ++i)
             members.add (stockCard (exchange, block->members[i]));
 
-    json::Object company { { "code", info->code }, { "name", info->name }, { "index", info->isIndex() }, { "board", info->isSciTechInno() ? "科创板" : info->code.starts_with ("SZ3") ? "创业板" : info->isBShare() ? "B股" : "主板" },
+    json::Object company { { "code", info->code }, { "name", info->name }, { "index", info->isIndex() }, { "board", info->isSciTechInno() ? "科创板" : info->code.starts_with ("SZ3") ? "创业板" : info->type == 10 ? "B股" : "主板" },
                            { "blocks", blocks }, { "years", years }, { "dividends", dividends }, { "members", members } };
     const auto quote = exchange.moment (info->code).quote;
     company.add ("totalShares", quote.totalShares).add ("circulatingShares", quote.circulatingShares).add ("totalValue", quote.totalValue)

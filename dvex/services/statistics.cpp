@@ -59,7 +59,7 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
     answer ("dvex::QZdata_getLiShiShouYiTongJi", { code }, std::move (callback), [code] (Library& library)
     {
         const auto* security = library.exchange.find (code);
-        if (security == nullptr || ! security->isAShare())
+        if (security == nullptr || security->type != 9)
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
         const auto bars = library.exchange.bars (security->code, 5, 1200, library.exchange.now() + 86'400, market::Adjustment::forward);
         Sums rising, falling;

@@ -27,7 +27,7 @@ juce::String getMisfitNotice (const CFormula_Data& data)
         if (! data.isCalled (rule.indicator) || security.code.empty())
             continue;
         const bool otherPeriod = rule.period != anyPeriod && rule.period != data.getBars().getPeriod();
-        const bool otherSecurity = (rule.notForBShares && security.isBShare()) || (rule.notForIndices && security.isIndex());
+        const bool otherSecurity = (rule.notForBShares && security.checkType (bShare)) || (rule.notForIndices && security.isIndex());
         if (otherSecurity && ! (otherPeriod && data.getFormula()->onMainChart))  // over the candles the period is named first
             return "本指标不适用于当前品种"_s;
         if (otherPeriod)

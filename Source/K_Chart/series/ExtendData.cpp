@@ -7,6 +7,7 @@
 #include "K_Chart/series/BarSeries.h"
 #include "QZ_Common/DataFeeds.h"
 #include "QZ_Common/Json.h"
+#include "constants/Labels.h"
 
 namespace
 {
@@ -218,7 +219,7 @@ DayValues CExtend_LDQK::align (const Bars& bars) const
 void CExtend_Valuation::ask()
 {
     const auto share = code.toStdString();
-    if (! findSecurity (code).isAShare())
+    if (! findSecurity (code).checkType (aShare))
         return;
     shareQuestion.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, heldDays, std::move (callback)); });
 

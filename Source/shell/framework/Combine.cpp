@@ -4,6 +4,7 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
+#include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 
@@ -138,7 +139,7 @@ CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& co
 
     v1::ObjInfo info;
     v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
-    return info.isIndex() || info.isBShare() ? SecurityKind::index : SecurityKind::stock;
+    return info.isIndex() || info.checkType (bShare) ? SecurityKind::index : SecurityKind::stock;
 }
 
 void CombineComponent::commandArrived (const ComponentCommand& command)

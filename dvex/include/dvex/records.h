@@ -94,9 +94,7 @@ struct ObjInfo
 
     bool   isIndex() const { return type == 0 || type == 1; }   // index OR sector block: "has members instead of a company"
     bool   isBlock() const { return type == 1; }                // sector block only
-    bool   isAShare() const { return type == 9; }
-    bool   isBShare() const { return type == 10; }
-    bool   isSciTechInno() const { return isAShare() && code.compare (0, 5, "SH688") == 0; }   // STAR market
+    bool   isSciTechInno() const { return type == 9 && code.compare (0, 5, "SH688") == 0; }   // STAR market
     int    getType() const { return type; }
     bool   checkType (int t) const { return type == t; }
     bool   checkLuGuTong (int c) const { return connect == c; }
