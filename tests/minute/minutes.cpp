@@ -218,6 +218,43 @@ TEST_F (Minutes, TimeAxis)
     EXPECT_EQ (axis.xOfTime (makeBeijingTime (20240510, 1000)), -1.0);
 }
 
+// Shanghai's B shares have a smaller tick than all others.
+TEST_F (Minutes, AQuietDayHasALineForEachTick)
+{
+    constexpr struct { const char *code, *history, *marks; } quietShares[]
+    {
+        { "SH900950", "2024-05-08,0.5,0.5,0.5,0.5,1000,500\n2024-05-09,0.5,0.501,0.499,0.5,90000,45000\n", "0.498 0.499 0.500 0.501 0.502" },
+        { "SZ200030", "2024-05-08,5,5,5,5,1000,5000\n2024-05-09,5,5.01,4.99,5,90000,450000\n", "4.98 4.99 5.00 5.01 5.02" },
+    };
+    const auto folder = juce::File::getCurrentWorkingDirectory().getChildFile ("market/bars");
+    folder.createDirectory();
+    for (const auto& share : quietShares)
+        folder.getChildFile (juce::String (share.code) + ".csv").replaceWithText (juce::String ("date,open,high,low,close,volume,amount\n") + share.history);
+    dvx_fini();
+    startMarket();
+
+    for (const auto& share : quietShares)
+    {
+        folder.getChildFile (juce::String (share.code) + ".csv").deleteFile();
+        data.setCodeForDate (share.code, 20240509);
+        ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; })) << share.code;
+        MainPercentY changeAxis (data);
+        MainNumberY priceAxis (data, changeAxis);
+        for (auto* axis : std::initializer_list<BasicYCoodinate*> { &changeAxis, &priceAxis })
+        {
+            axis->setSize (axisWidth, 120);
+            axis->computeRange();
+        }
+        juce::StringArray texts;
+        for (const auto& mark : priceAxis.getMarks())
+            texts.add (mark.text);
+        texts.sort (false);
+        EXPECT_EQ (texts.joinIntoString (" "), share.marks);
+    }
+    dvx_fini();
+    startMarket();
+}
+
 TEST (Ranges, SecuritiesMeetInPercent)
 {
     CalcMaxMinValue ranges;
