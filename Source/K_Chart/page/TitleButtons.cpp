@@ -25,7 +25,7 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
         for (const auto& [id, text, width] : buttonRows)
         {
             const auto kind = static_cast<ChartButton> (buttons.size());
-            auto& button = *buttons.emplace_back (std::make_unique<ClickedOnce<titleButton>> (id));
+            auto& button = *buttons.emplace_back (kind == ChartButton::myStock ? std::make_unique<ClickedOnce<titleButton>> (id) : std::make_unique<titleButton> (id));
             button.setText (juce::String::fromUTF8 (text));
             button.setWantsKeyboardFocus (false);
             button.onClick = [this, kind] { clicked (kind); };
