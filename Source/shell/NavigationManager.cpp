@@ -4,7 +4,6 @@
 #include "shell/NavigationData.h"
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
-#include "widgets/ClickedOnce.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -86,7 +85,7 @@ public:
         hiddenList.setBounds (0, 0, listWidth, listHeight);
         shownList.setBounds (getWidth() - listWidth + 1, 0, listWidth, listHeight);
         int y = 20;
-        for (auto* button : std::initializer_list<CHvButtonEx*> { &showButton, &hideButton, &upButton, &downButton })
+        for (auto* button : { &showButton, &hideButton, &upButton, &downButton })
         {
             button->setBounds ((getWidth() - 80) / 2, y, 80, 30);
             y += 40;
@@ -175,8 +174,8 @@ private:
     const stMenuItem group;
     CLBModel hidden { [this] { move (hidden, hiddenList, shown, shownList); } }, shown { [this] { move (shown, shownList, hidden, hiddenList); } };
     juce::ListBox hiddenList { {}, &hidden }, shownList { {}, &shown };
-    ClickedOnce<CHvButtonEx> showButton { ">" }, hideButton { "<" };             // the next entry is marked then
-    CHvButtonEx upButton { "上移"_s }, downButton { "下移"_s }, restoreButton { "恢复默认"_s }, okButton { "确定"_s }, cancelButton { "取消"_s };
+    CHvButtonEx showButton { ">" }, hideButton { "<" }, upButton { "上移"_s }, downButton { "下移"_s }, restoreButton { "恢复默认"_s }, okButton { "确定"_s },
+        cancelButton { "取消"_s };
 };
 }
 
