@@ -247,7 +247,7 @@ public:
         cancel.onClick = [this] { endDialog (*this, dialogClosed); };
         previous.onClick = [this] { showPage (page == done ? columns : file); };
         next.onClick = [this] { goOn(); };
-        for (auto* button : std::initializer_list<CHvButton*> { &cancel, &previous, &next })
+        for (auto* button : { &cancel, &previous, &next })
             addAndMakeVisible (button);
         for (auto* step : steps)
             addChildComponent (step);
@@ -326,8 +326,7 @@ private:
     CSelsectData columnChoice;
     CSelectProgress progress;
     juce::Component* const steps[3] { &fileChoice, &columnChoice, &progress };   // by Page
-    ClickedOnce<CHvButton> next { "下一步"_s };
-    CHvButton previous { "上一步"_s }, cancel { "取消"_s };
+    ClickedOnce<CHvButton> next { "下一步"_s }, previous { "上一步"_s }, cancel { "取消"_s };
 };
 }
 

@@ -18,7 +18,7 @@ bool isDefault (const juce::String& name) { return name.equalsIgnoreCase (getMyS
 }
 
 ChooseBlockPanel::ChooseBlockPanel()
-    : newButton ("新增板块"_s), deleteButton ("删除板块"_s), renameButton ("板块改名"_s), okButton ("确 定"_s), cancelButton ("取 消"_s)
+    : newButton ("新增板块"_s), renameButton ("板块改名"_s), deleteButton ("删除板块"_s), okButton ("确 定"_s), cancelButton ("取 消"_s)
 {
     newButton.onClick = [this] { startNewGroup(); };
     renameButton.onClick = [this] { startRenaming(); };
@@ -31,7 +31,7 @@ ChooseBlockPanel::ChooseBlockPanel()
     };
     cancelButton.onClick = [this] { endDialog (*this, dialogClosed); };
     makePlainCancelButton (cancelButton);
-    for (auto* button : std::initializer_list<CHvButton*> { &newButton, &renameButton, &deleteButton, &okButton, &cancelButton })
+    for (auto* button : { &newButton, &renameButton, &deleteButton, &okButton, &cancelButton })
     {
         button->setFont (makeYaHeiFont (16.0f));
         button->setMouseClickGrabsKeyboardFocus (false); // a name being typed is finished by the button, not lost
@@ -289,7 +289,7 @@ void ChooseBlockPanel::paint (juce::Graphics& g)
 void ChooseBlockPanel::resized()
 {
     int i = 0;
-    for (auto* button : std::initializer_list<CHvButton*> { &newButton, &renameButton, &deleteButton, &okButton, &cancelButton })
+    for (auto* button : { &newButton, &renameButton, &deleteButton, &okButton, &cancelButton })
     {
         constexpr int places[] { 30, 70, 110, 280, 320 };
         button->setBounds (getWidth() - 110, places[i++], 100, 30);

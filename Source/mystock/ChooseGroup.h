@@ -52,6 +52,5 @@ private:
     int editedRow = -1;
     bool groupWasFull = false;
     juce::TextEditor editor;
-    ClickedOnce<CHvButton> newButton, deleteButton;
-    CHvButton renameButton, okButton, cancelButton;
+    ClickedOnce<CHvButton> newButton, renameButton, deleteButton, okButton, cancelButton;
 };

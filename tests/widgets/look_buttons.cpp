@@ -3,6 +3,7 @@
 #include "tests/support/MessageLoop.h"
 #include "QZ_Common/Analytics.h"
 #include "widgets/Buttons.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/Toggles.h"
@@ -182,4 +183,34 @@ TEST_F (LookButtons, TheCrossOfACaptionShowsRightUnderTheMouse)
     EXPECT_TRUE (cross->isVisible());
     runMessageLoop (50);
     EXPECT_TRUE (cross->isVisible());
+}
+
+TEST_F (LookButtons, ADoubleClickIsOneClick)
+{
+    ClickedOnce<juce::TextButton> first, next;           // takes the place of the first one
+    int clicks = 0;
+    for (auto* button : { &first, &next })
+    {
+        button->setBounds (0, 0, 20, 20);
+        button->setVisible (true);
+        button->onClick = [&] { ++clicks; };
+    }
+
+    const auto start = juce::Time::getCurrentTime();
+    const struct { juce::Component& button; int milliseconds, inSeries, counted; const char* what; } cases[] = {
+        { first, 0, 1, 1, "a click" },
+        { next, 150, 2, 1, "its second half" },
+        { next, 300, 3, 1, "a triple click" },
+        { next, 450, 3, 2, "quick clicks that go on" },
+        { first, 900, 1, 3, "a later one" } };
+    for (const auto& test : cases)
+    {
+        const auto time = start + juce::RelativeTime::milliseconds (test.milliseconds);
+        const juce::MouseEvent event (juce::Desktop::getInstance().getMainMouseSource(), { 5.0f, 5.0f }, juce::ModifierKeys::leftButtonModifier,
+                                      0.0f, 0.0f, 0.0f, 0.0f, 0.0f, &test.button, &test.button, time, { 5.0f, 5.0f }, time, test.inSeries, false);
+        test.button.mouseDown (event);
+        test.button.mouseUp (event);
+        EXPECT_EQ (clicks, test.counted) << test.what;
+        EXPECT_FALSE (first.isDown() || next.isDown()) << test.what;
+    }
 }

@@ -5,6 +5,7 @@
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/LineSettings.h"
 #include "QZ_Common/MessageThread.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
 #include "widgets/LargePictures.h"
@@ -60,7 +61,7 @@ public:
     {
         if (event.x >= iconSize && hasOthers())
             return showMenu();
-        if (event.getNumberOfClicks() > 1)               // a double click takes the tool once
+        if (! isOwnClick (event))                        // a double click takes the tool once
             return;
         setPressed (! isPressed);
         owner.pressed (*this);
