@@ -1,7 +1,6 @@
 #include "shell/MainMenu.h"
 
 #include "QZ_Common/Json.h"
-#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
@@ -259,12 +258,12 @@ void MainMenuComponent::openMenu (const stMenuItem& entry)
                                                   .withTargetScreenArea (localAreaToGlobal (button.withY (0).withHeight (getHeight())))
                                                   .withMinimumWidth (button.getWidth())
                                                   .withStandardItemHeight (menuItemHeight),
-                        toMessageThread (*this, [entry] (MainMenuComponent& self, int result) { self.menuClosed (result, entry); }));
+                        toMessageThread (*this, [entry, number = menus.next()] (MainMenuComponent& self, int result) { self.menuClosed (result, entry, number); }));
 }
 
-void MainMenuComponent::menuClosed (int result, const stMenuItem& entry)
+void MainMenuComponent::menuClosed (int result, const stMenuItem& entry, int number)
 {
-    if (openMenuId == entry.id)
+    if (menus.isLatest (number))                         // no other one has taken its place
         setOpenMenu (-1);
     const auto path = result != 0 ? findMenuPath ({ entry }, result) : MenuItems();
     if (listener != nullptr && ! path.empty())
@@ -278,6 +277,15 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().addGlobalMouseListener (this);
     else if (id < 0)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
+}
+
+// A press on its entry closes the menu. The second half of the double click that opened it isn't meant to.
+void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
+{
+    for (const auto* list : { &leftEntries, &rightEntries })
+        for (const auto& [entry, button] : *list)
+            if (entry.id == openMenuId && event.eventComponent == button.get() && event.getNumberOfClicks() > 1)
+                return openMenu (stMenuItem (entry));
 }
 
 void MainMenuComponent::mouseMove (const juce::MouseEvent& event)

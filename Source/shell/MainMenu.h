@@ -2,6 +2,7 @@
 #pragma once
 
 #include "QZ_Common/MarketingData.h"
+#include "QZ_Common/MessageThread.h"
 #include "shell/MenuProperty.h"
 #include "widgets/Buttons.h"
 
@@ -47,13 +48,14 @@ private:
     };
 
     void dataArrived() override;
+    void mouseDown (const juce::MouseEvent& event) override;
     void mouseMove (const juce::MouseEvent& event) override;
     void mouseDoubleClick (const juce::MouseEvent&) override { maximise.onClick(); }
     void rebuildMenuButtons();
     void entryClicked (const stMenuItem& entry);
     void openMenu (const stMenuItem& entry);
     void setOpenMenu (int id);
-    void menuClosed (int result, const stMenuItem& entry);
+    void menuClosed (int result, const stMenuItem& entry, int number);
     int placeAtRight (juce::ImageButton& button, int right) const;
     juce::Rectangle<int> boundsOfEntry (int id) const;
 
@@ -64,5 +66,6 @@ private:
     CMarketingDataNews news;
     juce::String portrait;
     int openMenuId = -1;
+    RequestNumber menus;
     Listener* listener = nullptr;
 };
