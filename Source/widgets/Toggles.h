@@ -7,6 +7,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "widgets/Buttons.h"
+#include "widgets/ClickedOnce.h"
 
 struct ToggleImages { juce::Image on {}, off {}, offOver {}; };
 
@@ -122,7 +123,7 @@ private:
     void updateMark();
 
     CHvButton captionButton;
-    juce::ImageButton offMark;
+    ClickedOnce<juce::ImageButton> offMark;              // the next one may come to lie under the mouse
     int markWidth = 0;
     bool isMarkKept = false;
 };

@@ -80,6 +80,24 @@ class Pages(ProgramCase):
         self.desktop.move(300, 45)
         self.expect(lambda: self.desktop.colour(262, 40) == MENU_ENTRY, "the entry under the mouse")
 
+    def test_a_double_click_is_one_click(self):
+        self.desktop.click(176, 15, times=2)                                     # 系统
+        self.expect_window(MENU)
+        time.sleep(0.5)
+        self.assertIsNotNone(self.desktop.window(MENU), "its second half closed the menu")
+        self.desktop.click(176, 15)
+        self.expect_gone(MENU)
+
+        places = []
+        for x, y in ((602, 41), (793, 50)):                                      # 涨停炸板, 研报策略: tabs of one width
+            self.desktop.click(x, y)
+            self.expect_tab(lambda tab: tab > max(places, default=0), "a page with a tab of its own")
+            places.append(self.selected_tab())
+        self.desktop.click(places[1] - 12, TABS + 5, times=2)                    # the first one's cross, where the other one's comes
+        self.expect_tab(lambda tab: tab == places[0], "the first page closes")
+        time.sleep(0.5)
+        self.assertEqual(self.selected_tab(), places[0], "its second half closed the other page, too")
+
     def test_window_is_restored_moved_and_resized(self):
         def place():
             return self.desktop.place_of(self.desktop.find("塔恩维克（")[0])
