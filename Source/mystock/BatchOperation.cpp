@@ -100,9 +100,10 @@ void BatchOperationPanel::tick (const std::function<bool (int)>& wanted)
     updateTitle();
 }
 
+// Those of which at least half is in sight: nobody can read the others.
 void BatchOperationPanel::tickVisibleRows()
 {
-    const int first = list.getRowContainingPosition (0, 1), last = list.getRowContainingPosition (0, list.getHeight() - 1);
+    const int first = list.getRowContainingPosition (0, rowHeight / 2), last = list.getRowContainingPosition (0, list.getHeight() - rowHeight / 2);
     tick ([=] (int row) { return row >= first && (last < 0 || row <= last); });
 }
 

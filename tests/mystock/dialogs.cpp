@@ -84,6 +84,16 @@ TEST_F (Dialogs, BatchCountsItsTicks)
     press ("从板块中删除"_s);
     EXPECT_EQ (panel.getTitle(), "代码批量操作[0/3]"_s);
     EXPECT_EQ (manager().getGroupCodes (own), "SH600002,SH600005,SH600007");
+
+    manager().addStocks (codes, own);
+    panel.setStocks (codes, {}, own);
+    for (auto* child : panel.getChildren())
+        if (auto* list = dynamic_cast<juce::ListBox*> (child))
+            list->getViewport()->setViewPosition (0, 2 * 24 + 18);       // the lower edge of the third one
+    press ("选中本屏"_s);
+    press ("从板块中删除"_s);
+    for (const auto& [code, isLeft] : { std::pair ("SH600002", true), { "SH600003", false }, { "SH600016", false }, { "SH600017", true } })
+        EXPECT_EQ (manager().getGroupCodes (own).contains (code), isLeft) << code;
 }
 
 TEST_F (Dialogs, AddingAllAddsWhatFits)
