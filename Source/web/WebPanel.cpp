@@ -5,6 +5,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/TradeCalendar.h"
+#include "QZ_Common/UserManager.h"
 #include "constants/Product.h"
 #include "shell/framework/MainContent.h"
 #include "shell/framework/PageCommands.h"
@@ -21,9 +22,12 @@ constexpr const char* dailyPages[] { "#newsAddr#/", "#addr#/message?", "#addr#/d
                                      "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
 
 // The same for a ranking whatever share is on show, and whether the user chose its entry ("user=1") or it came first.
-juce::String nameOfPage (const juce::String& url, const juce::String& code)
+juce::String nameOfPage (const juce::String& url, const juce::String& code) { return url.replace ("#stock#", code).replace ("&user=0", "&user=1"); }
+
+juce::String nameOfUser()
 {
-    return url.replace ("#stock#", code).upToFirstOccurrenceOf ("&user=", false, false);
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    return user != nullptr ? user->userName : juce::String();
 }
 }
 
@@ -84,9 +88,11 @@ void Web_Component::showPage (bool force)
     if (force || address != shownAddress)
     {
         const auto left = shownAddress.isEmpty() && callback ? callback() : juce::var();
-        browser->setPlace (left["WebPage"] == nameOfPage (url, params.code) ? static_cast<int> (left["WebPlace"]) : 0);
+        const bool returns = left["WebPage"] == nameOfPage (url, params.code);
+        browser->setPlace (returns ? static_cast<int> (left["WebPlace"]) : 0);
+        pageState = returns && left["WebUser"] == nameOfUser() ? left["WebState"].toString() : juce::String();
         sendUserData();                                  // before the page, which may ask at once
-        view.load (address, force);
+        view.load (pageState.isEmpty() ? address : address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (pageState, true) + "&"), force);
         shownDay = getBeijingDay (dvex::marketTime());
     }
     shownAddress = address;
@@ -212,6 +218,8 @@ juce::var Web_Component::getPageState() const
     auto* state = new juce::DynamicObject;
     state->setProperty ("WebPage", nameOfPage (url, params.code));
     state->setProperty ("WebPlace", browser->getPlace());
+    state->setProperty ("WebState", pageState);
+    state->setProperty ("WebUser", nameOfUser());
     return state;
 }
 

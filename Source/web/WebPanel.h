@@ -38,6 +38,7 @@ public:
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
     void setBrowserTitle (const juce::String& title) override;
     void forbidKeyboardSearch() override { keepsKeys = true; }
+    void setStateWithBack (const juce::String& state) override { pageState = state; }
     void loadLink (const juce::String& address) override { view.load (address); }
     void onClose() override { leave(); }
 
@@ -51,6 +52,7 @@ private:
     PageView view;
     BaseBrowser* browser = nullptr;                      // of the pool
     juce::String url, pageTitle, shownAddress;
+    juce::String pageState;                              // goes back to the page as "state" of its address
     juce::StringArray tabUrls;
     int64_t shownDay = 0;                                // when the page was loaded
     bool leaving = false, keepsKeys = false;

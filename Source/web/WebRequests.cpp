@@ -161,6 +161,7 @@ constexpr Action actions[] =
     { "onMaximized",            0, [] (auto&, const auto&) { post (toMainContent (HubCommand::maximizeChart)); } },
     { "onClose",                0, [] (auto& page, const auto&) { page.onClose(); } },
     { "forbidKeyboardSearch",   0, [] (auto& page, const auto&) { page.forbidKeyboardSearch(); } },
+    { "setStateWithBack",       1, [] (auto& page, const auto& r) { page.setStateWithBack (r[0]); } },
     { "holdText",               1, [] (auto& page, const auto& r) { page.holdText (r[0] == "1"); } },
     { "requestKData",           2, [] (auto& page, const auto& r) { page.market.requestKData (r[0], r[1].getIntValue()); } },
     { "registerQuotation",      1, [] (auto& page, const auto& r) { page.market.registerQuotation (r[0]); } },

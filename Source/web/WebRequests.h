@@ -49,6 +49,7 @@ public:
     virtual void onClose() {}
     virtual void forbidKeyboardSearch() {}
     virtual void holdText (bool /*holds*/) {}            // something typed that closing would lose
+    virtual void setStateWithBack (const juce::String& /*state*/) {}             // what the page wants to find when the user comes back to it
     virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
 
 protected:

@@ -1,6 +1,7 @@
 // The panel that shows a web page, as a page's own content and in its side column.
 #include "Web.h"
 
+#include "QZ_Common/UserManager.h"
 #include "tests/dvex/library_support.h"
 #include "web/BrowserPool.h"
 #include "web/WebPanel.h"
@@ -89,6 +90,41 @@ TEST (Panel, AnArticleStandsOnceInAListThatIsReadOnLater)
     library_test::control ("clock nextday");
     shown.browser->pressKey (0xff57);
     EXPECT_TRUE (shown.waitForTitle ("once"));
+}
+
+TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
+{
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>ranking (query.get ('kind')); let chosen, said; setInterval (() =>"
+                                                 "{ const names = [...document.querySelectorAll ('td:nth-child(2)')].map (cell => cell.innerText); if (! names.length || said) return;"
+                                                 "if (query.get ('user') == 0 && client.getUserId() == '10016' && ! chosen) chosen = ! document.querySelector ('th:nth-child(2)').click();"
+                                                 "else client.setBrowserTitle (said = names.join() == names.sort().join() ? 'by name' : 'its own') }, 50)");
+    juce::Component window;
+    CWebComponentMgr::getInstance()->setParent (window);
+    window.setSize (600, 400);
+    window.addToDesktop (0);
+    window.setVisible (true);
+    juce::var left;
+    const auto open = [&] (const char* address)
+    {
+        auto panel = std::make_unique<Web_Component> (PanelContext { .componentName = "WebBrowser", .pageParams = [left] { return left; } });
+        window.addAndMakeVisible (*panel);
+        panel->setSize (600, 400);
+        panel->setUrlTemplate (address);
+        EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle().isNotEmpty(); }, 90'000));
+        return panel;
+    };
+    const auto signInAnother = [] { CUserMgr::getInstance()->signIn ({ .userName = "another", .userId = "10017", .token = "token", .loginType = LoginType::password, .level = 16 }); };
+
+    signInUser();
+    auto panel = open ("#addr#/open?kind=sd_reports&user=0");
+    ASSERT_EQ (panel->getPageTitle(), "by name");
+    left = panel->getPageState();
+    signInAnother();
+    panel->commandArrived (ComponentCommand (HubCommand::userChanged));
+    EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle() == "its own"; }));
+    EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "its own");
+    signInUser();
+    EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "by name");
 }
 
 TEST (Panel, WhatWasThereBeforeGoesWhenThePageTakesItsTime)

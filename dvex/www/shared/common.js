@@ -82,8 +82,8 @@ function cellOf (value, kind)
     return make ('td', { class: 'text' }, String (value))
 }
 
-// A ranking: a click on a title sorts, one on a row opens the security or the row's article.
-function table (data, openArticle, order = {})
+// A ranking: a click on a title sorts, one on a row opens the security or the row's article. Equal rows stay in the order chosen before.
+function table (data, openArticle, order)
 {
     if (! data.rows || ! data.rows.length)
         return empty()
@@ -103,8 +103,7 @@ function table (data, openArticle, order = {})
     }
     function sort()
     {
-        const { column, descending } = order
-        if (column >= 0)
+        for (const { column, descending } of order)
             data.rows.sort ((a, b) =>
             {
                 const x = valueOf (a, column), y = valueOf (b, column)
@@ -115,9 +114,11 @@ function table (data, openArticle, order = {})
     }
     function choose (column)
     {
-        order.descending = order.column == column ? ! order.descending : columns[column].kind != 'text'
-        order.column = column
+        const latest = order.at (-1), descending = latest?.column == column ? ! latest.descending : columns[column].kind != 'text'
+        order.splice (0, order.length, ...order.filter (each => each.column != column), { column, descending })
         sort()
+        history.replaceState (order, '')                 // for the way back from an article
+        client.setStateWithBack (JSON.stringify (order)) // and for that from a security, since the page ends when it opens
     }
     sort()
     const titles = columns.map ((column, index) => make ('th', { class: 'sortable ' + (column.kind == 'text' ? 'text' : ''), onclick: () => choose (index) }, column.title))
@@ -127,7 +128,8 @@ function table (data, openArticle, order = {})
 // The same while it is open: what is newer takes its place, in the order that the reader chose.
 async function ranking (kind)
 {
-    const order = {}, place = make ('div')
+    // An address that the terminal opens afresh may still have the state of another user.
+    const order = performance.navigation.type && history.state || JSON.parse (query.get ('state')) || [], place = make ('div')
     show (place)
     for (let shown; ; await new Promise (done => setTimeout (done, 10000)))
     {
