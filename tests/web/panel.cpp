@@ -79,17 +79,21 @@ TEST (Panel, ListsLeftOpenFollowTheExchange)
     }
 }
 
-TEST (Panel, AnArticleStandsOnceInAListThatIsReadOnLater)
+TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 {
-    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let read; endlessArticles ({ kind: 'concepts' }); setInterval (() =>"
-                                                 "{ const lines = [...document.querySelectorAll ('li')].map (line => line.innerText); if (lines.length == 50 && ! read) scrollTo (0, read = 1);"
-                                                 "client.setBrowserTitle (lines.length <= 50 ? String (scrollY) : lines.length == new Set (lines).size ? 'once' : 'twice') }, 50)");
-    ShownBrowser shown;
-    shown.browser->loadURL ("https://web.tarnwick.test/open");
-    ASSERT_TRUE (shown.waitForTitle ("1"));
-    library_test::control ("clock nextday");
-    shown.browser->pressKey (0xff57);
-    EXPECT_TRUE (shown.waitForTitle ("once"));
+    for (const auto* kind : { "concepts", "notice" })    // some ten new ones a day, and more than a part of the list
+    {
+        writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let read; endlessArticles ({ kind: '" + juce::String (kind) + "' }); setInterval (() =>"
+                                                     "{ const lines = [...document.querySelectorAll ('li')].map (line => line.innerText); if (lines.length == 50 && ! read) scrollTo (0, read = 1);"
+                                                     "const times = lines.map (line => line.slice (0, 11)), goesOn = lines.length == new Set (lines).size && times.join() == times.sort().reverse().join();"
+                                                     "client.setBrowserTitle (lines.length <= 50 ? String (scrollY) : goesOn ? 'goes on' : 'begins again') }, 50)");
+        ShownBrowser shown;
+        shown.browser->loadURL ("https://web.tarnwick.test/open");
+        ASSERT_TRUE (shown.waitForTitle ("1"));
+        library_test::control ("clock nextday");
+        shown.browser->pressKey (0xff57);
+        EXPECT_TRUE (shown.waitForTitle ("goes on")) << kind;
+    }
 }
 
 TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)

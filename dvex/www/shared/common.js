@@ -157,24 +157,25 @@ async function endlessArticles (fields, open)
 {
     const size = 50, lists = make ('div'), end = make ('div', { class: 'empty' }, '加载中')
     const watcher = new IntersectionObserver (([seen]) => seen.isIntersecting && next())
-    let count = 0, newest, last
+    let place = 0, newest, last                          // each part begins with the last article of the one before
     const read = first => figures ('articles', { ...fields, first, count: size })
     function add (part)
     {
-        const known = count && part.list.findIndex (article => article.id == last) + 1          // newer ones have moved them down here
-        if (! count)
+        const known = part.list.findIndex (article => article.id == last?.id) + 1
+        const more = known || ! last ? part.list.slice (known) : part.list.filter (article => article.time < last.time)      // newer ones have moved it further down
+        if (! last)
             newest = part.list[0]?.id
-        if (part.list.length > known || ! count)
-            lists.append (articleList (part.list.slice (known), open))
-        last = part.list.at (-1)?.id
-        count += size
-        end.hidden = count >= part.total
+        if (more.length || ! last)
+            lists.append (articleList (more, open))
+        last = more.at (-1) || last
+        place += size - 1
+        end.hidden = place + 1 >= part.total
         watcher.observe (end)                            // tells at once when it is in sight already
     }
     async function next()
     {
         watcher.disconnect()
-        const first = newest, part = await read (count)
+        const first = newest, part = await read (place)
         if (first == newest)                             // else the list has begun anew meanwhile
             add (part)
     }
@@ -185,7 +186,8 @@ async function endlessArticles (fields, open)
         {
             watcher.disconnect()
             lists.replaceChildren()
-            count = 0
+            place = 0
+            last = null
             add (part)
         }
         setTimeout (renew, 20000)
