@@ -135,10 +135,10 @@ void CFundFlowView::amountsArrived()
         resetToTop();                                    // another order: as after a click on a column
         if (! found.empty())
             refreshResultStocks (found);
-        else if (model->getNumRows() == 0)
-            startBlock (juce::String (model->getBlock().blockId));
-        else
+        else if (model->getNumRows() > 0)
             model->request (model->getBlock());
+        else if (isVisible())                            // else a search has found nothing, and its end starts the list
+            startBlock (juce::String (model->getBlock().blockId));
         showAmounts();                                   // the rows may have brought a scroll bar
     }
     updateVisibleRows();

@@ -233,6 +233,30 @@ TEST_F (Rankings, AFruitlessSearchIsToldBesideItsText)
     EXPECT_FALSE (notice->getScreenBounds().intersects (search.getScreenBounds()));
 }
 
+TEST_F (Rankings, AFruitlessSearchComesBackWithoutAShareAndEndsWithTheFormerOne)
+{
+    const auto find = [] (BaseComponent& page)
+    {
+        v1::ObjInfo share;
+        v1::QZdata_GetGoodsinfo (share, "SH600000", 0);
+        dynamic_cast<CSearchBar*> (page.getChildComponent (0))->onStockChosen (share);
+    };
+    const auto left = makePage<CFundFlowListComplex> ("SZ_CY", 1000, period ("20240424", "20240509"));
+    auto& list = stocks (*left);
+    ASSERT_TRUE (waitUntil ([&] { return codeAt (list, 5).isNotEmpty() && amountAt (list, 0) != 0; }));
+    list.getTable().getView().selectRow (5, false);
+    const auto chosen = list.getStockCode();
+    find (*left);
+    ASSERT_TRUE (waitUntil ([&] { return announced()[announced().size() - 1].isEmpty(); }));
+
+    const auto back = makePage<CFundFlowListComplex> ("SZ_CY", 1000, left->getPageState());
+    runMessageLoop (500);
+    EXPECT_FALSE (stocks (*back).isVisible());
+    EXPECT_EQ (announced()[announced().size() - 1], juce::String()) << "also once the amounts are there";
+    dynamic_cast<CSearchBar*> (back->getChildComponent (0))->onEmptied();
+    EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == chosen && announced()[announced().size() - 1] == chosen; }));
+}
+
 TEST_F (Rankings, APageComesBackAsItWasLeft)
 {
     const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509", "SZI00131"));
