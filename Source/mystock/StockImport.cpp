@@ -84,8 +84,8 @@ Result readText (const juce::File& file, juce::String& text, const IsCancelled& 
 }
 
 //======================================================================================================================
-// The longest beginnings that name something. A number that doesn't match as a whole names nothing by its beginning, and a sector is
-// named by a whole word only: a picture may show a bank whose name can't be read but for 银行.
+// The longest beginnings that name something. A number that doesn't match as a whole names nothing by its beginning, and no sector is
+// named by the end of an unknown word: a picture may show a bank whose name can't be read but for 银行.
 std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancelled& isCancelled)
 {
     std::vector<juce::juce_wchar> characters;
@@ -95,7 +95,8 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
     Lookup lookup;
     std::vector<v1::ObjInfo> found;
     const auto isBlank = [] (juce::juce_wchar c) { return c == ' ' || c == '\r' || c == '\n'; };
-    const auto isChinese = [&] (size_t place) { return place < characters.size() && characters[place] >= 0x4e00 && characters[place] <= 0x9fff; };
+    const auto isChinese = [] (juce::juce_wchar c) { return c >= 0x4e00 && c <= 0x9fff; };
+    size_t known = 0;                                    // end of the last name or code
     for (size_t start = 0; start < characters.size() && ! (isCancelled && isCancelled());)
     {
         if (isBlank (characters[start]))
@@ -116,9 +117,12 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
             ++end;
         }
         const bool cutNumber = end > start && end < characters.size() && isDigit (characters[end]) && isDigit (characters[end - 1]);
-        const bool isPart = isChinese (start - 1) || isChinese (end);            // of a longer word
-        if (matched != nullptr && matched->exact && ! cutNumber && ! (isPart && matched->exact->isIndex()))
+        const bool isRest = start > known && isChinese (characters[start - 1]) && isChinese (characters[start]);
+        if (matched != nullptr && matched->exact && ! cutNumber && ! (isRest && matched->exact->isIndex()))
+        {
             found.push_back (*matched->exact);
+            known = end;
+        }
         start = juce::jmax (end, start + 1);
     }
 

@@ -179,7 +179,7 @@ TEST_F (Search, ListsInFiles)
         { "e.png/f.txt", "SH600000", "5 SH600000" },
         { "g.xlsx", "600000", "1 " }, { "h.TXT", "600000", "5 SH600000" }, { "中文.txt", "000002", "5 SZ000002" },
         { "i.txt", "", "3 " }, { "j.xls", "no workbook", "0 " }, { "k.png", "no picture", "0 " },
-        { "l.txt", "羽通银行", "3 " }, { "m.txt", "银行,浦发银行", "5 QZ881101,SH600000" } };
+        { "l.txt", "羽通银行", "3 " }, { "m.txt", "银行板块,浦发银行", "5 QZ881101,SH600000" }, { "n.txt", "浦发银行银行", "5 QZ881101,SH600000" } };
     for (const auto& c : cases)
         EXPECT_EQ (import (c.name, c.bytes), c.result) << c.name;
     std::vector<v1::ObjInfo> none;
