@@ -36,7 +36,8 @@ struct LimitUp_BlockAnalysis::TableLook final : LookAndFeelBase
     }
 };
 
-LimitUp_BlockAnalysis::LimitUp_BlockAnalysis (const PanelContext& context) : BaseComponent (context)
+LimitUp_BlockAnalysis::LimitUp_BlockAnalysis (const PanelContext& context)
+    : BaseComponent (context), leftBlock (callback ? callback()["Sector"].toString() : juce::String())
 {
     table.setHeaderHeight (headerHeight);
     table.setRowHeight (rowHeight);
@@ -72,7 +73,7 @@ void LimitUp_BlockAnalysis::lookAndFeelChanged()
 juce::var LimitUp_BlockAnalysis::getPageState() const
 {
     auto* state = new juce::DynamicObject;
-    state->setProperty ("Sector", chosenBlock);
+    state->setProperty ("Sector", chosenBlock.isNotEmpty() ? chosenBlock : leftBlock);
     return state;
 }
 
@@ -102,8 +103,7 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
     table.setSelectedRows (rows, juce::dontSendNotification);
     if (chosen == blocks.end() && ! blocks.empty())
     {
-        const auto left = chosenBlock.isEmpty() && callback ? callback()["Sector"].toString() : juce::String();
-        const auto found = std::ranges::find (blocks, left, &LimitUp_BlockRecord::indexCode);
+        const auto found = std::ranges::find (blocks, std::exchange (leftBlock, {}), &LimitUp_BlockRecord::indexCode);
         table.selectRow (found != blocks.end() ? static_cast<int> (found - blocks.begin()) : 0, found == blocks.end());
     }
     else if (blocks.empty() && ! data.hasFailed())

@@ -30,6 +30,7 @@ private:
 
     LimitUp_InfoData data;
     juce::String chosenBlock;                            // its mark follows it
+    juce::String leftBlock;                              // with which the page was left, until the list is there
     std::unique_ptr<TableLook> tableLook;
     juce::TableListBox table { {}, this };
     RowHover hover { table };

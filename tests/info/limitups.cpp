@@ -104,6 +104,7 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 4; }));
     const auto left = frame.commands.back().getText ("Code");
     const auto again = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis", .pageParams = [state = panel->getPageState()] { return state; } });
+    EXPECT_EQ (again->getPageState()["Sector"].toString(), left) << "also when it is left again at once";
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 5; }));
     EXPECT_EQ (frame.commands.back().getText ("Code"), left) << "the page comes back with it";
 }
