@@ -204,9 +204,7 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
     if (command.getFunctionNo() == HubCommand::selectionStarted)
     {
         refreshList();
-        const auto left = command.get ("comesBack") && callback ? callback()["List"] : juce::var();
-        comesBack = left.isObject();
-        view->restoreListState (left);
+        leftState = command.get ("comesBack") && callback ? callback()["List"] : juce::var();
     }
     else if (command.getFunctionNo() == HubCommand::selectionEnded)
     {
@@ -214,18 +212,22 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
             return showFailure();
         if (! command.get ("codes").isArray())
             return;
-        if (! std::exchange (comesBack, false))
+        const auto codes = toStdStrings (command.getTexts ("codes"));
+        if (! leftState.isObject())
             setServerOrder (command.get ("FoundsTop"));
-        showStocks (toStdStrings (command.getTexts ("codes")));
+        else if (! codes.empty())
+            view->restoreListState (std::exchange (leftState, {}));
+        showStocks (codes);
     }
 }
 
 juce::var CSelectStockResult::getPageState() const
 {
-    if (kind != ListKind::conditions || (view->getModel().getNumRows() == 0 && ! comesBack))
+    const bool hasResult = ! isRunning && view->getModel().getNumRows() > 0;
+    if (kind != ListKind::conditions || ! (hasResult || leftState.isObject()))
         return {};
     auto* state = new juce::DynamicObject;
-    state->setProperty ("List", view->getListState());
+    state->setProperty ("List", leftState.isObject() ? leftState : view->getListState());
     return state;
 }
 

@@ -66,7 +66,7 @@ private:
     Loading_Component spinner;
 
     bool isRunning = false, startsFromTop = true;
-    bool comesBack = false;                              // the page does: this selection is the one that it was left with
+    juce::var leftState;                                 // order and place of the result with which the page comes back, until it is there
     bool isUnsaved = false;                              // a finished result that the file of the last one lacks
 };
 

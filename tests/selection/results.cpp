@@ -35,22 +35,33 @@ TEST_F (Results, AResultComesBackInItsOrderWithItsShare)
 {
     const auto tell = [] (CSelectStockResult& list, const ComponentCommand& command) { list.handleMessage (CallsMessage (command.toJson())); };
     const auto found = ComponentCommand (214).set ("codes", juce::StringArray { "SZ000001", "SH600000", "SH600519" });
-    auto list = makePanel<CSelectStockResult> ("{}");
+    const auto comeBack = [&] (const CSelectStockResult& list)
+    {
+        auto again = std::make_unique<CSelectStockResult> (PanelContext { .componentName = "SelectStockResult", .pageParams = [state = list.getPageState()] { return state; } });
+        again->setVisible (true);
+        again->setSize (1280, 800);
+        tell (*again, ComponentCommand (213).set ("comesBack", true));
+        return again;
+    };
+    const auto expectAsAnew = [&] (CSelectStockResult& list)
+    {
+        tell (list, ComponentCommand (213));
+        tell (list, found);
+        EXPECT_EQ (list.getView().getModel().getBlock().sortField, 199) << "another selection begins with those that rise most";
+        EXPECT_EQ (list.getView().getListState()["Code"].toString(), juce::String());
+    };
+    const auto list = makePanel<CSelectStockResult> ("{}");
     tell (*list, ComponentCommand (213));
     tell (*list, found);
     list->getView().setSortField (198);
     list->getView().selectStock ("SH600519");
 
-    CSelectStockResult again (PanelContext { .componentName = "SelectStockResult", .pageParams = [state = list->getPageState()] { return state; } });
-    again.setVisible (true);
-    again.setSize (1280, 800);
-    tell (again, ComponentCommand (213).set ("comesBack", true));
-    tell (again, found);
-    EXPECT_EQ (again.getView().getModel().getBlock().sortField, 198);
-    EXPECT_TRUE (waitUntil ([&] { return again.getStockCode() == "SH600519"; }));
-    tell (again, ComponentCommand (213));
-    tell (again, found);
-    EXPECT_EQ (again.getView().getModel().getBlock().sortField, 199) << "another selection begins with those that rise most";
+    const auto again = comeBack (*comeBack (*list));     // left once more before its shares were there
+    tell (*again, found);
+    EXPECT_EQ (again->getView().getModel().getBlock().sortField, 198);
+    EXPECT_TRUE (waitUntil ([&] { return again->getStockCode() == "SH600519"; }));
+    expectAsAnew (*again);
+    expectAsAnew (*comeBack (*list));                    // which was still on its way
 }
 
 TEST_F (Results, ConditionsAreWhatWasConfirmed)
