@@ -104,6 +104,8 @@ void PageHost::closeOtherPages()
     for (const auto& page : CPageMgr::getInstance()->getPages())
         if (! isHomePage (page.pageFile))
             closed.add (page.pageFile);
+    if (closed.isEmpty())
+        return;                                          // the home page stays on show, and is kept as it will be left
     backQueue.remove (closed);
     CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, {});     // nor does the home page show what it was left with
     shownFile.clear();

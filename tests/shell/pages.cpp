@@ -152,11 +152,16 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     ASSERT_EQ (host.getCurrentFile(), "home.json");
     EXPECT_EQ (static_cast<int> (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["DetailType"]), 1);
 
-    // Another user finds nothing of it.
+    // Another user finds nothing of it. What he chooses himself is kept, also when he came while only the home page was open.
+    fileInTestFolder ("Page/home.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");
     host.closeOtherPages();
     EXPECT_EQ (host.getCurrentFile(), "home.json");
     EXPECT_FALSE (host.canGoBack());
     EXPECT_TRUE (CPageMgr::getInstance()->getPage ("stock_detail.json").params.extend.isVoid());
+    EXPECT_TRUE (CPageMgr::getInstance()->getPage ("home.json").params.extend.isVoid());
+    host.closeOtherPages();
+    ASSERT_TRUE (open ("ranklist"));
+    EXPECT_EQ (static_cast<int> (CPageMgr::getInstance()->getPage ("home.json").params.extend["DetailType"]), 1);
 }
 
 TEST_F (PageHosts, ClosedTabsAreSkipped)
