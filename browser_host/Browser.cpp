@@ -619,17 +619,23 @@ void Browser::watchPlace()
 {
     auto* manager = webkit_web_view_get_user_content_manager (view);
     g_signal_connect (manager, "script-message-received::place", G_CALLBACK (+[] (WebKitUserContentManager*, WebKitJavascriptResult* result, Browser* self)
-                      { self->placeChanged (jsc_value_to_int32 (webkit_javascript_result_get_js_value (result))); }), this);
+                      {
+                          char* text = jsc_value_to_string (webkit_javascript_result_get_js_value (result));
+                          self->placeChanged (text);
+                          g_free (text);
+                      }), this);
     webkit_user_content_manager_register_script_message_handler_in_world (manager, "place", placeWorld);
-    auto* script = webkit_user_script_new_for_world ("let later; addEventListener ('scroll', () => { clearTimeout (later); later = setTimeout (() => webkit.messageHandlers.place.postMessage (Math.round (scrollY)), 100) })",
+    auto* script = webkit_user_script_new_for_world ("let later; addEventListener ('scroll', () => { clearTimeout (later); later = setTimeout (() => webkit.messageHandlers.place.postMessage (Math.round (scrollY) + ' ' + location.href), 100) })",
                                                      WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, placeWorld, nullptr, nullptr);
     webkit_user_content_manager_add_script (manager, script);
     webkit_user_script_unref (script);
 }
 
-void Browser::placeChanged (int place)
+// "700 address": the view may already name the next page.
+void Browser::placeChanged (const std::string& text)
 {
-    const auto address = withoutStyle (addressOf (view));
+    const int place = std::atoi (text.c_str());
+    const auto address = withoutStyle (text.substr (text.find (' ') + 1));
     scrolled[address] = place;
     if (address == withoutStyle (baseAddress))
         send ("qzPlace=" + std::to_string (place));

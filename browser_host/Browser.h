@@ -60,7 +60,7 @@ private:
     void askForKeys();
     void pressKey (unsigned keyValue);                   // for a page that was clicked
     void watchPlace();
-    void placeChanged (int place);
+    void placeChanged (const std::string& text);
     void returnToPlace();
     bool keyPressed (const GdkEventKey& key);
     void openStage();

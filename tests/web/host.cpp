@@ -432,6 +432,21 @@ TEST (Host, TheWayBackLeadsFromAnyPageToThePlaceInTheList)
     }
 }
 
+TEST (Host, APageOpensAtItsOwnPlaceWhenTheFormerOneWasJustScrolled)
+{
+    writeWebPage ("web.tarnwick.test/former.html", "document.body.style.height = '5000px'; window.pushKData = () => { scrollTo (0, 900); qzClient.setBrowserTitle ('scrolled') }");
+    writeWebPage ("web.tarnwick.test/next.html", "document.body.style.height = '5000px'; setTimeout (() => qzClient.setBrowserTitle ('at ' + scrollY), 500)");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/former");
+    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
+    shown.browser->sendKData ("x");
+    ASSERT_TRUE (shown.waitForTitle ("scrolled"));
+    library_test::control ("next dvex::QZdata_get delay=500");
+    shown.browser->loadURL ("https://web.tarnwick.test/next");
+    EXPECT_TRUE (shown.waitForTitle ("at 0"));
+    EXPECT_EQ (shown.browser->getPlace(), 0);
+}
+
 // The host paints when it gets to it. Until then nothing of the former page may stay on the screen.
 TEST (Host, APageThatOpensHasItsGroundAtOnce)
 {
