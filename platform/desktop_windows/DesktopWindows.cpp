@@ -153,7 +153,10 @@ struct DesktopWindows::Watch
         else if (event.type == PropertyNotify)
             propertyChanged (window, event.xproperty.atom);
         else if (event.type == FocusIn)
+        {
             keys.arrived (window);
+            owners.keysArrived (window);
+        }
     }
 
     void windowOpened (Window window)

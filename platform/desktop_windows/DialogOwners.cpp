@@ -28,6 +28,13 @@ void DialogOwners::windowUsed (Window window)
     used.push_back (window);
 }
 
+// By a click into its web page, perhaps, which isn't heard here. What belongs to others or stays on top may only get them in passing.
+void DialogOwners::keysArrived (Window window)
+{
+    if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer) && getOwner (window) == 0 && ! staysOnTop (window))
+        windowUsed (window);
+}
+
 Window DialogOwners::getUsed()
 {
     std::erase_if (used, [] (Window window)
@@ -147,9 +154,7 @@ Window DialogOwners::findNext (Window closing)
     {
         if (window == closing || getMapState (window) != IsViewable || isMinimised (window))
             continue;
-        // What nothing keeps in front lies there because it was used last, perhaps by a click into its page, which isn't heard here.
-        const bool isFree = getOwner (window) == 0 && ! staysOnTop (window);
-        if (isOurs (window) && (isFree || getsKeys (window)))
+        if (isOurs (window) && getsKeys (window))
             return window;
         if (! isOurs (window) && ! staysOnTop (window))
             return 0;

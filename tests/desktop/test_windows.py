@@ -292,5 +292,41 @@ class Windows(ProgramCase):
         self.expect_gone("意见反馈")
 
 
+class Lessons(ProgramCase):
+    """A window that lies beside the main one, and belongs to nobody."""
+    window, film = "成长课堂", "认识行情界面"
+
+    def open_window(self):
+        self.desktop.click(140, 50)
+        self.expect_keys(self.window)
+
+    def play_film(self):
+        self.expect(lambda: self.desktop.window(self.film) or self.desktop.click_in(self.window, 60, 82) or time.sleep(1), "no film")
+        self.expect_keys(self.film)
+
+    def close_and_expect(self, title, next_title):
+        self.desktop.key("Escape")
+        self.expect_gone(title)
+        time.sleep(0.5)                                  # the window manager may have thought of another one first
+        self.expect_keys(next_title)
+
+    def test_the_window_that_was_used_last_comes_back_to_the_front(self):
+        self.open_program()
+        self.sign_in("demo128")
+        self.expect_home()
+        self.open_window()
+        self.desktop.click(100, HEIGHT - 150)
+        self.expect_keys(MAIN)
+        self.open_window()
+        self.play_film()                                 # by a click into a page
+        self.close_and_expect(self.film, self.window)
+        self.play_film()
+        self.desktop.click(100, HEIGHT - 150)
+        self.expect_keys(MAIN)
+        self.desktop.key("ctrl+f")
+        self.expect_keys("公式管理")
+        self.close_and_expect("公式管理", MAIN)
+
+
 if __name__ == "__main__":
     unittest.main()
