@@ -364,11 +364,11 @@ void Browser::followDay()
 // first address back to the program.
 void Browser::goBack()
 {
-    if (target != nullptr && leaving && ! arriving && webkit_web_view_is_loading (view))
+    auto* pages = webkit_web_view_get_back_forward_list (view);
+    if (target != nullptr && leaving && ! arriving && webkit_web_view_is_loading (view) && webkit_back_forward_list_get_current_item (pages) != target)
         return;                                          // once more, while the page on show hangs
     const auto present = showsError ? failedAddress : addressOf (view);
     const auto isPassed = [&] (const std::string& address) { return address == errorPage || address == present || (places.isTrusted (baseAddress) && ! places.isTrusted (address)); };
-    auto* pages = webkit_web_view_get_back_forward_list (view);
     WebKitBackForwardListItem* former = nullptr;
     int place = 0;
     do

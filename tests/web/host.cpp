@@ -447,6 +447,29 @@ TEST (Host, APageOpensAtItsOwnPlaceWhenTheFormerOneWasJustScrolled)
     EXPECT_EQ (shown.browser->getPlace(), 0);
 }
 
+TEST (Host, TheWayBackGoesThroughThePlacesOfAPageThatStillLoads)
+{
+    juce::StreamingSocket silent;
+    ASSERT_TRUE (silent.createListener (0, "127.0.0.1"));
+    const juce::String script ("window.pushKData = address => location.href = address; (onhashchange = () => qzClient.setBrowserTitle (location.pathname + location.hash))();");
+    writeWebPage ("web.tarnwick.test/list.html", script);
+    writeWebPage ("web.tarnwick.test/loads.html", script + "document.body.append (Object.assign (new Image, { src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }))");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/list");
+    ASSERT_TRUE (shown.waitForTitle ("/list"));
+    for (const auto* address : { "/loads", "/loads#a", "/loads#b" })
+    {
+        shown.browser->sendKData (address);
+        ASSERT_TRUE (shown.waitForTitle (address));
+    }
+    for (const auto* address : { "/loads#a", "/loads", "/list" })
+    {
+        shown.texts.clear();
+        shown.browser->goBack();
+        ASSERT_TRUE (shown.waitForTitle (address)) << address;
+    }
+}
+
 // The host paints when it gets to it. Until then nothing of the former page may stay on the screen.
 TEST (Host, APageThatOpensHasItsGroundAtOnce)
 {
