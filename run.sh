@@ -8,7 +8,7 @@ if [ -z "${DISPLAY:-}" ]; then
     exit 1
 fi
 
-if ! mkdir -p build 2> /dev/null || { [ -O build ] && [ ! -w build ]; }; then
+if ! mkdir -p build 2> /dev/null || { [ ! -w . ] && [ ! -w build ]; }; then
     echo "Nothing can be written to $PWD/build. Copy the project to a folder that you can write to." >&2
     exit 1
 fi
@@ -17,7 +17,7 @@ if [ ! -w build ]; then                                  # after a start with su
     exit 1
 fi
 
-exec {turn}< run.sh                                      # two builds at once would write over each other's files
+exec {turn}< build                                       # two builds at once would write over each other's files
 flock -n $turn || { echo "Another start is still building. This one goes on after it."; flock $turn || true; }
 
 . tools/setup.sh
