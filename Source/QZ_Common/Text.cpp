@@ -81,14 +81,10 @@ juce::String urlDecode (const juce::String& text)
 juce::String toSearchText (const juce::String& typed)
 {
     constexpr juce::juce_wchar firstFullWidth = 0xff01, lastFullWidth = 0xff5e, distance = 0xfee0;
-    const auto marks = "（），：；！？"_s;                // Chinese input methods type them at full width, in names too
     const auto text = typed.removeCharacters ("' \t\r\n\u00a0\u3000\u200b\ufeff"_s);
     juce::String result;
     for (auto character = text.getCharPointer(); ! character.isEmpty(); ++character)
-    {
-        const bool isWide = *character >= firstFullWidth && *character <= lastFullWidth && ! marks.containsChar (*character);
-        result += juce::juce_wchar (isWide ? *character - distance : *character);
-    }
+        result += juce::juce_wchar (*character >= firstFullWidth && *character <= lastFullWidth ? *character - distance : *character);
     return result;
 }
 

@@ -34,7 +34,7 @@ TEST (Text, QueriesSurviveEncoding)
 TEST (Text, SearchesAreFreeOfBlanksAndFullWidthLetters)
 {
     EXPECT_EQ (toSearchText ("６００　５１９\t\u00a0\u200b"_s), "600519"_s);
-    EXPECT_EQ (toSearchText (" gz'mt ＊ＳＴ万科（"_s), "gzmt*ST万科（"_s);
+    EXPECT_EQ (toSearchText (" gz'mt Ａ万科*"_s), "gzmtA万科*"_s);
 }
 
 TEST (Text, PhoneNumbers)
