@@ -136,7 +136,9 @@ void BatchOperationPanel::addTicked()
 //======================================================================================================================
 void BatchOperationPanel::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    if (juce::isPositiveAndBelow (row, getNumRows()) && event.getNumberOfClicks() == 1)
+    const bool isSecondHalf = event.getNumberOfClicks() > 1 && row == clickedRow;        // of a double click; the wheel may have brought another row
+    clickedRow = row;
+    if (juce::isPositiveAndBelow (row, getNumRows()) && ! isSecondHalf)
         rows[(size_t) row].ticked = ! rows[(size_t) row].ticked;
     updateTitle();
 }

@@ -35,6 +35,7 @@ private:
     void updateTitle();
 
     std::vector<Row> rows;
+    int clickedRow = -1;
     GroupName group;
     juce::ListBox list;
     std::vector<std::unique_ptr<CHvButton>> buttons;

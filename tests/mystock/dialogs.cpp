@@ -87,9 +87,14 @@ TEST_F (Dialogs, BatchCountsItsTicks)
 
     manager().addStocks (codes, own);
     panel.setStocks (codes, {}, own);
-    for (auto* child : panel.getChildren())
-        if (auto* list = dynamic_cast<juce::ListBox*> (child))
-            list->getViewport()->setViewPosition (0, 2 * 24 + 18);       // the lower edge of the third one
+    const auto isList = [] (auto* child) { return dynamic_cast<juce::ListBox*> (child) != nullptr; };
+    auto& list = dynamic_cast<juce::ListBox&> (**std::ranges::find_if (panel.getChildren(), isList));
+    for (const auto& [row, inSeries] : { std::pair (3, 1), { 3, 2 }, { 4, 3 }, { 4, 4 }, { 5, 1 } })           // the wheel brings another row under the mouse
+        list.getModel()->listBoxItemClicked (row, { juce::Desktop::getInstance().getMainMouseSource(), {}, juce::ModifierKeys::leftButtonModifier,
+                                                    0, 0, 0, 0, 0, &list, &list, {}, {}, {}, inSeries, false });
+    EXPECT_EQ (panel.getTitle(), "代码批量操作[3/25]"_s);
+
+    list.getViewport()->setViewPosition (0, 2 * 24 + 18);                // the lower edge of the third one
     press ("选中本屏"_s);
     press ("从板块中删除"_s);
     for (const auto& [code, isLeft] : { std::pair ("SH600002", true), { "SH600003", false }, { "SH600016", false }, { "SH600017", true } })
