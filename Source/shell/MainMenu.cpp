@@ -288,6 +288,13 @@ void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
                 return openMenu (stMenuItem (entry));
 }
 
+// On the bar itself: while a menu is open, those on its entries are told here, too.
+void MainMenuComponent::mouseDoubleClick (const juce::MouseEvent& event)
+{
+    if (event.eventComponent == this)
+        maximise.onClick();
+}
+
 void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
 {
     if (openMenuId < 0)

@@ -50,7 +50,7 @@ private:
     void dataArrived() override;
     void mouseDown (const juce::MouseEvent& event) override;
     void mouseMove (const juce::MouseEvent& event) override;
-    void mouseDoubleClick (const juce::MouseEvent&) override { maximise.onClick(); }
+    void mouseDoubleClick (const juce::MouseEvent& event) override;
     void rebuildMenuButtons();
     void entryClicked (const stMenuItem& entry);
     void openMenu (const stMenuItem& entry);

@@ -80,12 +80,20 @@ class Pages(ProgramCase):
         self.desktop.move(300, 45)
         self.expect(lambda: self.desktop.colour(262, 40) == MENU_ENTRY, "the entry under the mouse")
 
+    def place(self):
+        return self.desktop.place_of(self.desktop.find("塔恩维克（")[0])
+
     def test_a_double_click_is_one_click(self):
         self.desktop.click(176, 15, times=2)                                     # 系统
         self.expect_window(MENU)
         time.sleep(0.5)
         self.assertIsNotNone(self.desktop.window(MENU), "its second half closed the menu")
-        self.desktop.click(176, 15)
+        full = self.place()
+        self.desktop.click(226, 15, times=2)                                     # 报价
+        time.sleep(0.5)
+        self.assertEqual(self.place(), full, "meant for the menu, not for the title bar")
+        self.assertIsNotNone(self.desktop.window(MENU))
+        self.desktop.click(226, 15)
         self.expect_gone(MENU)
 
         places = []
@@ -99,11 +107,8 @@ class Pages(ProgramCase):
         self.assertEqual(self.selected_tab(), places[0], "its second half closed the other page, too")
 
     def test_window_is_restored_moved_and_resized(self):
-        def place():
-            return self.desktop.place_of(self.desktop.find("塔恩维克（")[0])
-
         def expect(*wanted):
-            self.expect_equal(place, wanted)
+            self.expect_equal(self.place, wanted)
 
         self.desktop.click(800, 15, times=2)
         expect(160, 66, 1280, 768)
