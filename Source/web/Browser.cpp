@@ -9,6 +9,7 @@
 #include "browser_host/Addresses.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "platform/host_channel/HostChannel.h"
 #include "platform/page_window/PageWindow.h"
 #include "platform/paths/Paths.h"
@@ -201,6 +202,7 @@ void CCefBrowser::take (const HostMessage& message)
     else if (message.text == "qzMouseDown")
     {
         juce::PopupMenu::dismissAllActiveMenus();        // the toolkit doesn't hear of clicks into a page
+        platform::DesktopWindows::pageClicked (*this);
     }
     else if (message.text == "qzTyping" && page != nullptr)
     {

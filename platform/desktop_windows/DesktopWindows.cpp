@@ -153,10 +153,7 @@ struct DesktopWindows::Watch
         else if (event.type == PropertyNotify)
             propertyChanged (window, event.xproperty.atom);
         else if (event.type == FocusIn)
-        {
             keys.arrived (window);
-            owners.keysArrived (window);
-        }
     }
 
     void windowOpened (Window window)
@@ -360,6 +357,12 @@ void DesktopWindows::keepUncovered (juce::Component& window)
 {
     if (Watch::instance != nullptr)
         Watch::instance->owners.uncovered = &window;
+}
+
+void DesktopWindows::pageClicked (const juce::Component& page)
+{
+    if (const auto* peer = page.getPeer(); Watch::instance != nullptr && peer != nullptr && isManaged (*peer))
+        Watch::instance->owners.windowUsed (getWindow (*peer));
 }
 
 bool DesktopWindows::isOpen (const juce::Component& component)

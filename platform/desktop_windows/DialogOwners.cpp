@@ -28,13 +28,6 @@ void DialogOwners::windowUsed (Window window)
     used.push_back (window);
 }
 
-// By a click into its web page, perhaps, which isn't heard here. What belongs to others or stays on top may only get them in passing.
-void DialogOwners::keysArrived (Window window)
-{
-    if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer) && getOwner (window) == 0 && ! staysOnTop (window))
-        windowUsed (window);
-}
-
 Window DialogOwners::getUsed()
 {
     std::erase_if (used, [] (Window window)

@@ -16,7 +16,6 @@ public:
     void willShowAgain (juce::ComponentPeer& peer);
     void update();                                       // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
-    void keysArrived (Window window);
     Window getUsed();                                    // the last one of those that are still open
 
     static bool isMinimisedWithOwner (Window window);

@@ -317,6 +317,9 @@ class Lessons(ProgramCase):
         self.open_window()
         self.desktop.click(100, HEIGHT - 150)
         self.expect_keys(MAIN)
+        self.desktop.restore(self.minimise())
+        time.sleep(1)                                    # they come one by one
+        self.expect_keys(MAIN)
         self.open_window()
         self.play_film()                                 # by a click into a page
         self.close_and_expect(self.film, self.window)
