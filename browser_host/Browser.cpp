@@ -292,7 +292,7 @@ void Browser::load (const std::string& address, const std::string& text)
 void Browser::moveTo (WebKitBackForwardListItem* former)
 {
     g_set_object (&target, former);
-    returning = true;
+    returning = former != nullptr || scrolled[withoutStyle (baseAddress)] > 0;
     leaving |= addressOf (view) != blankPage;
     arriving = false;
     started = false;                                     // the place is for the end of the next load

@@ -447,6 +447,24 @@ TEST (Host, APageOpensAtItsOwnPlaceWhenTheFormerOneWasJustScrolled)
     EXPECT_EQ (shown.browser->getPlace(), 0);
 }
 
+TEST (Host, APageThatStillLoadsStaysWhereItIsBeingRead)
+{
+    juce::StreamingSocket silent;
+    ASSERT_TRUE (silent.createListener (0, "127.0.0.1"));
+    writeWebPage ("web.tarnwick.test/loads.html", "document.body.style.height = '5000px'; document.body.append (Object.assign (new Image, { src: 'http://127.0.0.1:" + juce::String (silent.getBoundPort()) + "/' }));"
+                                                  "let last = 0; onscroll = () => { if (scrollY < last) qzClient.setBrowserTitle ('back'); last = scrollY };"
+                                                  "setTimeout (() => scrollTo (0, 300), 300); setTimeout (() => { qzClient.setBrowserTitle ('reads'); setInterval (() => scrollBy (0, 10), 30) }, 900)");
+    ShownBrowser shown;
+    shown.browser->loadURL ("https://web.tarnwick.test/loads");
+    ASSERT_TRUE (shown.waitForTitle ("reads"));
+    ASSERT_FALSE (shown.hasSaid ("OnLoadEnd"));
+    runMessageLoop (300);
+    silent.close();
+    ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
+    runMessageLoop (500);
+    EXPECT_FALSE (shown.hasTitle ("back"));
+}
+
 TEST (Host, TheWayBackGoesThroughThePlacesOfAPageThatStillLoads)
 {
     juce::StreamingSocket silent;
