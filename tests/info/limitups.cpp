@@ -107,4 +107,9 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     EXPECT_EQ (again->getPageState()["Sector"].toString(), left) << "also when it is left again at once";
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 5; }));
     EXPECT_EQ (frame.commands.back().getText ("Code"), left) << "the page comes back with it";
+
+    const auto state = panel->getPageState();
+    control ("clock nextday");
+    const auto early = PanelFactory::getInstance()->create ({ .componentName = "LimitUpBlockAnalysis", .pageParams = [state] { return state; } });
+    EXPECT_TRUE (waitUntil ([&] { return early->getPageState()["Sector"].toString().isEmpty(); })) << "a day without sectors yet begins with its first one";
 }
