@@ -167,10 +167,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     if (found == nested.results.end() || ! found->line->data->isValid())
         return {};
 
-    // Strategies compare bars of two periods, so theirs meet by time.
-    const std::string name = formula->getName();
-    Value value = name == "小时策略" || name == "技术策略" ? placeByTime (*found->line->data, *nested.bars, nested.period)
-                                                           : placeAtEnd (*found->line->data);
+    Value value = sameBars ? copyOf (*found->line->data) : placeByTime (*found->line->data, *nested.bars, nested.period);
     if (reference.shifted && value.isValidSeries())
     {
         auto& values = value.series->values;
@@ -180,28 +177,29 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     return value;
 }
 
-// The newest values meet the newest bars; what doesn't fit is cut at the front.
-Value Evaluator::placeAtEnd (const CDataArray& output)
+Value Evaluator::copyOf (const CDataArray& output)
 {
     auto series = makeSeries();
-    const int offset = barCount - output.size, first = std::max (output.firstValid + offset, 0);
-    for (int i = first; i < barCount; ++i)
-        series->values[static_cast<size_t> (i)] = output.values[static_cast<size_t> (i - offset)];
-    series->setSize (barCount, first);
+    std::copy_n (output.values.begin(), barCount, series->values.begin());
+    series->setSize (barCount, output.firstValid);
     return series;
 }
 
 // Each bar gets the value of the longer period that it lies in.
 Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
 {
+    constexpr int day = 5;
     const int longer = std::max (period, outputPeriod);
+    const bool endsLater = period < outputPeriod && outputPeriod < day;          // bars within a day are stamped with their end
+    const int bucketPeriod = endsLater ? day : longer;
     auto series = makeSeries();
     int first = -1;
     size_t next = 0;
     for (size_t i = 0; i < bars->size(); ++i)
     {
-        const int64_t bucket = getBucket ((*bars)[i].time, longer);
-        while (next < outputBars.size() && getBucket (outputBars[next].time, longer) <= bucket)
+        const int64_t time = (*bars)[i].time, bucket = getBucket (time, bucketPeriod);
+        while (next < outputBars.size() && getBucket (outputBars[next].time, bucketPeriod) <= bucket
+               && (! endsLater || next == 0 || outputBars[next - 1].time < time))
             ++next;
         const double value = next > 0 ? output.getValue (static_cast<int> (next) - 1) : invalidValue;
         series->values[i] = value;

@@ -231,7 +231,8 @@ TEST_F (IndicatorTest, otherPeriodsAndSecuritiesAreAdjustedAsTheChartIs)
         CK_Data days;
         days.setAdjustMode (mode);
         open (days, "SH603944");
-        const auto expected = days.getBar (days.indexCovering (weeks.getBarTime (weeks.size() - 1 - ago)))->close;     // the week's last day
+        const int week = weeks.indexCovering (days.getBarTime (days.size() - 1 - ago));
+        const auto expected = days.getBar (days.indexCovering (weeks.getBarTime (week)))->close;   // of the week's last day
         for (const char* code : { "SH603944", "SH600000" })
         {
             CK_Data bars;

@@ -128,7 +128,6 @@ TEST (Runs, readOtherFormulasAndSecurities)
     // The newest bar shows the newest day's value, not a week's.
     ASSERT_EQ (market.evaluate ("X:\"MACD.DIFF#DAY\";", 0, 1), 0);
     EXPECT_EQ (market.line().getLast(), 11.5);
-    EXPECT_EQ (market.line().firstValid, 38);
     ASSERT_EQ (market.evaluate ("X:\"MACD.DIFF\"(3);Y:\"MACD.DIFF\"(1);Z:\"MACD.DIFF##DAY\"(1);W:\"orva.FAST\";"), 0);
     EXPECT_EQ (market.line (0).getLast(), 34.5);
     EXPECT_EQ (market.line (1).getLast(), 11.5);
@@ -150,23 +149,29 @@ TEST (Runs, readOtherFormulasAndSecurities)
     EXPECT_EQ (market.evaluate ("X:\"A.X\";"), 101);
 }
 
-TEST (Runs, placeDaysOnHoursByTime)
+TEST (Runs, placeOtherPeriodsByTime)
 {
+    constexpr int64_t minute = 60, hour = 3600;
     Market market;
     market.add ("MA", "MA1:C;");
-    std::vector<v1::HisQuote> hours;
+    auto& hours = market.series[{ "SH600000", 4 }];
     for (const auto& day : getTenDays())
-        for (const int hour : { 10, 11, 14, 15 })
-            hours.push_back (makeBar (day.time + hour * 3600, 1, 1, 1, 1, 1));
+        for (const double end : { 10.5, 11.5, 14.0, 15.0 })
+            hours.push_back (makeBar (day.time + static_cast<int64_t> (end * hour), 1, 1, 1, end, 1));
     hours.resize (38);                                // the newest day isn't over
-    market.series[{ "SH600000", 4 }] = hours;
-    const auto formula = market.compile ("小时策略", "X:\"MA.MA1#DAY\";");
-    market.run (formula, "SH600000", 4);
-    ASSERT_EQ (market.results.size(), 1u);
+    ASSERT_EQ (market.evaluate ("X:\"MA.MA1#DAY\";", 0, 4), 0);
     EXPECT_EQ (market.line().getValue (0), 10.2);
     EXPECT_EQ (market.line().getValue (3), 10.2);
     EXPECT_EQ (market.line().getValue (4), 10.5);
     EXPECT_EQ (market.line().getLast(), 11.5);
+
+    // Bars within a day are stamped with their end.
+    auto& minutes = market.series[{ "SH600000", 1 }];
+    for (const int64_t end : { 10 * hour, 10 * hour + 30 * minute, 10 * hour + 35 * minute, 13 * hour + 5 * minute })
+        minutes.push_back (makeBar (firstDay + end, 1, 1, 1, 1, 1));
+    ASSERT_EQ (market.evaluate ("X:\"MA.MA1#MIN60\";", 0, 1), 0);
+    const auto first = market.line().values.begin();
+    EXPECT_EQ (std::vector (first, first + 4), (std::vector<double> { 10.5, 10.5, 11.5, 14 }));
 }
 
 // Every function with fitting arguments, over few and many bars: an answer or a code.
