@@ -361,8 +361,12 @@ void DesktopWindows::keepUncovered (juce::Component& window)
 
 void DesktopWindows::pageClicked (const juce::Component& page)
 {
-    if (const auto* peer = page.getPeer(); Watch::instance != nullptr && peer != nullptr && isManaged (*peer))
-        Watch::instance->owners.windowUsed (getWindow (*peer));
+    auto* peer = page.getPeer();
+    if (Watch::instance == nullptr || peer == nullptr || ! isManaged (*peer))
+        return;
+    Watch::instance->minimised.windowUsed();
+    Watch::instance->owners.windowUsed (getWindow (*peer));
+    peer->handleBroughtToFront();                        // what opens next belongs to it
 }
 
 bool DesktopWindows::isOpen (const juce::Component& component)

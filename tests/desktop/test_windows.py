@@ -320,6 +320,11 @@ class Lessons(ProgramCase):
         self.desktop.restore(self.minimise())
         time.sleep(1)                                    # they come one by one
         self.expect_keys(MAIN)
+        self.desktop.restore(self.desktop.find(self.window)[-1])
+        self.desktop.click_in(self.window, 500, 400)     # into its page
+        self.desktop.restore(self.minimise())
+        time.sleep(1)
+        self.expect_keys(self.window)
         self.open_window()
         self.play_film()                                 # by a click into a page
         self.close_and_expect(self.film, self.window)
