@@ -543,12 +543,13 @@ TEST_F (Views, MembersOfAPastDayAreAskedForAgainWhenTheirSectorIsChosenAgain)
     runMessageLoop (200);
     EXPECT_EQ (members->getStockCode(), marked) << "nothing to ask for";
 
-    // The page comes back: on that day, and the share that it was opened with changes nothing.
+    // The page comes back: on that day, and the share or sector that was told last changes nothing.
     const auto state = members->getPageState();
     members = makePanel<CStarStockComponent>();
     members->callback = [state] { return state; };
     members->applyLayoutParams (juce::JSON::parse (R"({"mainModule":true,"QuotationViewType":7})"));
-    members->postToSelf (ComponentCommand (200).set ("Code", "SH600519"));
+    for (const auto& code : { std::string ("SH600519"), concepts.members.at (0) })
+        members->postToSelf (ComponentCommand (200).set ("Code", juce::String (code)));
     runMessageLoop (20);
     choose();
     EXPECT_TRUE (waitUntil ([&] { return members->getStockCode() == marked; }));
