@@ -107,6 +107,14 @@ int TableBody::getRowAt (int y) const
     return y >= 0 && row < table.getNumRows() ? row : -1;
 }
 
+// The order may change between the two clicks, and bring another row under the mouse.
+int TableBody::getMeantRow (const juce::MouseEvent& event) const
+{
+    const int row = getRowAt (event.y);
+    const bool isSecond = event.getNumberOfClicks() == 2 && row == clickedRow && table.firstRow == firstRowThen;
+    return isSecond && table.currentRow >= 0 && event.mods == juce::ModifierKeys::leftButtonModifier ? table.currentRow : row;
+}
+
 int TableBody::getColumnAt (int x) const
 {
     const auto* place = table.columns.findPlaceAt (x);
@@ -135,12 +143,19 @@ void TableBody::updateHover()
 }
 
 void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt (event.y)); }
-void TableBody::mouseExit (const juce::MouseEvent&)       { setHovered (-1); }
+
+void TableBody::mouseExit (const juce::MouseEvent&)
+{
+    setHovered (-1);
+    clickedRow = -1;
+}
 
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
-    const int row = getRowAt (event.y), column = getColumnAt (event.x);
+    const int row = getMeantRow (event), column = getColumnAt (event.x);
     const juce::Component::SafePointer<CTableView> alive (&table);
+    clickedRow = event.mods == juce::ModifierKeys::leftButtonModifier ? getRowAt (event.y) : -1;
+    firstRowThen = table.firstRow;
 
     if (row < 0)
     {
@@ -165,7 +180,8 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
 
 void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    if (const int row = getRowAt (event.y); row >= 0 && ! event.mods.isPopupMenu() && table.listener != nullptr)
+    const int row = clickedRow >= 0 && table.currentRow >= 0 ? table.currentRow : getRowAt (event.y);
+    if (row >= 0 && ! event.mods.isPopupMenu() && table.listener != nullptr)
         table.listener->cellDoubleClicked (row, getColumnAt (event.x));
 }
 

@@ -7,11 +7,12 @@ struct MousePress
     juce::ModifierKeys modifiers = juce::ModifierKeys::leftButtonModifier;
 };
 
-inline juce::MouseEvent makeMouseEvent (juce::Component& component, juce::Point<int> position, juce::Point<int> down, juce::ModifierKeys modifiers)
+inline juce::MouseEvent makeMouseEvent (juce::Component& component, juce::Point<int> position, juce::Point<int> down, juce::ModifierKeys modifiers,
+                                      int clicks = 1)
 {
     const auto now = juce::Time::getCurrentTime();
     return { juce::Desktop::getInstance().getMainMouseSource(), position.toFloat(), modifiers, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f,
-             &component, &component, now, down.toFloat(), now, 1, position != down };
+             &component, &component, now, down.toFloat(), now, clicks, position != down };
 }
 
 // Only what is visible is found.

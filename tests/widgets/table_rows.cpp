@@ -48,6 +48,7 @@ struct TableFixture : testing::Test, CTableView::Listener
 
     void note (const juce::String& name, int a, int b) { events.push_back (name + " " + juce::String (a) + " " + juce::String (b)); }
     void cellClicked (int row, int column) override         { note ("click", row, column); }
+    void cellDoubleClicked (int row, int column) override   { note ("open", row, column); }
     void cellRightClicked (int row, int column) override    { note ("menu", row, column); }
     void returnKeyPressed (int row) override                { note ("return", row, 0); }
     void backgroundClicked (const juce::MouseEvent&) override { note ("background", 0, 0); }
@@ -135,6 +136,40 @@ TEST_F (TableFixture, RowsAreChosenWithMouseAndModifiers)
     settle();
     click (table, { 100, 26 + 10 * 26 });
     EXPECT_THAT (takeEvents(), ElementsAre ("background 0 0"));
+}
+
+TEST_F (TableFixture, DoubleClickOpensWhatItsFirstHalfMarked)
+{
+    auto& body = *findAt (table, cell (3, 2));
+    const auto place = body.getLocalPoint (&table, cell (3, 2));
+    const auto second = makeMouseEvent (body, place, place, leftButton, 2);
+    const auto clickAgain = [&]
+    {
+        settle();
+        body.mouseDown (second);
+        body.mouseDoubleClick (second);
+        return takeEvents();
+    };
+
+    click (table, cell (3, 2));
+    juce::SparseSet<int> moved;
+    moved.addRange ({ 7, 8 });
+    view.restoreSelection (moved, 7);
+    EXPECT_THAT (clickAgain(), ElementsAre ("row 7 0", "click 7 2", "open 7 2")) << "the order changed between the clicks";
+
+    click (table, cell (3, 2));
+    view.scrollToRow (5);
+    EXPECT_THAT (clickAgain(), ElementsAre ("row 8 0", "click 8 2", "open 8 2")) << "the user scrolled between them";
+
+    view.scrollToRow (0);
+    click (table, cell (5, 2));
+    for (int i = 0; i < 2; ++i)
+        click (table, cell (3, 2), leftButton | ctrl);
+    EXPECT_THAT (clickAgain(), ElementsAre ("row 3 0", "click 3 2", "open 3 2")) << "the first one took its row out";
+
+    view.keyPressed (juce::KeyPress (juce::KeyPress::downKey));
+    body.mouseExit (second);
+    EXPECT_THAT (clickAgain(), ElementsAre ("row 3 0", "click 3 2", "open 3 2")) << "the first one was meant for something else";
 }
 
 TEST_F (TableFixture, KeysMoveTheSelectionAndScroll)
