@@ -86,15 +86,16 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     if (share == nullptr || ! share->connect)
         return list;
     const int last = clock.present().day - 1;                // published the next morning
+    const double circulating = model.circulating (*share, last);
     for (int day = std::max (model.listedDay (*share), last - heldDays + 1); day <= last; ++day)
-        list.push_back (holdingOn (*share, day));
+        list.push_back (holdingOn (*share, day, circulating));
     return list;
 }
 
-DayHolding ShareFigures::holdingOn (const Share& share, int day) const
+DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulating) const
 {
     const double part = buyers.northboundPart (share, day);
-    return { midnightOf (day), std::floor (part * model.circulating (share, day)), hundredths (part * 100) };
+    return { midnightOf (day), std::floor (part * circulating), hundredths (part * 100) };
 }
 
 std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& code) const
@@ -103,13 +104,14 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     const int last = clock.present().day - 1;
     if (share == nullptr || ! share->connect || last < model.listedDay (*share))
         return std::nullopt;
-    const auto newest = holdingOn (*share, last);
-    const auto before = last > model.listedDay (*share) ? holdingOn (*share, last - 1) : DayHolding();
+    const double circulating = model.circulating (*share, last);
+    const auto newest = holdingOn (*share, last, circulating);
+    const auto before = last > model.listedDay (*share) ? holdingOn (*share, last - 1, circulating) : DayHolding();
     HoldingFigures figures { newest.shares, newest.shares - before.shares, newest.percent, hundredths (100 * newest.shares / model.total (*share, last)) };
     for (size_t i = 0; i < holdingPeriods.size(); ++i)
     {
         const int then = last - holdingPeriods[i];
-        figures.changes[i] = then >= model.listedDay (*share) ? hundredths (newest.percent - holdingOn (*share, then).percent) : dvex::unknown;
+        figures.changes[i] = then >= model.listedDay (*share) ? hundredths (newest.percent - holdingOn (*share, then, circulating).percent) : dvex::unknown;
     }
     return figures;
 }
@@ -118,7 +120,7 @@ double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
 {
     // Some days' trade, so that what changes from day to day is a small part of it, however little of a large share is traded.
     const double part = DailyModel::usualTurnover (share) * (1.3 + 1.1 * wander (model.seedOf (share), marginPart, bar.day));
-    return std::floor (part * model.circulating (share, bar.day) * share.priceLevel);
+    return std::floor (part * share.size());                 // bonus shares don't change what was lent
 }
 
 std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int days) const
@@ -174,7 +176,8 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     figures.bought = both + std::max (net, 0.0);
     figures.repaid = figures.bought - net;
 
-    const auto shortShares = [&] (const DayBar& day) { return 100 * std::floor (model.circulating (*share, day.day) * 4e-6 * std::max (0.0, wander (model.seedOf (*share), shortPart, day.day))); };
+    const double circulating = model.circulating (*share, bar.day);
+    const auto shortShares = [&] (const DayBar& day) { return 100 * std::floor (circulating * 4e-6 * std::max (0.0, wander (model.seedOf (*share), shortPart, day.day))); };
     const double netSold = shortShares (bar) - shortShares (bars[bars.size() - 2]), covered = 100 * std::floor (figures.volume * 2e-5 * unitOf (mix (bits)));
     figures.sold = covered + std::max (netSold, 0.0);
     figures.covered = figures.sold - netSold;

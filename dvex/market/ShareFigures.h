@@ -11,7 +11,7 @@ namespace market
 class Clock;
 
 struct DayFigure   { int64_t day = 0; double value = 0; };               // day: Beijing midnight
-struct DayHolding  { int64_t day = 0; double shares = 0, percent = 0; }; // of the circulating shares
+struct DayHolding  { int64_t day = 0; double shares = 0, percent = 0; }; // percent: of the circulating shares; shares: with the bonus since
 struct DayMargin   { int64_t day = 0; double netBuying = 0, balance = 0; };
 
 // Margin trading of a share or sector on its last day: yuan and shares.
@@ -58,7 +58,7 @@ public:
 private:
     int lastFinishedDay() const;
     std::vector<DayFigure> ratiosOf (const Share& share, int first, int last) const;
-    DayHolding holdingOn (const Share& share, int day) const;
+    DayHolding holdingOn (const Share& share, int day, double circulating) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
     int flagsOf (const Share& share, const DayBar& bar, int64_t time) const;
 

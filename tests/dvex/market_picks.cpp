@@ -193,18 +193,28 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
 // What is told of a day fits its trade, and is told when it has happened.
 TEST (MarketPicks, BuyersTakePartInTheTrade)
 {
-    const Exchange exchange (settingsAt ("2024-05-10 09:20:00"));
-    for (const auto& code : allShares (exchange))
-    {
-        const auto bar = exchange.bars (code, 5, 1, exchange.currentDay(), Adjustment::none);
-        const auto holding = exchange.figures().newestHolding (code);
-        if (holding && ! bar.empty() && bar[0].time == parseTime ("2024-05-09"))
-        {
-            EXPECT_LT (std::abs (holding->bought), 0.4 * static_cast<double> (bar[0].volume)) << code;
-        }
-    }
+    Exchange exchange (settingsAt ("2024-05-10 09:20:00"));
     const auto trades = exchange.buyers().executiveTrades (parseTime ("2024-05-08"), exchange.now());
     ASSERT_FALSE (trades.empty());
     EXPECT_EQ (trades.front().day, parseTime ("2024-05-09"));
+
+    for (const auto* now : { "2024-05-10 09:20:00", "2024-06-28 09:20:00" })     // in June, many get bonus shares; nobody buys those
+    {
+        exchange.moveClock (parseTime (now));
+        for (const auto& code : allShares (exchange))
+        {
+            const auto bar = exchange.bars (code, 5, 1, exchange.currentDay(), Adjustment::none);
+            if (bar.empty() || bar[0].time != exchange.currentDay() - secondsPerDay)
+                continue;
+            if (const auto holding = exchange.figures().newestHolding (code))
+            {
+                EXPECT_LT (std::abs (holding->bought), 0.4 * static_cast<double> (bar[0].volume)) << code;
+            }
+            if (const auto margin = exchange.figures().newestMargin (code))
+            {
+                EXPECT_LT (std::abs (margin->net()), 0.4 * bar[0].amount) << code;
+            }
+        }
+    }
 }
 }
