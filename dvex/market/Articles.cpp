@@ -85,7 +85,7 @@ struct Articles::Writer
         if (state == State::running)
             readMinutes (exchange.minutes (about.code, day), article.time);
         else
-            readBars (exchange.bars (about.code, 5, 2, begun ? day + secondsPerDay : day, Adjustment::forward, nullptr, 0), dayNumber (begun ? day : day - 1));
+            readBars (exchange.bars (about.code, 5, 1, begun ? day + secondsPerDay : day, Adjustment::none, nullptr, 0), dayNumber (begun ? day : day - 1));
     }
 
     std::string move() const
@@ -115,16 +115,17 @@ private:
     // Nothing is known of a security that wasn't traded on that day.
     void readBars (const std::vector<v1::HisQuote>& bars, int day)
     {
-        if (bars.size() < 2 || bars[0].close <= 0 || dayNumber (bars[1].time) != day)
+        if (bars.empty() || bars[0].previousClose <= 0 || dayNumber (bars[0].time) != day)
             return;
+        const auto& bar = bars[0];
         known = true;
-        price = state == State::opened ? bars[1].open : bars[1].close;
-        change = 100 * (price / bars[0].close - 1);
-        when = dateText (bars[1].time);
+        price = state == State::opened ? bar.open : bar.close;
+        change = 100 * (price / bar.previousClose - 1);
+        when = dateText (bar.time);
         if (state == State::opened)
             return;
-        amount = bars[1].amount;
-        mainNet = netOf (bars[1]);
+        amount = bar.amount;
+        mainNet = netOf (bar);
     }
 
     void readMinutes (const MinuteDay& day, int64_t time)

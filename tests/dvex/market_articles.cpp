@@ -78,6 +78,16 @@ TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
         EXPECT_EQ (beijingMidnight (article.time), exchange.currentDay()) << article.title;
 }
 
+TEST_F (MarketArticles, StayAsTheyWereWritten)
+{
+    std::map<std::string, std::vector<std::string>> texts;
+    for (const auto& article : articles.latest (Subject::announcement, 0, 300).articles)
+        texts[article.id] = articles.paragraphs (article);
+    exchange.moveClock (parseTime ("2024-07-22 10:30:00"));                      // most shares went ex-rights meanwhile
+    for (const auto& [id, text] : texts)
+        EXPECT_EQ (articles.paragraphs (*articles.find (id)), text);
+}
+
 TEST_F (MarketArticles, TheFirstBankHasNewsOnTenOfSixtyDays)
 {
     const auto days = exchange.tradingDays();
