@@ -48,8 +48,16 @@ std::vector<DayFigure> ShareFigures::ratios (const std::string& code, int count)
     const auto* share = directory.findShare (code);
     if (share == nullptr || share->isB() || count <= 0)
         return {};
-    const int last = lastFinishedDay();
-    return ratiosOf (*share, std::max (0, last - std::min (count, heldDays) + 1), last);
+    const int last = lastFinishedDay(), today = clock.present().day;
+    auto list = ratiosOf (*share, std::max (0, last - std::min (count, heldDays) + 1), last);
+    if (today == last || list.empty())
+        return list;
+
+    // Charts carry the newest one on by the change of the day that runs, so it knows of this morning's report and dividend.
+    const auto bars = model.days (*share, today, today);
+    if (const auto report = company.latestReport (*share, midnightOf (today)); ! bars.empty() && report.profitOfFourQuarters != 0)
+        list.back().value = hundredths (bars[0].scale.price (bars[0].previousClose) * model.total (*share, today) / report.profitOfFourQuarters);
+    return list;
 }
 
 std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, int count) const

@@ -194,6 +194,21 @@ TEST (MarketDay, ADaysRangeIsSeldomKnownInTheFirstHour)
     }
 }
 
+// Charts carry the newest ratio on by the change of the day, and then show what the quote says.
+TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
+{
+    for (const auto* time : { "2024-04-30 10:30:00", "2024-06-20 10:30:00" })    // days of reports and of dividends
+    {
+        const Exchange exchange (settingsAt (time));
+        for (const auto& code : sampleOfShares (exchange, 11))
+            if (const auto ratios = exchange.figures().ratios (code, 1); ! ratios.empty())
+            {
+                const auto quote = exchange.moment (code).quote;
+                EXPECT_NEAR (ratios[0].value * (1 + quote.changePercent / 100), quote.pe, 0.007) << code;
+            }
+    }
+}
+
 // Nothing happens to a suspended share, but the days before stay known.
 TEST (MarketDay, SuspensionsKeepWhatWasBefore)
 {
