@@ -353,7 +353,7 @@ void CTableView::choose (int row, const juce::ModifierKeys& modifiers)
         setSelection (chosen, remove ? (chosen.isEmpty() ? -1 : chosen[0]) : row);
     }
     else
-        selectRow (row, true);
+        selectRow (row, false);                          // the last one may be cut: the rest of the click must still meet it
 }
 
 void CTableView::setRowDragEnabled (bool enabled)

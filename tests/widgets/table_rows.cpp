@@ -242,6 +242,17 @@ TEST_F (TableFixture, ChangedPriceIsMarkedForTheSameSecurityOnly)
     EXPECT_TRUE (waitUntil ([this] { return ! isMarked (3); }));
 }
 
+TEST_F (TableFixture, TheLastRowStaysUnderTheMouseWhenItIsCut)
+{
+    table.setSize (table.getWidth(), table.getHeight() + 10);
+    settle();
+    for (int half = 0; half < 2; ++half)                 // of a double click
+    {
+        click (table, { 100, table.getHeight() - 5 });
+        EXPECT_THAT (takeEvents(), ElementsAre ("row 20 0", "click 20 2"));
+    }
+}
+
 TEST_F (TableFixture, ScrolledAwayPricesAreNotMarkedWhenTheyComeBack)
 {
     store (0, "SH600000", "10.00");
