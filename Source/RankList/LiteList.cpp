@@ -168,11 +168,12 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     }
 
     const SafePointer self (this);
+    const auto shown = group;                            // another one takes its place when it is deleted elsewhere
     const int id = menu.show();
     if (self == nullptr || id == 0)
         return;
     if (id == removeStock)
-        changeGroupOf (*this, { code }, group, false, groupIsFull, recent);
+        changeGroupOf (*this, { code }, shown, false, groupIsFull, recent);
     else if (id == companyData)
         openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     else if (id == batchOperation)

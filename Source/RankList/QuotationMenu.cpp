@@ -63,12 +63,10 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     const auto choice = groupMenus.find (id);
     if (! choice)
         return false;
-    if (! choice->add)
-        removeFromMyStock (choice->group);
-    else if (CUserMgr::getInstance()->isVisitor())
+    if (choice->add && CUserMgr::getInstance()->isVisitor())
         requestLoginDialog ("自选股"_s);
     else
-        addToMyStock (choice->group);
+        changeMyStock (choice->codes, choice->group, choice->add);
     return true;
 }
 
@@ -105,12 +103,11 @@ void CQuotationViewBase::openBatchOperation()
         updateVisibleRows();
 }
 
-void CQuotationViewBase::addToMyStock (const GroupName& group) { changeMyStock (group, true); }
-void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMyStock (group, false); }
+void CQuotationViewBase::addToMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, true); }
+void CQuotationViewBase::removeFromMyStock (const GroupName& group) { changeMyStock (getSelectedCodes(), group, false); }
 
-void CQuotationViewBase::changeMyStock (const GroupName& group, bool add)
+void CQuotationViewBase::changeMyStock (const juce::StringArray& codes, const GroupName& group, bool add)
 {
-    const auto codes = getSelectedCodes();
     const SafePointer<CQuotationViewBase> alive (this);
     if (changeGroupOf (*this, codes, group, add, listsAreFull) == WatchListResult::done && alive != nullptr)
         for (const auto& code : codes)

@@ -141,7 +141,7 @@ private:
     void storeRow (int row);
     void selectAgain();                                                          // the same securities, wherever they stand now
     void chooseRow (int row, bool scrollTo);
-    void changeMyStock (const GroupName& group, bool add);
+    void changeMyStock (const juce::StringArray& codes, const GroupName& group, bool add);
     void updateWarmPrompt (int endRow);
 
     CTableController table { this };

@@ -45,9 +45,9 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
     else if (key == KeyPress::returnKey || key == KeyPress::F5Key)
         openKLine();
     else if (key == KeyPress::insertKey && getWatchLists().addStocks)
-        changeGroup (GroupName (getMyStockGroupName()), true);
+        changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), true);
     else if (key == KeyPress::deleteKey && getWatchLists().removeStocks)
-        changeGroup (GroupName (getMyStockGroupName()), false);
+        changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), false);
     else if (isLite)
         return false;
     else if (key == KeyPress::pageUpKey || key == KeyPress::pageDownKey)
@@ -210,13 +210,13 @@ void MinuteView::toggleBreakthrough()
 void MinuteView::toggleMyStock()
 {
     const GroupName group (getMyStockGroupName());
-    changeGroup (group, ! getWatchLists().isInGroup (getStockCode(), group));
+    changeGroup ({ getStockCode() }, group, ! getWatchLists().isInGroup (getStockCode(), group));
 }
 
-void MinuteView::changeGroup (const GroupName& group, bool add)
+void MinuteView::changeGroup (const juce::StringArray& codes, const GroupName& group, bool add)
 {
     const juce::Component::SafePointer<MinuteView> self (this);
-    if (changeGroupOf (*this, { getStockCode() }, group, add) == WatchListResult::done && self != nullptr)
+    if (changeGroupOf (*this, codes, group, add) == WatchListResult::done && self != nullptr)
         refreshMyStock();
 }
 
@@ -336,7 +336,7 @@ void MinuteView::menuItemChosen (int id)
     else if (id == companyData)
         openStockDetail (StockView::companyData);
     else if (const auto choice = groupMenus.find (id))
-        changeGroup (choice->group, choice->add);
+        changeGroup (choice->codes, choice->group, choice->add);
     else if (id >= firstOverlay && id <= firstOverlay + MainBlock::maxOverlays)
         pricePane.removeOverlay (id - firstOverlay);
 

@@ -1,6 +1,7 @@
 // Lists on a page: rows, selection, columns and what the linked panels are told.
 #include "Lists.h"
 
+#include "QZ_Common/PopupMenu.h"
 #include "RankList/Blocks.h"
 #include "RankList/HistoryLists.h"
 #include "RankList/LiteList.h"
@@ -439,6 +440,28 @@ TEST_F (Views, WatchListGroupsForTheSelectedRows)
     list->getTable().getView().restoreSelection (both, 0);
     EXPECT_EQ (list->getOfferedGroups (false).size(), 2u);
     EXPECT_EQ (list->getOfferedGroups (true).size(), 2u);
+    getWatchLists() = {};
+}
+
+TEST_F (Views, AMenuMeansTheRowsThatItWasOpenedFor)
+{
+    struct Panel : CQuotationViewBase
+    {
+        using CQuotationViewBase::CQuotationViewBase;
+        using CQuotationViewBase::addMenuItems;
+    };
+    juce::StringArray removed;
+    getWatchLists().getGroups = [] { return std::vector { GroupName ("one") }; };
+    getWatchLists().isInGroup = [] (auto&&...) { return true; };
+    getWatchLists().removeStocks = [&] (const juce::StringArray& codes, auto&&) { removed = codes; return WatchListResult::done; };
+    auto list = makePanel<Panel> (R"({"QuotationViewType":0})");
+    list->showRows ({ { "SH600000", {} }, { "SZ000001", {} } });
+    list->selectStock ("SH600000");
+    CBuryPopupMenu menu;
+    list->addMenuItems (menu, "SH600000");
+    list->selectStock ("SZ000001");                      // the marked one was taken out elsewhere
+    EXPECT_TRUE (list->handleMenuCommand (200, "SH600000"));
+    EXPECT_EQ (removed.joinIntoString (","), "SH600000");
     getWatchLists() = {};
 }
 

@@ -106,10 +106,12 @@ void ChartMenus::chartButtonClicked (ChartButton button)
 
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
 
-bool ChartMenus::changeGroup (const GroupName& group, bool add)
+bool ChartMenus::changeGroup (const GroupName& group, bool add) { return changeGroup ({ chart.getStockCode() }, group, add); }
+
+bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, bool add)
 {
     const juce::Component::SafePointer<QZ_KChart> alive (&chart);
-    const auto result = changeGroupOf (chart, { chart.getStockCode() }, group, add);
+    const auto result = changeGroupOf (chart, codes, group, add);
     if (alive == nullptr || result == WatchListResult::noGroup)
         return alive == nullptr;
     chart.getTitle().refreshMyStock();
@@ -208,7 +210,7 @@ void ChartMenus::choose (int id)
     else if (isIn (id, overlays))
         pricePane.removeOverlaySecurity (entry);
     else if (const auto choice = groupMenus.find (id))
-        changeGroup (choice->group, choice->add);
+        changeGroup (choice->codes, choice->group, choice->add);
     else
         indicatorMenu.choose (id);
 }

@@ -21,6 +21,7 @@ public:
     void indexChosen (const juce::String& code) override;
 
 private:
+    bool changeGroup (const juce::StringArray& codes, const GroupName& group, bool add);
     void build (CBuryPopupMenu& menu, bool onCandles);
     void choose (int id);
     void askStyles();

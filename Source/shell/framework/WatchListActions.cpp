@@ -47,7 +47,7 @@ void GroupMenus::addTo (CBuryPopupMenu& menu, const juce::String& title, int fir
     for (int id = firstId; const auto& group : getOfferedGroups (codes, ! add))
     {
         groups.addItem (id, group.text);
-        choices.insert_or_assign (id++, Choice { group, add });
+        choices.insert_or_assign (id++, Choice { group, add, codes });
     }
     if (! groups.isEmpty())
         menu.addSubMenu (title, groups);
