@@ -344,7 +344,7 @@ void CQuotationViewBase::selectAgain()
     if (current >= 0 && std::exchange (scrollToSelection, false))
         chooseRow (current, true);
     else
-        table.getView().restoreSelection (rows, current >= 0 || rows.isEmpty() ? current : rows[0]);
+        table.getView().restoreSelection (rows, current >= 0 || rows.isEmpty() ? current : rows[0], model->rowOfCode (toStd (anchorCode)));
 }
 
 void CQuotationViewBase::rowsRemoved()
@@ -372,6 +372,7 @@ void CQuotationViewBase::rowSelected (int row)
         return;
 
     selectedCodes = getSelectedCodes();
+    anchorCode = getCellCode (table.getView().getAnchorRow(), -1);
     selectedRow = -1;
     isMarkedByItself = false;
     const auto code = getCellCode (row, -1);

@@ -126,6 +126,7 @@ protected:
     QuotationCells cells { *model };
     juce::String selectedCode;                                                   // the last one that the linked panels were told
     juce::StringArray selectedCodes;
+    juce::String anchorCode;                                                     // where a choice with Shift begins
     bool scrollToSelection = false;                                              // once the list is there
     int  selectedRow = 0;                                                        // selected when the list arrives and there is no code; -1 none
     int  tableType = 0;

@@ -323,10 +323,11 @@ void CTableView::setSelection (const juce::SparseSet<int>& newSelection, int cur
         listener->rowSelected (current);
 }
 
-void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int current)
+void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int current, int anchor)
 {
     const auto former = std::exchange (selection, rowsNow);
-    currentRow = anchorRow = current;
+    currentRow = current;
+    anchorRow = selection.contains (anchor) ? anchor : current;
     const auto visible = getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
         if (former.contains (row) != selection.contains (row))

@@ -57,8 +57,9 @@ public:
 
     // Selection
     void selectRow (int row, bool scrollTo);                              // outside the rows: none
-    void restoreSelection (const juce::SparseSet<int>& rows, int current);     // after the rows moved; reports nothing
+    void restoreSelection (const juce::SparseSet<int>& rows, int current, int anchor = -1);     // after the rows moved; reports nothing
     int  getSelectedRow() const { return currentRow; }                    // the one moved by the keys, or -1
+    int  getAnchorRow() const { return anchorRow; }                       // where a choice with Shift begins, or -1
     const juce::SparseSet<int>& getSelectedRows() const { return selection; }
     void setRowDragEnabled (bool enabled);
 

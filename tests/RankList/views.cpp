@@ -85,6 +85,18 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     EXPECT_EQ (announced().size(), commands);
 }
 
+TEST_F (Views, AChoiceWithShiftGoesOnFromItsFirstRowAlsoInANewOrder)
+{
+    auto list = makePanel<CQuotationViewBase> (R"({"QuotationViewType":0})");
+    const juce::KeyPress further (juce::KeyPress::downKey, juce::ModifierKeys::shiftModifier, 0);
+    list->getModel().setStockList ({ "SH600000", "SH600004", "SH600009", "SZ000001", "SZ000002" });
+    list->selectStock ("SH600004");
+    list->keyPressed (further);
+    list->getModel().setStockList ({ "SZ000002", "SH600000", "SH600004", "SH600009", "SZ000001" });
+    list->keyPressed (further);
+    EXPECT_EQ (list->getSelectedCodes().joinIntoString (","), "SH600004,SH600009,SZ000001");
+}
+
 TEST_F (Views, HeaderClickStartsAtTheTop)
 {
     auto list = makeStockList();

@@ -192,6 +192,10 @@ TEST_F (TableFixture, KeysMoveTheSelectionAndScroll)
     EXPECT_THAT (takeEvents(), ElementsAre ("return 1 0"));
     for (int key : { (int) 'a', Key::escapeKey, Key::deleteKey, Key::leftKey })
         EXPECT_FALSE (table.keyPressed (Key (key))) << key;
+
+    view.restoreSelection ({}, -1, 9);                   // where the choice began isn't marked any more
+    table.keyPressed (Key (Key::downKey, shift, 0));
+    EXPECT_THAT (selected(), ElementsAre (0));
 }
 
 TEST_F (TableFixture, DraggedRowReportsItsNewPlace)
