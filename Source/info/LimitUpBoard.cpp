@@ -124,12 +124,16 @@ void LimitUp_BlockAnalysis::selectedRowsChanged (int row)
         postOpenStockCommand ({ .sender = getComponentName(), .code = code });
 }
 
-void LimitUp_BlockAnalysis::cellDoubleClicked (int row, int column, const juce::MouseEvent&)
+void LimitUp_BlockAnalysis::cellClicked (int row, int, const juce::MouseEvent& event)
 {
-    if (! juce::isPositiveAndBelow (row, getNumRows()))
-        return;
-    const auto& record = data.getBlocks()[static_cast<size_t> (row)];
-    openStockMinute ({ .sender = "MainComponent", .params = { .code = column == leader ? record.leaderStock : record.indexCode } });
+    if (juce::isPositiveAndBelow (row, getNumRows()) && event.getNumberOfClicks() == 1)
+        clicked = data.getBlocks()[static_cast<size_t> (row)];
+}
+
+void LimitUp_BlockAnalysis::cellDoubleClicked (int, int column, const juce::MouseEvent&)
+{
+    if (clicked.indexCode.isNotEmpty())
+        openStockMinute ({ .sender = "MainComponent", .params = { .code = column == leader ? clicked.leaderStock : clicked.indexCode } });
 }
 
 void LimitUp_BlockAnalysis::paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected)

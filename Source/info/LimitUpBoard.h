@@ -25,6 +25,7 @@ private:
     int  getNumRows() override { return static_cast<int> (data.getBlocks().size()); }
     void paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected) override;
     void paintCell (juce::Graphics& g, int row, int column, int width, int height, bool selected) override;
+    void cellClicked (int row, int column, const juce::MouseEvent& event) override;
     void cellDoubleClicked (int row, int column, const juce::MouseEvent& event) override;
     void selectedRowsChanged (int row) override;
 
@@ -35,4 +36,5 @@ private:
     juce::TableListBox table { {}, this };
     RowHover hover { table };
     int hoveredColumn = 0;
+    LimitUp_BlockRecord clicked;                         // another one may lie under the mouse at the second half of a double click
 };

@@ -75,18 +75,21 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     g.fillRect (0, height - 1, width, 1);
 }
 
-void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent&)
+// A new row may come in between the two halves of a double click, and bring another one under the mouse.
+void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    if (juce::isPositiveAndBelow (row, getNumRows()))
+    if (juce::isPositiveAndBelow (row, getNumRows()) && event.getNumberOfClicks() == 1)
         selectedRow = data.getStocks()[static_cast<size_t> (row)].rowNum;
     reportRowClick();
 }
 
-void LimitUp_InfoComponent::listBoxItemDoubleClicked (int row, const juce::MouseEvent&)
+void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEvent&)
 {
-    if (! juce::isPositiveAndBelow (row, getNumRows()))
+    const auto& stocks = data.getStocks();
+    const auto chosen = std::ranges::find (stocks, selectedRow, &LimitUp_StockRecord::rowNum);
+    if (chosen == stocks.end())
         return;
-    openStockMinute ({ .sender = getComponentName(), .params = { .code = data.getStocks()[static_cast<size_t> (row)].stockCode } });
+    openStockMinute ({ .sender = getComponentName(), .params = { .code = chosen->stockCode } });
     reportRowClick();
 }
 

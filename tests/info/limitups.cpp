@@ -1,6 +1,7 @@
 // Shares at their limit, and the sectors they come from.
 #include "info/LimitUpData.h"
 #include "tests/info/Info.h"
+#include "tests/widgets/Mouse.h"
 
 using namespace library_test;
 
@@ -82,6 +83,8 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
     table.selectRow (3);
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 2; }));
     const auto chosen = frame.commands.back().getText ("Code");
+    const auto event = makeMouseEvent (table, {}, {}, juce::ModifierKeys::leftButtonModifier);
+    table.getModel()->cellClicked (3, 2, event);
 
     // The sectors of these shares move up, past the marked one.
     const auto rows = data.getBlocks().size();
@@ -96,6 +99,9 @@ TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
         const int row = table.getSelectedRow();
         return juce::isPositiveAndBelow (row, (int) blocks.size()) && blocks[static_cast<size_t> (row)].indexCode == chosen;
     }));
+    table.getModel()->cellDoubleClicked (3, 2, event);
+    EXPECT_TRUE (waitUntil ([&] { return frame.commands.back().getFunctionNo() == 201; }));
+    EXPECT_EQ (frame.commands.back().getText ("Code"), chosen) << "a double click during which they moved";
     table.selectRow (0);
     ASSERT_TRUE (waitUntil ([&] { return countCommands() == 3; }));
     EXPECT_NE (frame.commands.back().getText ("Code"), chosen);
