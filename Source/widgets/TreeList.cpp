@@ -1,5 +1,6 @@
 #include "widgets/TreeList.h"
 
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -171,13 +172,19 @@ void CTreeList::selectFirstLeaf()
 
 void CTreeList::closeOtherGroups (const CTreeListItem& kept)
 {
+    bool hasMoved = false;
     if (root != nullptr)
         visitItems (*root, [&] (CTreeListItem& item)
         {
-            if (&item != &kept && item.getLevel() == groupLevel && ! item.isFixState())
+            if (&item != &kept && item.getLevel() == groupLevel && ! item.isFixState() && item.isOpen())
+            {
                 item.setOpen (false);
+                hasMoved = true;
+            }
             return false;
         });
+    if (hasMoved)
+        platform::DesktopWindows::ignoreRestOfDoubleClick();
 }
 
 void CTreeList::lookAndFeelChanged()

@@ -1,6 +1,7 @@
 #include "platform/desktop_windows/DesktopWindows.h"
 
 #include "platform/desktop_windows/DialogOwners.h"
+#include "platform/desktop_windows/DoubleClicks.h"
 #include "platform/desktop_windows/MinimisedWindows.h"
 #include "platform/desktop_windows/WindowKeys.h"
 #include "platform/desktop_windows/WindowManager.h"
@@ -224,6 +225,7 @@ struct DesktopWindows::Watch
     MinimisedWindows minimised;
     WindowPlaces places;
     WindowKeys keys;
+    DoubleClicks clicks;
     juce::Image icon;
     Window shown = 0;                                    // by the toolkit, just now
     std::map<Visual*, Colormap> colourMaps;
@@ -235,7 +237,7 @@ struct DesktopWindows::Watch
     {
         const int result = XNextEvent (display, event);
         instance->eventArrived (*event);
-        if (instance->keys.isPressedAlready (*event))
+        if (instance->keys.isPressedAlready (*event) || instance->clicks.isIgnored (*event))
             *event = {};                                 // nobody handles that
         return result;
     } };
@@ -367,6 +369,12 @@ void DesktopWindows::pageClicked (const juce::Component& page)
     Watch::instance->minimised.windowUsed();
     Watch::instance->owners.windowUsed (getWindow (*peer));
     peer->handleBroughtToFront();                        // what opens next belongs to it
+}
+
+void DesktopWindows::ignoreRestOfDoubleClick()
+{
+    if (Watch::instance != nullptr)
+        Watch::instance->clicks.ignoreRest();
 }
 
 bool DesktopWindows::isOpen (const juce::Component& component)

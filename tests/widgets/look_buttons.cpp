@@ -1,6 +1,6 @@
 #include "look_support.h"
 
-#include "tests/support/MessageLoop.h"
+#include "RealClicks.h"
 #include "QZ_Common/Analytics.h"
 #include "widgets/Buttons.h"
 #include "widgets/ClickedOnce.h"
@@ -187,30 +187,28 @@ TEST_F (LookButtons, TheCrossOfACaptionShowsRightUnderTheMouse)
 
 TEST_F (LookButtons, ADoubleClickIsOneClick)
 {
-    ClickedOnce<juce::TextButton> first, next;           // takes the place of the first one
+    const platform::DesktopWindows windows;
+    ClickedOnce<juce::TextButton> button;
     int clicks = 0;
-    for (auto* button : { &first, &next })
-    {
-        button->setBounds (0, 0, 20, 20);
-        button->setVisible (true);
-        button->onClick = [&] { ++clicks; };
-    }
+    button.onClick = [&] { ++clicks; };
+    button.setSize (60, 20);
+    button.addToDesktop (0);
+    button.setVisible (true);
 
-    const auto start = juce::Time::getCurrentTime();
-    const struct { juce::Component& button; int milliseconds, inSeries, counted; const char* what; } cases[] = {
-        { first, 0, 1, 1, "a click" },
-        { next, 150, 2, 1, "its second half" },
-        { next, 300, 3, 1, "a triple click" },
-        { next, 450, 3, 2, "quick clicks that go on" },
-        { first, 900, 1, 3, "a later one" } };
+    const struct { int milliseconds, x, counted; const char* what; } cases[] = {
+        { 0, 5, 1, "a click" },
+        { 150, 5, 1, "its second half" },
+        { 300, 5, 1, "a triple click" },
+        { 450, 5, 2, "quick clicks that go on" },
+        { 600, 40, 3, "one beside them" } };
     for (const auto& test : cases)
     {
-        const auto time = start + juce::RelativeTime::milliseconds (test.milliseconds);
-        const juce::MouseEvent event (juce::Desktop::getInstance().getMainMouseSource(), { 5.0f, 5.0f }, juce::ModifierKeys::leftButtonModifier,
-                                      0.0f, 0.0f, 0.0f, 0.0f, 0.0f, &test.button, &test.button, time, { 5.0f, 5.0f }, time, test.inSeries, false);
-        test.button.mouseDown (event);
-        test.button.mouseUp (event);
+        sendClick (button, { test.x, 5 }, test.milliseconds);
         EXPECT_EQ (clicks, test.counted) << test.what;
-        EXPECT_FALSE (first.isDown() || next.isDown()) << test.what;
+        EXPECT_FALSE (button.isDown()) << test.what;
     }
+
+    for (const int milliseconds : { 2000, 2150 })
+        sendClick (button, { 5, 5 }, milliseconds, Button3);
+    EXPECT_EQ (clicks, 4) << "by the right button";
 }

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tests/support/MessageLoop.h"
+#include "RealClicks.h"
 #include "widgets/TreeList.h"
 
 namespace
@@ -47,6 +47,33 @@ TEST (TreeList, RowsFollowTheNodesAndOneGroupIsOpen)
     EXPECT_FALSE (isOpen (tree, 0));
     EXPECT_TRUE (isOpen (tree, 1));
     EXPECT_TRUE (isOpen (tree, 2)) << "a fixed one stays";
+}
+
+TEST (TreeList, ADoubleClickOpensTheGroupThatMovesAway)
+{
+    auto root = makeTreeItemNode ({}, true, 1);
+    for (const auto* name : { "A", "B", "C", "D" })
+    {
+        auto group = makeTreeItemNode (name, name[0] == 'A', 2);
+        for (const auto* entry : { "1", "2" })
+            group.appendChild (makeTreeItemNode (name + juce::String (entry), false, 3), nullptr);
+        root.appendChild (group, nullptr);
+    }
+    const platform::DesktopWindows windows;
+    CTreeList tree;
+    tree.oneGroupOpen = true;
+    tree.setSize (300, 600);
+    tree.setRoot (std::make_unique<CTreeListItem> (root));
+    tree.addToDesktop (0);
+    tree.setVisible (true);
+    auto* wanted = tree.getRootItem()->getSubItem (1);
+    ASSERT_TRUE (waitUntil ([&] { return wanted->getItemPosition (true).getY() == 3 * tree.rowHeight; }));
+
+    const auto place = wanted->getItemPosition (true).getCentre();
+    for (const int milliseconds : { 0, 150 })
+        sendClick (tree, place, milliseconds);
+    EXPECT_TRUE (isOpen (tree, 1));
+    EXPECT_EQ (tree.getSelectedText(), "B");
 }
 
 TEST (TreeList, TheEntryUnderTheMouseLightsUp)

@@ -5,7 +5,7 @@
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/LineSettings.h"
 #include "QZ_Common/MessageThread.h"
-#include "widgets/ClickedOnce.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
 #include "widgets/LargePictures.h"
@@ -61,8 +61,7 @@ public:
     {
         if (event.x >= iconSize && hasOthers())
             return showMenu();
-        if (! isOwnClick (event))                        // a double click takes the tool once
-            return;
+        platform::DesktopWindows::ignoreRestOfDoubleClick();                     // it takes the tool once
         setPressed (! isPressed);
         owner.pressed (*this);
     }

@@ -3,6 +3,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Json.h"
 #include "shell/framework/PageTitles.h"
+#include "widgets/ClickedOnce.h"
 #include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -192,7 +193,7 @@ void BaseContent::createFoldButton (int type, const juce::var& archive)
         isFolded = ! state.isObject() || (state.hasProperty ("extendButton") && static_cast<int> (state["extendButton"]) == 0);
     }
 
-    foldButton = std::make_unique<juce::ImageButton>();
+    foldButton = std::make_unique<ClickedOnce<juce::ImageButton>>();
     foldButton->setAlwaysOnTop (true);
     foldButton->setWantsKeyboardFocus (false);
     foldButton->onClick = [this] { foldButtonClicked(); };

@@ -1,0 +1,33 @@
+// Which clicks count: not the rest of a double click whose first half has done all, or has brought something else under the mouse.
+#pragma once
+
+#include "platform/desktop_windows/ToolkitWindows.h"
+
+namespace platform
+{
+
+class DoubleClicks
+{
+public:
+    void ignoreRest() { isDone = first.button <= Button3; }      // of the one that the last click may begin
+
+    bool isIgnored (const XEvent& event)                 // the toolkit takes a release without its press for a move
+    {
+        if (event.type != ButtonPress)
+            return false;
+        const auto& next = event.xbutton;
+        isDone = isDone && next.button == first.button && isNear (next.x_root, first.x_root) && isNear (next.y_root, first.y_root)
+                 && static_cast<uint32_t> (next.time - first.time) < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
+        if (! isDone)
+            first = next;
+        return isDone;
+    }
+
+private:
+    static bool isNear (int one, int other) { return std::abs (one - other) < 8; }           // as the toolkit counts
+
+    XButtonEvent first {};
+    bool isDone = false;
+};
+
+}
