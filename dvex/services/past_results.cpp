@@ -274,7 +274,7 @@ void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, con
         if (const auto node = byCompany.find (type); node != byCompany.end())
         {
             codes.clear();
-            for (const auto& item : *Pool::find (node->second)->items (library))
+            for (const auto items = Pool::find (node->second)->items (library); const auto& item : *items)
                 if (std::find (codes.begin(), codes.end(), item.code) == codes.end())
                     codes.push_back (item.code);
         }

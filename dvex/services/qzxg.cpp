@@ -92,7 +92,7 @@ Pool basic { "MuBiao_JC", [] (Library& library, int64_t)
 std::set<std::string> codesOf (Library& library, Pool& pool)
 {
     std::set<std::string> codes;
-    for (const auto& item : *pool.items (library))
+    for (const auto items = pool.items (library); const auto& item : *items)     // held: another request may renew the pool meanwhile
         codes.insert (item.code);
     return codes;
 }
