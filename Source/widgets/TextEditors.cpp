@@ -9,6 +9,12 @@ CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar
     setJustification (juce::Justification::centredLeft);
 }
 
+// The end of a copied line would become a blank, which nobody sees in a password.
+void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
+{
+    juce::TextEditor::insertTextAtCaret (isMultiLine() ? text : text.trimCharactersAtEnd ("\r\n"));
+}
+
 void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent* event)
 {
     if (contextMenuEnabled)

@@ -12,6 +12,7 @@ public:
     bool contextMenuEnabled = true;
     bool keepsHint = false;                              // the text for an empty field also stands there while it has the focus
 
+    void insertTextAtCaret (const juce::String&) override;
     void addPopupMenuItems (juce::PopupMenu&, const juce::MouseEvent*) override;
     void paintOverChildren (juce::Graphics&) override;
 };

@@ -50,6 +50,16 @@ TEST (TextEditors, ContextMenuOffersWhatIsPossible)
     EXPECT_EQ (menuOf (password), "粘贴 删除 全选"_s) << "a password is not copied";
 }
 
+TEST (TextEditors, ACopiedLineComesWithoutItsEnd)
+{
+    CCustomTextEditor password ({}, '*');
+    password.insertTextAtCaret (" secret \r\n");
+    EXPECT_EQ (password.getText(), " secret ");
+    password.setMultiLine (true);
+    password.insertTextAtCaret ("\n");
+    EXPECT_EQ (password.getText(), " secret \n");
+}
+
 TEST (TextEditors, SearchListenerSeesKeysBeforeTheEditor)
 {
     struct Listener : CSearchEditor::CListener
