@@ -64,6 +64,14 @@ TEST_F (Dialogs, GroupsChangeOnlyWhenConfirmed)
     EXPECT_EQ (here(), "自选股=;甲=SZ000001;丁=SH600519,SZ000002"_s);
 }
 
+TEST (GroupNames, ACopiedLineLeavesNoBlank)
+{
+    juce::TextEditor field;
+    field.setInputFilter (new CInputMyStockBlockFilter, true);
+    field.insertTextAtCaret ("科技\n"_s);
+    EXPECT_EQ (field.getText(), "科技"_s);
+}
+
 TEST_F (Dialogs, BatchCountsItsTicks)
 {
     juce::StringArray codes;
