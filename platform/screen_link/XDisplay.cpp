@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
 #include <map>
 #include <utility>
 
@@ -17,6 +20,7 @@
 #include <X11/extensions/XTest.h>
 #include <X11/extensions/Xdamage.h>
 #include <X11/extensions/Xfixes.h>
+#include <X11/extensions/Xrender.h>
 #include <X11/keysym.h>
 
 namespace platform
@@ -39,10 +43,79 @@ void surviveEndOf (Display* display, std::atomic<bool>& lost)
     XSetIOErrorExitHandler (display, [] (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }, &lost);
 }
 
+// In a Wayland session the screen of X stays black: each window has a picture of its own, and these are put together here. Windows of
+// Wayland's own programs are missing.
+class WindowPictures
+{
+public:
+    WindowPictures (Display* itsDisplay, int itsWidth, int itsHeight) : display (itsDisplay), width (itsWidth), height (itsHeight)
+    {
+        const int screen = DefaultScreen (display);
+        pixmap = XCreatePixmap (display, DefaultRootWindow (display), static_cast<unsigned> (width), static_cast<unsigned> (height),
+                                static_cast<unsigned> (DefaultDepth (display, screen)));
+        picture = XRenderCreatePicture (display, pixmap, XRenderFindVisualFormat (display, DefaultVisual (display, screen)), 0, nullptr);
+    }
+
+    ~WindowPictures()
+    {
+        XRenderFreePicture (display, picture);
+        XFreePixmap (display, pixmap);
+    }
+
+    WindowPictures (const WindowPictures&) = delete;
+    WindowPictures& operator= (const WindowPictures&) = delete;
+
+    Pixmap paint()
+    {
+        XGrabServer (display);                           // none may close meanwhile
+        clear();
+        Window parent = 0, *windows = nullptr;
+        unsigned count = 0;
+        XQueryTree (display, DefaultRootWindow (display), &parent, &parent, &windows, &count);
+        for (unsigned i = 0; i < count; ++i)             // the lowest first
+            paint (windows[i]);
+        if (windows != nullptr)
+            XFree (windows);
+        XUngrabServer (display);
+        return pixmap;
+    }
+
+private:
+    void clear()
+    {
+        const XRenderColor black { 0, 0, 0, 0xffff };
+        XRenderFillRectangle (display, PictOpSrc, picture, &black, 0, 0, static_cast<unsigned> (width), static_cast<unsigned> (height));
+    }
+
+    void paint (Window window)
+    {
+        XWindowAttributes place;
+        if (XGetWindowAttributes (display, window, &place) == 0 || place.map_state != IsViewable)
+            return;
+        if (place.c_class == InputOnly)
+        {
+            if (place.width >= width && place.height >= height)
+                clear();                                 // GNOME keeps minimised windows open below such a one
+            return;
+        }
+        XRenderPictureAttributes withContent {};
+        withContent.subwindow_mode = IncludeInferiors;
+        const auto source = XRenderCreatePicture (display, window, XRenderFindVisualFormat (display, place.visual), CPSubwindowMode, &withContent);
+        XRenderComposite (display, PictOpOver, source, 0, picture, 0, 0, 0, 0, place.x, place.y, static_cast<unsigned> (place.width), static_cast<unsigned> (place.height));
+        XRenderFreePicture (display, source);
+    }
+
+    Display* const display;
+    const int width, height;
+    Pixmap pixmap = 0;
+    Picture picture = 0;
+};
+
 class XScreen final : public ScreenSource
 {
 public:
-    XScreen (Display* itsDisplay, bool mayControl, bool isOther) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)), control (mayControl)
+    XScreen (Display* itsDisplay, bool mayControl, bool isOther) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)), control (mayControl),
+        isWayland (! isOther && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
         if (isOther)
             surviveEndOf (display, lost);
@@ -106,6 +179,8 @@ public:
                 width = height = 0;                      // nothing can be shown any more
             return { 0, 0, width, height };
         }
+        if (windows != nullptr)
+            return refreshWindows();
         right = std::min (right, width), bottom = std::min (bottom, height);
         left = std::max (left, 0), top = std::max (top, 0);
         if (top >= bottom || left >= right)
@@ -260,12 +335,36 @@ private:
         XShmAttach (display, &memory);
         XSync (display, False);
         shmctl (memory.shmid, IPC_RMID, nullptr);        // goes with its last user
-        XShmGetImage (display, root, image, 0, 0, AllPlanes);
+        if (isWayland)
+            windows = std::make_unique<WindowPictures> (display, width, height);
+        XShmGetImage (display, windows != nullptr ? windows->paint() : root, image, 0, 0, AllPlanes);
         return true;
+    }
+
+    // Nothing tells which of them changed.
+    ScreenArea refreshWindows()
+    {
+        constexpr auto pause = std::chrono::milliseconds (100);
+        const auto now = std::chrono::steady_clock::now();
+        if (now - lastPainted < pause)
+            return {};
+        lastPainted = now;
+
+        const auto rowSize = static_cast<size_t> (image->bytes_per_line);
+        const std::vector<char> former (memory.shmaddr, memory.shmaddr + rowSize * static_cast<size_t> (height));
+        XShmGetImage (display, windows->paint(), image, 0, 0, AllPlanes);
+        const auto isSame = [&] (int row) { return std::memcmp (&former[rowSize * static_cast<size_t> (row)], memory.shmaddr + rowSize * static_cast<size_t> (row), rowSize) == 0; };
+        int top = 0, bottom = height;
+        while (top < bottom && isSame (top))
+            ++top;
+        while (top < bottom && isSame (bottom - 1))
+            --bottom;
+        return { 0, top, top < bottom ? width : 0, bottom - top };
     }
 
     void endPicture()
     {
+        windows = nullptr;
         if (image == nullptr)
             return;
         if (memory.shmaddr != nullptr)
@@ -282,7 +381,9 @@ private:
 
     Display* const display;
     const Window root;
-    const bool control;
+    const bool control, isWayland;
+    std::unique_ptr<WindowPictures> windows;
+    std::chrono::steady_clock::time_point lastPainted;
     std::atomic<bool> lost { false };
     int width = 0, height = 0, damageEvent = 0, fixesEvent = 0;
     Damage damage = 0;

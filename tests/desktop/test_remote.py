@@ -6,6 +6,7 @@ import signal
 import subprocess
 import time
 import unittest
+from unittest import mock
 
 from program_case import LOGIN, MAIN, ProgramCase
 
@@ -40,6 +41,13 @@ class Remote(ProgramCase):
         except RuntimeError:
             return False
 
+    def sees_the_screen(self):
+        picture, screen = self.desktop.folder / "seen.png", self.desktop.folder / "screen.png"
+        self.desktop.ctl("agent", "picture", picture)
+        self.desktop.shot(screen)
+        result = subprocess.run(["compare", "-metric", "AE", picture, screen, "null:"], capture_output=True, text=True)
+        return result.stderr.strip().isdigit() and int(result.stderr) < 600               # the mouse is only in his, the cursor blinks
+
     def begin_help(self):
         """As somebody who can't sign in."""
         left, top, width, _ = login = self.desktop.window(LOGIN)
@@ -64,15 +72,7 @@ class Remote(ProgramCase):
 
         self.desktop.ctl("agent", "click", 1100, 465)
         self.desktop.ctl("agent", "type", "A浦b%")
-        picture = self.desktop.folder / "seen.png"
-        screen = self.desktop.folder / "screen.png"
-
-        def same():
-            self.desktop.ctl("agent", "picture", picture)
-            self.desktop.shot(screen)
-            result = subprocess.run(["compare", "-metric", "AE", picture, screen, "null:"], capture_output=True, text=True)
-            return result.stderr.strip().isdigit() and int(result.stderr) < 600           # the mouse is only in his, the cursor blinks
-        self.expect(same, "he sees something else")
+        self.expect(self.sees_the_screen, "he sees something else")
 
         self.desktop.click(x + END[0], y + END[1])
         self.expect_keys(QUESTION)
@@ -85,6 +85,13 @@ class Remote(ProgramCase):
         self.expect(lambda: not self.small_window(), "the help goes on")
         with self.assertRaises(RuntimeError):
             self.desktop.ctl("agent", "click", 10, 10)
+
+    def test_wayland_session_is_put_together_from_its_windows(self):
+        self.desktop.stop_program()
+        with mock.patch.dict(os.environ, WAYLAND_DISPLAY="wayland-0"):
+            self.open_program()
+        self.begin_help()
+        self.expect(self.sees_the_screen, "he sees something else")
 
     def test_adviser_who_leaves_takes_the_question_with_him(self):
         self.begin_help()
