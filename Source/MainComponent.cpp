@@ -69,7 +69,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
         premarket.setVisible (false);
         pages.getContent().reloadData();
         if (marketingPopup == nullptr)
-            marketingPopup = showMarketingPopup (*this, { getWidth() / 3, static_cast<int> (getHeight() / 2.3) }, [] (const juce::String& link)
+            marketingPopup = showMarketingPopup (*this, [] (const juce::String& link)
             {
                 openWebPage ({ .url = link, .title = "活动详情"_s, .sender = "MainComponent" });
             });

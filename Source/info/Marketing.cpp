@@ -11,7 +11,7 @@ namespace
 class MarketingPopup final : public juce::Component
 {
 public:
-    MarketingPopup (juce::Component& owner, juce::Point<int> position, std::function<void (const juce::String& link)> onLink)
+    MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink)
         : window (std::make_unique<Window>())
     {
         window->dialog.onClose = [this] { destroyLater (std::move (window)); };
@@ -19,13 +19,13 @@ public:
 
         // Part of the main window, so it goes where that one goes and never has the keyboard. It becomes visible before it
         // gets there: a window that appears takes the focus.
-        window->carousel.onPictures = [this, place = juce::Component::SafePointer (&owner), position]
+        window->carousel.onPictures = [this, place = juce::Component::SafePointer (&owner)]
         {
             auto& dialog = window->dialog;
             if (place == nullptr || dialog.getParentComponent() != nullptr)
                 return;
             dialog.showNonModal();
-            dialog.setTopLeftPosition (position);
+            dialog.setTopLeftPosition (place->getWidth() / 3, static_cast<int> (place->getHeight() / 2.3));      // the window may have got its size only now
             place->addChildComponent (dialog);
         };
     }
@@ -52,7 +52,7 @@ private:
 };
 }
 
-std::shared_ptr<juce::Component> showMarketingPopup (juce::Component& owner, juce::Point<int> position, std::function<void (const juce::String& link)> onLink)
+std::shared_ptr<juce::Component> showMarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink)
 {
-    return std::make_shared<MarketingPopup> (owner, position, std::move (onLink));
+    return std::make_shared<MarketingPopup> (owner, std::move (onLink));
 }
