@@ -31,14 +31,21 @@ int ShareFigures::lastFinishedDay() const
 
 // --- valuation
 
+// Up to the last finished day. Charts carry the newest ratio on by the change of the day that runs, so it knows of that
+// morning's report and dividend.
 std::vector<DayFigure> ShareFigures::ratiosOf (const Share& share, int first, int last) const
 {
     std::vector<DayFigure> list;
-    for (const auto& bar : model.days (share, first, last))
+    for (const auto& bar : model.days (share, first, clock.present().day))
         if (const auto report = company.latestReport (share, midnightOf (bar.day)); report.quarter > 0 && report.profitOfFourQuarters != 0)
         {
-            const double close = bar.scale.price (bar.traded ? bar.close : bar.previousClose);
-            list.push_back ({ midnightOf (bar.day), std::floor (close * model.total (share, bar.day) / report.profitOfFourQuarters * 100 + 0.5) / 100 });
+            const bool finished = bar.day <= last;
+            const double price = bar.scale.price (bar.traded && finished ? bar.close : bar.previousClose);
+            const double ratio = hundredths (price * model.total (share, bar.day) / report.profitOfFourQuarters);
+            if (finished)
+                list.push_back ({ midnightOf (bar.day), ratio });
+            else if (! list.empty())
+                list.back().value = ratio;
         }
     return list;
 }
@@ -48,16 +55,8 @@ std::vector<DayFigure> ShareFigures::ratios (const std::string& code, int count)
     const auto* share = directory.findShare (code);
     if (share == nullptr || share->isB() || count <= 0)
         return {};
-    const int last = lastFinishedDay(), today = clock.present().day;
-    auto list = ratiosOf (*share, std::max (0, last - std::min (count, heldDays) + 1), last);
-    if (today == last || list.empty())
-        return list;
-
-    // Charts carry the newest one on by the change of the day that runs, so it knows of this morning's report and dividend.
-    const auto bars = model.days (*share, today, today);
-    if (const auto report = company.latestReport (*share, midnightOf (today)); ! bars.empty() && report.profitOfFourQuarters != 0)
-        list.back().value = hundredths (bars[0].scale.price (bars[0].previousClose) * model.total (*share, today) / report.profitOfFourQuarters);
-    return list;
+    const int last = lastFinishedDay();
+    return ratiosOf (*share, std::max (0, last - std::min (count, heldDays) + 1), last);
 }
 
 std::vector<DayFigure> ShareFigures::medianRatios (const std::string& industry, int count) const

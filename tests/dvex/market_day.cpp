@@ -2,6 +2,7 @@
 #include <dvex/market/PeriodFlows.h>
 #include <dvex/market/ShareFigures.h>
 
+#include <algorithm>
 #include <map>
 
 #include "market_support.h"
@@ -206,6 +207,14 @@ TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
                 const auto quote = exchange.moment (code).quote;
                 EXPECT_NEAR (ratios[0].value * (1 + quote.changePercent / 100), quote.pe, 0.007) << code;
             }
+
+        std::vector<double> ofMembers;                       // 估值方位 shows them beside that of their industry
+        const auto& industry = *exchange.blocksOfType (v1::eBlockType::industry).front();
+        for (const auto& code : industry.members)
+            if (const auto ratios = exchange.figures().ratios (code, 1); ! ratios.empty() && ratios[0].value > 0)
+                ofMembers.push_back (ratios[0].value);
+        std::ranges::sort (ofMembers);
+        EXPECT_EQ (exchange.figures().medianRatios (industry.code, 1).at (0).value, ofMembers.at (ofMembers.size() / 2)) << time;
     }
 }
 
