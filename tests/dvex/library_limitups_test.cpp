@@ -67,6 +67,7 @@ TEST (LimitUps, endTheDayWithThoseThatCloseThere)
 
 TEST_F (LimitUpTest, pushesWhatIsNewAndItsSectors)
 {
+    ASSERT_EQ (control ("clock 2024-05-10 10:40:30 0").exitCode, 0);     // it stands still: no other share gets there meanwhile
     const Received<Answer> events, sectors;
     ztzb::subscribe (into (events));
     ztzb::subscribeUpdate (into (sectors));
