@@ -101,12 +101,10 @@ void ChartMenus::chartButtonClicked (ChartButton button)
     else if (button == ChartButton::drawLines)
         chart.openDrawingTools();
     else if (button == ChartButton::myStock)
-        changeGroup (GroupName (getMyStockGroupName()), ! chart.getTitle().isInMyStock());
+        changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), ! chart.getTitle().isInMyStock());
 }
 
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
-
-bool ChartMenus::changeGroup (const GroupName& group, bool add) { return changeGroup ({ chart.getStockCode() }, group, add); }
 
 bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, bool add)
 {

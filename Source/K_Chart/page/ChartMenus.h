@@ -13,7 +13,7 @@ public:
     explicit ChartMenus (QZ_KChart& chart);
 
     void showAt (juce::Point<int> position);             // of the page: for the pane there
-    bool changeGroup (const GroupName& group, bool add); // of watch lists. False: they are not offered here
+    bool changeGroup (const juce::StringArray& codes, const GroupName& group, bool add);     // of watch lists. False: they are not offered here
 
     void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
     void buttonMenuChosen (int menuId) override { choose (menuId); }
@@ -21,7 +21,6 @@ public:
     void indexChosen (const juce::String& code) override;
 
 private:
-    bool changeGroup (const juce::StringArray& codes, const GroupName& group, bool add);
     void build (CBuryPopupMenu& menu, bool onCandles);
     void choose (int id);
     void askStyles();
