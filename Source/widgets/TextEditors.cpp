@@ -9,10 +9,10 @@ CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar
     setJustification (juce::Justification::centredLeft);
 }
 
-// The end of a copied line would become a blank, which nobody sees in a password.
+// Line ends around what was copied would become blanks, which nobody sees in a password.
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
 {
-    juce::TextEditor::insertTextAtCaret (isMultiLine() ? text : text.trimCharactersAtEnd ("\r\n"));
+    juce::TextEditor::insertTextAtCaret (isMultiLine() ? text : text.trimCharactersAtStart ("\r\n").trimCharactersAtEnd ("\r\n"));
 }
 
 void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent* event)

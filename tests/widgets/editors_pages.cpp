@@ -50,10 +50,10 @@ TEST (TextEditors, ContextMenuOffersWhatIsPossible)
     EXPECT_EQ (menuOf (password), "粘贴 删除 全选"_s) << "a password is not copied";
 }
 
-TEST (TextEditors, ACopiedLineComesWithoutItsEnd)
+TEST (TextEditors, ACopiedLineComesWithoutLineEnds)
 {
     CCustomTextEditor password ({}, '*');
-    password.insertTextAtCaret (" secret \r\n");
+    password.insertTextAtCaret ("\n secret \r\n");
     EXPECT_EQ (password.getText(), " secret ");
     password.setMultiLine (true);
     password.insertTextAtCaret ("\n");
