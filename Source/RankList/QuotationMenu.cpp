@@ -50,7 +50,7 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     const auto& lists = getWatchLists();
     switch (id)
     {
-        case profile: openProfileOfSelected(); return true;
+        case profile: openStockF10 ({ .sender = getComponentName(), .params = { .code = code } }); return true;
         case batchOperation: openBatchOperation(); return true;
         case manageGroups: lists.manageGroups(); return true;
         case exportList: showExportWizard (*this); return true;

@@ -474,6 +474,10 @@ TEST_F (Views, AMenuMeansTheRowsThatItWasOpenedFor)
     list->selectStock ("SZ000001");                      // the marked one was taken out elsewhere
     EXPECT_TRUE (list->handleMenuCommand (200, "SH600000"));
     EXPECT_EQ (removed.joinIntoString (","), "SH600000");
+    list->handleMenuCommand (3, "SH600000");             // 个股资料
+    const auto opened = [this] { return ! mainContent.commands.empty() && mainContent.commands.back().getFunctionNo() == 201; };
+    ASSERT_TRUE (waitUntil (opened));
+    EXPECT_EQ (mainContent.commands.back().getText ("Code"), "SH600000");
     getWatchLists() = {};
 }
 
