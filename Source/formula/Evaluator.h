@@ -179,7 +179,6 @@ private:
     Value getQuote (const std::string& code, int field);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
     Value placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod);
-    Value copyOf (const CDataArray& output);
     struct AlignedBars
     {
         std::shared_ptr<const Bars> bars;

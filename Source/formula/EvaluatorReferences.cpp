@@ -149,17 +149,19 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     nested.extra = reference.code == code ? extra : listener->getExtraSeries (reference.code);
     nested.bars = getBars (reference.code, reference.period);
     nested.barCount = static_cast<int> (nested.bars->size());
-    const bool sameBars = nested.bars == bars;
-    if (sameBars)
-        nested.columns = columns;
     if (nested.barCount == 0)
         throw Failure { barsMissing };
-    if (const int failure = nested.runWith (*referenced, *context, arguments))
-        throw Failure { failure };
+
+    // Over the same bars it goes on with our columns and series.
+    const bool sameBars = nested.bars == bars;
+    const auto swapSeries = [&] { std::swap (columns, nested.columns); std::swap (pool, nested.pool); };
     if (sameBars)
-        for (const auto& [id, series] : nested.columns)
-            if (columns.emplace (id, series).second)
-                pool.push_back (series);
+        swapSeries();
+    const int failure = nested.runWith (*referenced, *context, arguments);
+    if (sameBars)
+        swapSeries();
+    if (failure != 0)
+        throw Failure { failure };
 
     const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;
     const auto isWanted = [&] (auto& result) { return result.line != nullptr && result.line->name == output; };
@@ -167,7 +169,8 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     if (found == nested.results.end() || ! found->line->data->isValid())
         return {};
 
-    Value value = sameBars ? copyOf (*found->line->data) : placeByTime (*found->line->data, *nested.bars, nested.period);
+    const auto& series = found->line->data;
+    Value value = sameBars ? series : placeByTime (*series, *nested.bars, nested.period);
     if (reference.shifted && value.isValidSeries())
     {
         auto& values = value.series->values;
@@ -175,14 +178,6 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
         value.series->setSize (barCount, value.series->firstValid + 1);
     }
     return value;
-}
-
-Value Evaluator::copyOf (const CDataArray& output)
-{
-    auto series = makeSeries();
-    std::copy_n (output.values.begin(), barCount, series->values.begin());
-    series->setSize (barCount, output.firstValid);
-    return series;
 }
 
 // Each bar gets the value of the longer period that it lies in.

@@ -4,6 +4,7 @@
 
 #include "Market.h"
 
+#include <malloc.h>
 #include <thread>
 
 TEST (Runs, endInTime)
@@ -147,6 +148,17 @@ TEST (Runs, readOtherFormulasAndSecurities)
     market.add ("B", "X:\"A.X\";");
     market.add ("A", "X:\"B.X\";");
     EXPECT_EQ (market.evaluate ("X:\"A.X\";"), 101);
+}
+
+// A chart runs its formulas with every new price.
+TEST (Runs, takeNoMoreMemoryEachTime)
+{
+    Market market (makeDays (2000));
+    market.add ("MA", "MA1:MA(C,5);");
+    const auto formula = market.compile ("TEST", "X:\"MA.MA1\";");
+    const auto runSome = [&] { for (int i = 0; i < 20; ++i) market.run (formula, "SH600000", 5); return mallinfo2().uordblks; };
+    const auto before = runSome();
+    EXPECT_LT (runSome(), before + 2000 * sizeof (double));
 }
 
 TEST (Runs, placeOtherPeriodsByTime)
