@@ -34,6 +34,13 @@ int64_t getBucket (int64_t time, int period)
     }
 }
 
+// Bars within a day are stamped with their end: of two that begin together, the longer one has the later time.
+int64_t getLengthWithinDay (int period)
+{
+    constexpr int64_t lengths[] = { 60, 300, 900, 1800, 3600 };
+    return period >= 0 && period < 5 ? lengths[period] : 0;
+}
+
 // MIN1 1 ... MIN60 5, DAY 7, WEEK 8, MONTH 9, YEAR 11; 0 and everything else: the running period.
 int getPeriodOfCode (int code, int running)
 {
@@ -183,18 +190,15 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
 // Each bar gets the value of the longer period that it lies in.
 Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
 {
-    constexpr int day = 5;
     const int longer = std::max (period, outputPeriod);
-    const bool endsLater = period < outputPeriod && outputPeriod < day;          // bars within a day are stamped with their end
-    const int bucketPeriod = endsLater ? day : longer;
+    const int64_t endsLater = std::max<int64_t> (getLengthWithinDay (outputPeriod) - getLengthWithinDay (period), 0);
     auto series = makeSeries();
     int first = -1;
     size_t next = 0;
     for (size_t i = 0; i < bars->size(); ++i)
     {
-        const int64_t time = (*bars)[i].time, bucket = getBucket (time, bucketPeriod);
-        while (next < outputBars.size() && getBucket (outputBars[next].time, bucketPeriod) <= bucket
-               && (! endsLater || next == 0 || outputBars[next - 1].time < time))
+        const int64_t bucket = getBucket ((*bars)[i].time, longer);
+        while (next < outputBars.size() && getBucket (outputBars[next].time - endsLater, longer) <= bucket)
             ++next;
         const double value = next > 0 ? output.getValue (static_cast<int> (next) - 1) : invalidValue;
         series->values[i] = value;
