@@ -177,14 +177,12 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
         return {};
 
     const auto& series = found->line->data;
-    Value value = sameBars ? series : placeByTime (*series, *nested.bars, nested.period);
-    if (reference.shifted && value.isValidSeries())
+    if (reference.shifted)                            // by a bar of its own period
     {
-        auto& values = value.series->values;
-        std::copy_backward (values.begin() + value.series->firstValid, values.begin() + barCount - 1, values.begin() + barCount);
-        value.series->setSize (barCount, value.series->firstValid + 1);
+        std::shift_right (series->values.begin() + series->firstValid, series->values.begin() + series->size, 1);
+        series->setSize (series->size, series->firstValid + 1);
     }
-    return value;
+    return sameBars ? series : placeByTime (*series, *nested.bars, nested.period);
 }
 
 // Each bar gets the value of the longer period that it lies in.

@@ -176,6 +176,10 @@ TEST (Runs, placeOtherPeriodsByTime)
     EXPECT_EQ (market.line().getValue (3), 10.2);
     EXPECT_EQ (market.line().getValue (4), 10.5);
     EXPECT_EQ (market.line().getLast(), 11.5);
+    ASSERT_EQ (market.evaluate ("X:\"MA.MA1##DAY\";", 0, 4), 0);                // the day before
+    EXPECT_EQ (market.line().firstValid, 4);
+    EXPECT_EQ (market.line().getValue (7), 10.2);
+    EXPECT_EQ (market.line().getLast(), 11.2);
 
     // Bars within a day are stamped with their end.
     auto& minutes = market.series[{ "SH600000", 1 }];
