@@ -97,7 +97,10 @@ void CTreeListItem::itemClicked (const juce::MouseEvent& event)
     {
         setOpen (! isOpen());
         if (list != nullptr && list->oneGroupOpen && getLevel() == groupLevel)
+        {
             list->closeOtherGroups (*this);
+            platform::DesktopWindows::ignoreRestOfDoubleClick();                 // another row may lie under the mouse now
+        }
     }
     if (list != nullptr && list->listener != nullptr)
         list->listener->itemClicked (event, *this);
@@ -172,19 +175,13 @@ void CTreeList::selectFirstLeaf()
 
 void CTreeList::closeOtherGroups (const CTreeListItem& kept)
 {
-    bool hasMoved = false;
     if (root != nullptr)
         visitItems (*root, [&] (CTreeListItem& item)
         {
-            if (&item != &kept && item.getLevel() == groupLevel && ! item.isFixState() && item.isOpen())
-            {
+            if (&item != &kept && item.getLevel() == groupLevel && ! item.isFixState())
                 item.setOpen (false);
-                hasMoved = true;
-            }
             return false;
         });
-    if (hasMoved)
-        platform::DesktopWindows::ignoreRestOfDoubleClick();
 }
 
 void CTreeList::lookAndFeelChanged()
