@@ -195,20 +195,19 @@ TEST_F (LookButtons, ADoubleClickIsOneClick)
     button.addToDesktop (0);
     button.setVisible (true);
 
-    const struct { int milliseconds, x, counted; const char* what; } cases[] = {
-        { 0, 5, 1, "a click" },
-        { 150, 5, 1, "its second half" },
-        { 300, 5, 1, "a triple click" },
-        { 450, 5, 2, "quick clicks that go on" },
-        { 600, 40, 3, "one beside them" } };
+    const struct { int milliseconds, x; unsigned button; int counted; const char* what; } cases[] = {
+        { 0, 5, Button1, 1, "a click" },
+        { 150, 5, Button1, 1, "its second half" },
+        { 300, 5, Button1, 1, "a triple click" },
+        { 450, 5, Button1, 2, "quick clicks that go on" },
+        { 600, 40, Button1, 3, "one beside them" },
+        { 750, 40, Button3, 4, "by the right button" },
+        { 900, 40, Button3, 4, "its second half" },
+        { 1050, 40, Button1, 5, "by the left one after that" } };
     for (const auto& test : cases)
     {
-        sendClick (button, { test.x, 5 }, test.milliseconds);
+        sendClick (button, { test.x, 5 }, test.milliseconds, test.button);
         EXPECT_EQ (clicks, test.counted) << test.what;
         EXPECT_FALSE (button.isDown()) << test.what;
     }
-
-    for (const int milliseconds : { 2000, 2150 })
-        sendClick (button, { 5, 5 }, milliseconds, Button3);
-    EXPECT_EQ (clicks, 4) << "by the right button";
 }
