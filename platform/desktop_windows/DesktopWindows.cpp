@@ -144,6 +144,8 @@ struct DesktopWindows::Watch
         {
             minimised.windowUsed();
             keys.pressed (event.type == keyPress ? event.xkey.time : event.xbutton.time);
+            if (event.type == keyPress)
+                WindowKeys::readModifiers (event.xkey);
             if (const auto* peer = findPeer (window); peer != nullptr && isManaged (*peer))
                 owners.windowUsed (getWindow (*peer));
         }

@@ -74,6 +74,16 @@ void WindowKeys::keepFromPages (Window window)
         give (window, RevertToParent, CurrentTime);
 }
 
+// The toolkit counts them down and up. One that was released in another window would stay down, after Alt+Tab for instance, and make
+// shortcuts of all that is typed, until the mouse moves.
+void WindowKeys::readModifiers (const XKeyEvent& press)
+{
+    using Keys = juce::ModifierKeys;
+    const auto flag = [&press] (unsigned mask, int modifier) { return (press.state & mask) != 0 ? modifier : 0; };
+    const int held = flag (ShiftMask, Keys::shiftModifier) | flag (ControlMask, Keys::ctrlModifier) | flag (Mod1Mask, Keys::altModifier);
+    Keys::currentModifiers = Keys::currentModifiers.withOnlyMouseButtons().withFlags (held);
+}
+
 // Return and Space press, where they aren't text. They do so once, however long they are held, and Escape closes one thing: otherwise they
 // would answer the question, too, that the first press brings. Delete takes one thing away, not the whole list.
 bool WindowKeys::isPressedAlready (const XEvent& event)

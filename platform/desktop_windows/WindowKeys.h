@@ -16,6 +16,7 @@ public:
     static void foundIn (Window window);                 // as the toolkit sees, perhaps before that
     static void pass (juce::ComponentPeer& peer);        // on to its component, when the toolkit has overlooked them
     void pressed (Time time) { lastPress = time; }       // a key or a button
+    static void readModifiers (const XKeyEvent& press);  // Ctrl, Shift and Alt, as the display counts them
     Time getLastPress() const { return lastPress; }
     bool isPressedAlready (const XEvent& event);         // a key that has done its work
     static void taken() { isPressing = false; }          // by the input method: that key presses nothing unless it comes back

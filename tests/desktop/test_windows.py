@@ -134,7 +134,7 @@ class Windows(ProgramCase):
         self.desktop.restore(main)
         self.expect_keys(MAIN)
 
-    def test_a_menu_closes_when_another_program_is_used(self):
+    def test_another_program_closes_the_menu_and_leaves_no_key_down(self):
         other = subprocess.Popen(["xev", "-name", "other"], env=self.desktop.environment(), stdout=subprocess.DEVNULL)
         self.addCleanup(other.wait)
         self.addCleanup(other.kill)
@@ -146,6 +146,11 @@ class Windows(ProgramCase):
         self.expect_keys("other")
         self.expect_gone(MENU)
         self.assertTrue(self.desktop.takes_keys("other"))
+        self.use_main_window()
+        for title in ("other", MAIN):
+            self.desktop.key("alt+Tab")
+            self.expect_keys(title)
+        self.type_into_search("6")                       # Alt is up, though it was released elsewhere
 
     def test_a_dialog_that_comes_over_a_menu_closes_it(self):
         self.desktop.click(178, 15)                      # 系统
