@@ -26,6 +26,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
         if (codeColourHook)
             codeColourHook (code, colour);
     };
+    table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
     addAndMakeVisible (table);
     addChildComponent (label);
     addChildComponent (failure);

@@ -107,12 +107,11 @@ int TableBody::getRowAt (int y) const
     return y >= 0 && row < table.getNumRows() ? row : -1;
 }
 
-// The order may change between the two clicks, and bring another row under the mouse.
+// The order may change during a double click, and bring another row under the mouse.
 int TableBody::getMeantRow (const juce::MouseEvent& event) const
 {
-    const int row = getRowAt (event.y);
-    const bool isSecond = event.getNumberOfClicks() == 2 && row == clickedRow && table.firstRow == firstRowThen;
-    return isSecond && table.currentRow >= 0 && event.mods == juce::ModifierKeys::leftButtonModifier ? table.currentRow : row;
+    const bool isRest = event.getNumberOfClicks() > 1 && clickedCode.isNotEmpty();
+    return isRest && table.rowOfCode ? table.rowOfCode (clickedCode) : getRowAt (event.y);
 }
 
 int TableBody::getColumnAt (int x) const
@@ -147,19 +146,19 @@ void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt
 void TableBody::mouseExit (const juce::MouseEvent&)
 {
     setHovered (-1);
-    clickedRow = -1;
+    clickedCode.clear();                                 // the next double click may begin elsewhere
 }
 
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
     const int row = getMeantRow (event), column = getColumnAt (event.x);
     const juce::Component::SafePointer<CTableView> alive (&table);
-    clickedRow = event.mods == juce::ModifierKeys::leftButtonModifier ? getRowAt (event.y) : -1;
-    firstRowThen = table.firstRow;
+    if (event.getNumberOfClicks() == 1)
+        clickedCode = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String();
 
     if (row < 0)
     {
-        if (table.listener != nullptr)
+        if (clickedCode.isEmpty() && table.listener != nullptr)                  // else it has left the list
             table.listener->backgroundClicked (event);
         return;
     }
@@ -180,8 +179,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
 
 void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    const int row = clickedRow >= 0 && table.currentRow >= 0 ? table.currentRow : getRowAt (event.y);
-    if (row >= 0 && ! event.mods.isPopupMenu() && table.listener != nullptr)
+    if (const int row = getMeantRow (event); row >= 0 && ! event.mods.isPopupMenu() && table.listener != nullptr)
         table.listener->cellDoubleClicked (row, getColumnAt (event.x));
 }
 

@@ -52,7 +52,7 @@ public:
 
 private:
     int  getRowAt (int y) const;                         // -1 below the last one
-    int  getMeantRow (const juce::MouseEvent&) const;    // of a second click: the one that the first click marked
+    int  getMeantRow (const juce::MouseEvent&) const;    // by the rest of a double click: the first one's, or -1 when that has left
     int  getColumnAt (int x) const;                      // -1 right of the last one
     int  getDropRow (int y) const;                       // the row goes before this one
     void setHovered (int row);
@@ -61,6 +61,6 @@ private:
     CTableView& table;
     juce::Font font;
     int hoveredRow = -1;
-    int clickedRow = -1, firstRowThen = 0;               // by the last click, unless it chose with Ctrl or Shift or the mouse has left since
+    juce::String clickedCode;                            // where the last double click began; empty: elsewhere, or on a row without a code
     int draggedRow = -1, dropRow = -1, rowsAtStart = 0;
 };

@@ -138,7 +138,7 @@ TEST_F (TableFixture, RowsAreChosenWithMouseAndModifiers)
     EXPECT_THAT (takeEvents(), ElementsAre ("background 0 0"));
 }
 
-TEST_F (TableFixture, DoubleClickOpensWhatItsFirstHalfMarked)
+TEST_F (TableFixture, DoubleClickMeansWhatItsFirstHalfMarked)
 {
     auto& body = *findAt (table, cell (3, 2));
     const auto place = body.getLocalPoint (&table, cell (3, 2));
@@ -151,23 +151,21 @@ TEST_F (TableFixture, DoubleClickOpensWhatItsFirstHalfMarked)
         return takeEvents();
     };
 
+    int rowOfClicked = -1;
+    view.rowOfCode = [&] (const juce::String&) { return rowOfClicked; };
     click (table, cell (3, 2));
-    juce::SparseSet<int> moved;
-    moved.addRange ({ 7, 8 });
-    view.restoreSelection (moved, 7);
+    EXPECT_THAT (clickAgain(), ElementsAre ("row 3 0", "click 3 2", "open 3 2")) << "a row without a code";
+
+    store (3, "SH600000", "10.00");
+    click (table, cell (3, 2));
+    rowOfClicked = 7;
     EXPECT_THAT (clickAgain(), ElementsAre ("row 7 0", "click 7 2", "open 7 2")) << "the order changed between the clicks";
 
     click (table, cell (3, 2));
-    view.scrollToRow (5);
-    EXPECT_THAT (clickAgain(), ElementsAre ("row 8 0", "click 8 2", "open 8 2")) << "the user scrolled between them";
+    rowOfClicked = -1;
+    EXPECT_THAT (clickAgain(), ElementsAre()) << "it left the list between them";
 
-    view.scrollToRow (0);
-    click (table, cell (5, 2));
-    for (int i = 0; i < 2; ++i)
-        click (table, cell (3, 2), leftButton | ctrl);
-    EXPECT_THAT (clickAgain(), ElementsAre ("row 3 0", "click 3 2", "open 3 2")) << "the first one took its row out";
-
-    view.keyPressed (juce::KeyPress (juce::KeyPress::downKey));
+    click (table, cell (3, 2));
     body.mouseExit (second);
     EXPECT_THAT (clickAgain(), ElementsAre ("row 3 0", "click 3 2", "open 3 2")) << "the first one was meant for something else";
 }
