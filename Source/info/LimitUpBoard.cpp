@@ -124,16 +124,18 @@ void LimitUp_BlockAnalysis::selectedRowsChanged (int row)
         postOpenStockCommand ({ .sender = getComponentName(), .code = code });
 }
 
-void LimitUp_BlockAnalysis::cellClicked (int row, int, const juce::MouseEvent& event)
+void LimitUp_BlockAnalysis::cellClicked (int row, int column, const juce::MouseEvent& event)
 {
-    if (juce::isPositiveAndBelow (row, getNumRows()) && event.getNumberOfClicks() == 1)
-        clicked = data.getBlocks()[static_cast<size_t> (row)];
+    if (! juce::isPositiveAndBelow (row, getNumRows()) || event.getNumberOfClicks() > 1)
+        return;
+    const auto& record = data.getBlocks()[static_cast<size_t> (row)];
+    clickedCode = column == leader ? record.leaderStock : record.indexCode;
 }
 
-void LimitUp_BlockAnalysis::cellDoubleClicked (int, int column, const juce::MouseEvent&)
+void LimitUp_BlockAnalysis::cellDoubleClicked (int, int, const juce::MouseEvent&)
 {
-    if (clicked.indexCode.isNotEmpty())
-        openStockMinute ({ .sender = "MainComponent", .params = { .code = column == leader ? clicked.leaderStock : clicked.indexCode } });
+    if (clickedCode.isNotEmpty())
+        openStockMinute ({ .sender = "MainComponent", .params = { .code = clickedCode } });
 }
 
 void LimitUp_BlockAnalysis::paintRowBackground (juce::Graphics& g, int row, int width, int height, bool selected)

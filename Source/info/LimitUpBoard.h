@@ -36,5 +36,5 @@ private:
     juce::TableListBox table { {}, this };
     RowHover hover { table };
     int hoveredColumn = 0;
-    LimitUp_BlockRecord clicked;                         // another one may lie under the mouse at the second half of a double click
+    juce::String clickedCode;                            // at the second half of a double click, another one may lie under the mouse
 };
