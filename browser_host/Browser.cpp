@@ -1,6 +1,5 @@
 #include "browser_host/Browser.h"
 
-#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -166,7 +165,6 @@ Browser::~Browser()
         gtk_widget_destroy (stage);
     gtk_widget_destroy (plug);
     g_clear_object (&target);
-    g_clear_object (&pinned);
     g_object_unref (ground);
 }
 
@@ -177,37 +175,6 @@ static void moveView (WebKitWebView* view, GtkWidget* to)
     gtk_container_add (GTK_CONTAINER (to), GTK_WIDGET (view));
     gtk_widget_grab_focus (GTK_WIDGET (view));
     g_object_unref (view);
-}
-
-// The program's window around the page, when it stays above all others. None: it doesn't.
-static GdkWindow* findPinnedWindow (GtkWidget* plug)
-{
-    auto* display = gtk_widget_get_display (plug);
-    Window window = gdk_x11_window_get_xid (gtk_widget_get_window (plug)), root = 0;
-    while (window != root)
-    {
-        Window parent = 0, *children = nullptr;
-        unsigned count = 0;
-        if (XQueryTree (gdk_x11_display_get_xdisplay (display), window, &root, &parent, &children, &count) == 0)
-            break;
-        if (children != nullptr)
-            XFree (children);
-        auto* found = gdk_x11_window_foreign_new_for_display (display, window);
-        if (found == nullptr)
-            break;
-        GdkAtom type = nullptr, *states = nullptr;
-        int format = 0, size = 0;
-        const bool hasStates = gdk_property_get (found, gdk_atom_intern_static_string ("_NET_WM_STATE"), gdk_atom_intern_static_string ("ATOM"), 0, 1000, FALSE,
-                                                 &type, &format, &size, reinterpret_cast<guchar**> (&states)) != 0;
-        const auto* end = states + (hasStates ? static_cast<size_t> (size) / sizeof (GdkAtom) : 0);
-        const bool isPinned = std::find<const GdkAtom*> (states, end, gdk_atom_intern_static_string ("_NET_WM_STATE_ABOVE")) != end;
-        g_free (states);
-        if (isPinned)
-            return found;
-        g_object_unref (found);
-        window = parent;
-    }
-    return nullptr;
 }
 
 // A window inside the program's can't fill the screen, and the engine waits until it does. Without its accelerated painting
@@ -225,14 +192,9 @@ void Browser::openStage()
     }), this);
     g_signal_connect (stage, "delete-event", G_CALLBACK (+[] (GtkWidget* window) -> gboolean { gtk_window_unfullscreen (GTK_WINDOW (window)); return TRUE; }), nullptr);
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
-
-    // Some window managers would leave the pinned window above the film, and the keyboard with it: Escape would close it.
-    pinned = findPinnedWindow (plug);
-    if (pinned != nullptr)
-        gdk_window_set_keep_above (pinned, FALSE);
     moveView (view, stage);
     gtk_widget_show (stage);
-    gtk_window_present_with_time (GTK_WINDOW (stage), gdk_x11_get_server_time (gtk_widget_get_window (stage)));
+    send ("qzFilm=1");
 }
 
 void Browser::closeStage()
@@ -241,9 +203,7 @@ void Browser::closeStage()
         return;
     moveView (view, plug);
     gtk_widget_destroy (std::exchange (stage, nullptr));
-    if (pinned != nullptr)
-        gdk_window_set_keep_above (pinned, TRUE);
-    g_clear_object (&pinned);
+    send ("qzFilm=0");
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 }
 
@@ -306,6 +266,8 @@ void Browser::carryOut (const std::string& text)
         if (const auto id = static_cast<uint32_t> (std::strtoul (value.c_str(), nullptr, 10)); id / 10 == settings.browserId / 10)
             settings.browserId = id;
     }
+    else if (text == "qzFilmInFront" && stage != nullptr)
+        gtk_window_present (GTK_WINDOW (stage));         // some window managers would leave the keyboard to the program, where Escape closes its window
     else if (text == "qzGoBack")
         goBack();
     else if (text == "qzReload")

@@ -74,7 +74,6 @@ private:
 
     GtkWidget* plug = nullptr;
     GtkWidget* stage = nullptr;                          // the view's own window while a film fills the screen
-    GdkWindow* pinned = nullptr;                         // the program's, which isn't for as long
     WebKitWebView* view = nullptr;
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for

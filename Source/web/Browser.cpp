@@ -160,6 +160,7 @@ void CCefBrowser::hostEnded()
     window = 0;
     host = nullptr;
     askedAt = 0;
+    platform::DesktopWindows::letFilmCover (*this, false);
     if (hidden || content.isEmpty())
         return;
 
@@ -211,6 +212,15 @@ void CCefBrowser::take (const HostMessage& message)
     else if (message.text == "qzClicked" && listener != nullptr)
     {
         listener->pageClicked();
+    }
+    else if (message.text == "qzFilm=1")                 // it fills the screen, in a window of the host
+    {
+        platform::DesktopWindows::letFilmCover (*this, true);
+        send ("qzFilmInFront");
+    }
+    else if (message.text == "qzFilm=0")
+    {
+        platform::DesktopWindows::letFilmCover (*this, false);
     }
     else if (message.text.startsWith ("qzPlace="))
     {

@@ -1,5 +1,7 @@
 #include "platform/desktop_windows/DesktopWindows.h"
 
+#include <set>
+
 #include "platform/desktop_windows/DialogOwners.h"
 #include "platform/desktop_windows/DoubleClicks.h"
 #include "platform/desktop_windows/MinimisedWindows.h"
@@ -230,6 +232,7 @@ struct DesktopWindows::Watch
     DoubleClicks clicks;
     juce::Image icon;
     Window shown = 0;                                    // by the toolkit, just now
+    std::set<Window> covered;                            // by a film, and otherwise on top
     std::map<Visual*, Colormap> colourMaps;
 
     //==================================================================================================================
@@ -271,6 +274,7 @@ struct DesktopWindows::Watch
     {
         instance->places.closed (window);
         instance->minimised.closed (window);
+        instance->covered.erase (window);
         instance->close (window, XDestroyWindow);
     } };
 
@@ -371,6 +375,25 @@ void DesktopWindows::pageClicked (const juce::Component& page)
     Watch::instance->minimised.windowUsed();
     Watch::instance->owners.windowUsed (getWindow (*peer));
     peer->handleBroughtToFront();                        // what opens next belongs to it
+}
+
+// Some window managers leave what stays on top above the full screen, too.
+void DesktopWindows::letFilmCover (const juce::Component& page, bool isRunning)
+{
+    const auto* peer = page.getPeer();
+    if (peer == nullptr || Watch::instance == nullptr)
+        return;
+    const auto window = getWindow (*peer);
+    auto& covered = Watch::instance->covered;
+    if (isRunning && staysOnTop (window))
+    {
+        covered.insert (window);
+        keepOnTop (window, false);
+    }
+    else if (! isRunning && covered.erase (window) != 0)
+    {
+        keepOnTop (window, true);
+    }
 }
 
 void DesktopWindows::ignoreRestOfDoubleClick()

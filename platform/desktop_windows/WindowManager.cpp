@@ -99,7 +99,7 @@ void setOwner (Window window, Window owner)
     const bool canBeMinimised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
     const bool isOnTop = canBeMinimised && peer->getComponent().isAlwaysOnTop();
     if (isOnTop != hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE"))     // some window managers bring it forward with each request
-        changeState (window, isOnTop, "_NET_WM_STATE_ABOVE");
+        keepOnTop (window, isOnTop);
 }
 
 bool belongsTo (Window window, Window owner)
@@ -121,6 +121,8 @@ bool staysOnTop (Window window)
 {
     return hasAtom (window, "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_DOCK") || hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE");
 }
+
+void keepOnTop (Window window, bool onTop) { changeState (window, onTop, "_NET_WM_STATE_ABOVE"); }
 
 bool isMaximised (Window window)
 {

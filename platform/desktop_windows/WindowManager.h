@@ -23,6 +23,7 @@ bool belongsTo (Window window, Window owner);            // itself, or by way of
 int getMapState (Window window);                         // IsUnviewable: the window manager is about to open it
 bool isMinimised (Window window);
 bool staysOnTop (Window window);                         // a panel, or a clock that its user wants to see
+void keepOnTop (Window window, bool onTop);
 bool isMaximised (Window window);
 bool canMaximise();
 void maximise (Window window, bool maximised);
