@@ -67,16 +67,14 @@ public:
 
     Pixmap paint()
     {
-        XGrabServer (display);                           // none may close meanwhile
         clear();
         Window parent = 0, *windows = nullptr;
         unsigned count = 0;
         XQueryTree (display, DefaultRootWindow (display), &parent, &parent, &windows, &count);
-        for (unsigned i = 0; i < count; ++i)             // the lowest first
+        for (unsigned i = 0; i < count; ++i)             // the lowest first. One that closes meanwhile is an error, which the toolkit ignores
             paint (windows[i]);
         if (windows != nullptr)
             XFree (windows);
-        XUngrabServer (display);
         return pixmap;
     }
 
@@ -98,9 +96,12 @@ private:
                 clear();                                 // GNOME keeps minimised windows open below such a one
             return;
         }
+        const auto* format = XRenderFindVisualFormat (display, place.visual);
+        if (format == nullptr)
+            return;
         XRenderPictureAttributes withContent {};
         withContent.subwindow_mode = IncludeInferiors;
-        const auto source = XRenderCreatePicture (display, window, XRenderFindVisualFormat (display, place.visual), CPSubwindowMode, &withContent);
+        const auto source = XRenderCreatePicture (display, window, format, CPSubwindowMode, &withContent);
         XRenderComposite (display, PictOpOver, source, 0, picture, 0, 0, 0, 0, place.x, place.y, static_cast<unsigned> (place.width), static_cast<unsigned> (place.height));
         XRenderFreePicture (display, source);
     }
