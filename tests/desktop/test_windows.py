@@ -301,6 +301,12 @@ class Lessons(ProgramCase):
     """A window that lies beside the main one, and belongs to nobody."""
     window, film = "成长课堂", "认识行情界面"
 
+    def setUp(self):
+        self.open_program()
+        self.addCleanup(self.desktop.stop_program)
+        self.sign_in("demo128")
+        self.expect_home()
+
     def open_window(self):
         self.desktop.click(140, 50)
         self.expect_keys(self.window)
@@ -316,9 +322,6 @@ class Lessons(ProgramCase):
         self.expect_keys(next_title)
 
     def test_the_window_that_was_used_last_comes_back_to_the_front(self):
-        self.open_program()
-        self.sign_in("demo128")
-        self.expect_home()
         self.open_window()
         self.desktop.click(100, HEIGHT - 150)
         self.expect_keys(MAIN)
@@ -339,6 +342,23 @@ class Lessons(ProgramCase):
         self.desktop.key("ctrl+f")
         self.expect_keys("公式管理")
         self.close_and_expect("公式管理", MAIN)
+
+    def test_a_film_fills_the_screen_over_its_pinned_window_until_escape(self):
+        recorded, full_screen = "回看历史", "QZ_Browser"
+        self.desktop.click(WIDTH - 53, HEIGHT - 210)
+        self.expect_keys(recorded)
+        left, top, *_ = self.desktop.window(recorded)
+        colour = lambda x, y: self.desktop.colour(left + x, top + y)
+        self.expect(lambda: colour(250, 60) != colour(250, 500), "no lessons")
+        self.desktop.click(left + 60, top + 60)
+        self.expect(lambda: colour(100, 230) == "12121A", "no film")
+        self.desktop.move(left + 300, top + 300)         # which brings the buttons in sight
+        self.desktop.xdotool("sleep", 1, "mousemove", left + 42, top + 196, "sleep", 1, "mousedown", 1, "sleep", 0.1, "mouseup", 1)
+        self.expect_keys(full_screen)
+        self.desktop.key("Escape")
+        self.expect_keys(recorded)
+        state = ["xprop", "-id", self.desktop.find(f"^{recorded}$")[-1], "_NET_WM_STATE"]
+        self.expect(lambda: b"_ABOVE" in subprocess.run(state, env=self.desktop.environment(), capture_output=True).stdout, "it is no longer pinned")
 
 
 if __name__ == "__main__":
