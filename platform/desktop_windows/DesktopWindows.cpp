@@ -393,6 +393,9 @@ void DesktopWindows::letFilmCover (const juce::Component& page, bool isRunning)
     else if (! isRunning && covered.erase (window) != 0)
     {
         keepOnTop (window, true);
+        for (const auto other : getWindowOrder())        // some leave below it what was opened from it meanwhile
+            if (other != window && belongsTo (other, window))
+                putAbove (other, window);
     }
 }
 
