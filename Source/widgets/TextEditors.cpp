@@ -1,5 +1,6 @@
 #include "widgets/TextEditors.h"
 
+#include "constants/Literals.h"
 #include "widgets/Fonts.h"
 
 CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar hiddenBy)
@@ -9,10 +10,11 @@ CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar
     setJustification (juce::Justification::centredLeft);
 }
 
-// Line ends around what was copied would become blanks, which nobody sees in a password.
+// Line ends and tabs around what was copied, and characters without a width: nobody sees them in a password, or can type them.
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
 {
-    juce::TextEditor::insertTextAtCaret (isMultiLine() ? text : text.trimCharactersAtStart ("\r\n").trimCharactersAtEnd ("\r\n"));
+    constexpr const char* around = "\t\r\n";
+    juce::TextEditor::insertTextAtCaret (isMultiLine() ? text : text.removeCharacters ("\u200b\ufeff"_s).trimCharactersAtStart (around).trimCharactersAtEnd (around));
 }
 
 void CCustomTextEditor::addPopupMenuItems (juce::PopupMenu& menu, const juce::MouseEvent* event)

@@ -50,10 +50,10 @@ TEST (TextEditors, ContextMenuOffersWhatIsPossible)
     EXPECT_EQ (menuOf (password), "粘贴 删除 全选"_s) << "a password is not copied";
 }
 
-TEST (TextEditors, ACopiedLineComesWithoutLineEnds)
+TEST (TextEditors, ACopiedLineComesWithoutWhatNobodySees)
 {
     CCustomTextEditor password ({}, '*');
-    password.insertTextAtCaret ("\n secret \r\n");
+    password.insertTextAtCaret ("\ufeff\t\n se\u200bcret \t\r\n"_s);
     EXPECT_EQ (password.getText(), " secret ");
     password.setMultiLine (true);
     password.insertTextAtCaret ("\n");
