@@ -68,8 +68,8 @@ TEST (GroupNames, ACopiedLineLeavesNoBlank)
 {
     juce::TextEditor field;
     field.setInputFilter (new CInputMyStockBlockFilter, true);
-    field.insertTextAtCaret ("科技\n"_s);
-    EXPECT_EQ (field.getText(), "科技"_s);
+    field.insertTextAtCaret ("\t科技 板块\n"_s);
+    EXPECT_EQ (field.getText(), "科技板块"_s);
 }
 
 TEST_F (Dialogs, BatchCountsItsTicks)
