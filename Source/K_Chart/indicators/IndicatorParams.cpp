@@ -190,7 +190,7 @@ public:
 class CFormulaParamter::Rows final : public juce::Component
 {
 public:
-    Rows (const juce::String& indicator, std::function<void (const juce::String&)> changed)
+    Rows (const juce::String& indicator, std::function<void()> changed)
         : formula (CFormulaMgr::getInstance()->getFormula (indicator.toStdString())), onChanged (std::move (changed))
     {
         build();
@@ -297,11 +297,11 @@ private:
     void tell()
     {
         if (onChanged)
-            onChanged (juce::String (formula->getName()));
+            onChanged();
     }
 
     const std::shared_ptr<CFormula> formula;
-    const std::function<void (const juce::String&)> onChanged;
+    const std::function<void()> onChanged;
     std::vector<std::unique_ptr<Row>> rows;
     std::vector<AverageRow> averages;                    // of MA; else empty
 };
@@ -355,10 +355,10 @@ void CFormulaParamter::setIndicatorTabs (const juce::StringArray& indicators)
 
 void CFormulaParamter::showRows (const juce::String& indicator)
 {
-    rows = std::make_unique<Rows> (indicator, [this] (const juce::String& formula)
+    rows = std::make_unique<Rows> (indicator, [this]
     {
         if (onParamChanged)
-            onParamChanged (formula);
+            onParamChanged();
     });
     viewport.setViewedComponent (rows.get(), false);
 }
@@ -390,7 +390,7 @@ void CFormulaParamter::paintOverChildren (juce::Graphics& g)
     g.drawRect (area.withTop (area.getY() - 1));
 }
 
-void showIndicatorParams (const juce::StringArray& indicators, std::function<void (const juce::String& formula)> onChanged)
+void showIndicatorParams (const juce::StringArray& indicators, std::function<void()> onChanged)
 {
     CFormulaParamter content;
     content.setSize (398, 428);

@@ -6,8 +6,8 @@
 #include "formula/Formula.h"
 #include "widgets/Buttons.h"
 
-// onChanged: that formula has other parameters now.
-void showIndicatorParams (const juce::StringArray& indicators, std::function<void (const juce::String& formula)> onChanged);
+// onChanged: one of them has other parameters now.
+void showIndicatorParams (const juce::StringArray& indicators, std::function<void()> onChanged);
 
 // What becomes of a text typed for a parameter.
 struct TypedNumber
@@ -32,7 +32,7 @@ public:
     ~CFormulaParamter() override;
 
     void setIndicatorTabs (const juce::StringArray& indicators);
-    std::function<void (const juce::String& formula)> onParamChanged;
+    std::function<void()> onParamChanged;
 
     void paint (juce::Graphics& g) override;
     void paintOverChildren (juce::Graphics& g) override;

@@ -155,13 +155,12 @@ void IndicatorMenu::actionChosen (int action)
 
 void IndicatorMenu::editParameters (const juce::StringArray& names)
 {
-    showIndicatorParams (names, [alive = juce::WeakReference<IndicatorMenu> (this)] (const juce::String& changed)
+    showIndicatorParams (names, [alive = juce::WeakReference<IndicatorMenu> (this)]
     {
         if (alive == nullptr)
             return;
-        for (const auto& below : alive->indicators.getPanes())
-            if (below->getIndicatorName().equalsIgnoreCase (changed))
-                below->updateView();
+        for (const auto& below : alive->indicators.getPanes())               // formulas may refer to it
+            below->updateView();
         alive->pricePane.relayout (CGraphBasicData::barsChanged);
         alive->legend.updateLegend();                    // also names the parameters
     });
