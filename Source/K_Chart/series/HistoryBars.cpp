@@ -83,8 +83,12 @@ std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int ba
     auto& history = histories[{ label.code, label.period, barCount, adjustMode }];
     if (history == nullptr)
     {
+        // Who steps through a list leaves many behind, with some megabytes each. What hasn't come yet takes no room.
         const auto now = juce::Time::getMillisecondCounter();
-        std::erase_if (histories, [now] (const auto& entry) { return entry.second != nullptr && now - entry.second->readAt > forgottenAfter; });
+        std::erase_if (histories, [now] (const auto& entry)
+        {
+            return entry.second != nullptr && now - entry.second->readAt > (entry.second->bars.isEmpty() ? forgottenAfter : keepsFor);
+        });
         history = std::make_unique<History> (arrived, label, barCount, adjustMode);
     }
     return history->read();
