@@ -3,6 +3,7 @@
 #include "QZ_Common/MessageThread.h"
 #include "constants/Formulas.h"
 #include "formula/FormulaStore.h"
+#include "platform/desktop_windows/DesktopWindows.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
 
@@ -160,6 +161,7 @@ bool CTreeViewItemMain::unmarkBelow()
 // What is out of sight is closed when it comes back, and isn't marked: the buttons would act on it.
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
+    platform::DesktopWindows::ignoreRestOfDoubleClick(); // on the folder's picture, each click would turn it
     if (isNowOpen || level == rootLevel)                 // the view closes its root for a moment when it takes it
         return;
     for (int i = 0; i < getNumSubItems(); ++i)
