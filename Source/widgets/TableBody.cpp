@@ -149,6 +149,12 @@ void TableBody::mouseExit (const juce::MouseEvent&)
     clickedCode.clear();                                 // the next double click may begin elsewhere
 }
 
+void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
+{
+    clickedCode.clear();                                 // the next click means the row that comes under the mouse
+    Component::mouseWheelMove (event, wheel);            // which the table does
+}
+
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
     const int row = getMeantRow (event), column = getColumnAt (event.x);

@@ -162,6 +162,11 @@ TEST_F (TableFixture, DoubleClickMeansWhatItsFirstHalfMarked)
     EXPECT_THAT (clickAgain(), ElementsAre ("row 7 0", "click 7 2", "open 7 2")) << "the order changed between the clicks";
 
     click (table, cell (3, 2));
+    body.mouseWheelMove (second, { 0, -0.1f, false, false, false });
+    EXPECT_THAT (clickAgain(), ElementsAre ("row 6 0", "click 6 2", "open 6 2")) << "the user scrolled between them";
+    view.scrollToRow (0);
+
+    click (table, cell (3, 2));
     rowOfClicked = -1;
     EXPECT_THAT (clickAgain(), ElementsAre()) << "it left the list between them";
 
