@@ -107,11 +107,16 @@ int TableBody::getRowAt (int y) const
     return y >= 0 && row < table.getNumRows() ? row : -1;
 }
 
-// The order may change during a double click, and bring another row under the mouse.
+// The order may change during a double click or a drag, and bring another row under the mouse.
+int TableBody::getClickedRow (int rowThen) const
+{
+    return table.rowOfCode && clickedCode.isNotEmpty() ? table.rowOfCode (clickedCode) : rowThen;
+}
+
 int TableBody::getMeantRow (const juce::MouseEvent& event) const
 {
-    const bool isRest = event.getNumberOfClicks() > 1 && clickedCode.isNotEmpty();
-    return isRest && table.rowOfCode ? table.rowOfCode (clickedCode) : getRowAt (event.y);
+    const int row = getRowAt (event.y);
+    return event.getNumberOfClicks() > 1 ? getClickedRow (row) : row;
 }
 
 int TableBody::getColumnAt (int x) const
@@ -196,7 +201,7 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
 
     if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
     {
-        draggedRow = getRowAt (event.getMouseDownY());
+        draggedRow = getClickedRow (getRowAt (event.getMouseDownY()));
         rowsAtStart = table.getNumRows();
     }
     if (draggedRow < 0)
@@ -212,14 +217,14 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
 
 void TableBody::mouseUp (const juce::MouseEvent&)
 {
-    const int from = std::exchange (draggedRow, -1);
-    int to = std::exchange (dropRow, -1);
+    int from = std::exchange (draggedRow, -1), to = std::exchange (dropRow, -1);
     if (from < 0 || to < 0)
         return;
 
     repaint();
+    from = getClickedRow (from);
     if (to > from)                                       // counted without the row itself
         --to;
-    if (to != from && table.getNumRows() == rowsAtStart && table.listener != nullptr)        // else the rows are others now
+    if (from >= 0 && to != from && table.getNumRows() == rowsAtStart && table.listener != nullptr)        // else the rows are others now
         table.listener->rowMoved (from, to);
 }

@@ -53,7 +53,8 @@ public:
 
 private:
     int  getRowAt (int y) const;                         // -1 below the last one
-    int  getMeantRow (const juce::MouseEvent&) const;    // by the rest of a double click: the first one's, or -1 when that has left
+    int  getClickedRow (int rowThen) const;              // where it stands now, or -1 when it has left
+    int  getMeantRow (const juce::MouseEvent&) const;    // by the rest of a double click: the first one's
     int  getColumnAt (int x) const;                      // -1 right of the last one
     int  getDropRow (int y) const;                       // the row goes before this one
     void setHovered (int row);
@@ -62,6 +63,6 @@ private:
     CTableView& table;
     juce::Font font;
     int hoveredRow = -1;
-    juce::String clickedCode;                            // where the last double click began; empty: elsewhere, or on a row without a code
+    juce::String clickedCode;                            // where the last double click or drag began; empty: elsewhere, or on a row without a code
     int draggedRow = -1, dropRow = -1, rowsAtStart = 0;
 };

@@ -224,6 +224,12 @@ TEST_F (TableFixture, DraggedRowReportsItsNewPlace)
     settle();
     body.mouseUp (makeMouseEvent (body, up, down, left));
     EXPECT_THAT (takeEvents(), ElementsAre());
+
+    // Another order meanwhile: the row that was taken is meant.
+    store (2, "SH600000", "10.00");
+    view.rowOfCode = [] (const juce::String&) { return 4; };
+    press (table, { cell (2, 2), view.getCellBounds (6, 2).getTopLeft() });
+    EXPECT_THAT (takeEvents(), testing::Contains ("moved 4 5"));
 }
 
 TEST_F (TableFixture, ChangedPriceIsMarkedForTheSameSecurityOnly)
