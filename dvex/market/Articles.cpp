@@ -239,21 +239,21 @@ Article Articles::write (const Entry& entry) const
             else if (trade.hasLargeFlow())
                 article.title = name + (trade.state == Writer::State::before ? "前一交易日" : "") + (trade.mainNet > 0 ? "获" : "遭") + "主力资金净" + trade.flow();
             else
-                article.title = name + choose (std::array { "接待多家机构调研", "新建项目进入试运行", "签订年度供货协议", "设立全资子公司", "取得两项发明专利",
+                article.title = name + choose (std::array { "接待多家机构调研", "推进数字化转型", "签署战略合作协议", "设立全资子公司", "取得两项发明专利",
                                                             "高管参加业绩说明会" }, bits >> 16);
             break;
         }
         case Subject::announcement:
             article.source = about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所";
-            article.title = name + "：" + choose (std::array { "关于召开股东大会的通知", "董事会决议公告", "关于回购股份进展的公告", "关于签订重大合同的公告",
-                                                               "关于获得政府补助的公告", "关于为子公司提供担保的公告", "关于股东部分股份质押的公告",
+            article.title = name + "：" + choose (std::array { "关于召开股东大会的通知", "董事会决议公告", "关于回购股份进展的公告", "关于变更证券事务代表的公告",
+                                                               "关于会计政策变更的公告", "关于为子公司提供担保的公告", "关于股东部分股份质押的公告",
                                                                "关于完成工商变更登记的公告" }, bits >> 16);
             break;
         case Subject::research:
             article.source = choose (houses, bits);
             article.author = choose (analysts, bits >> 8);
-            article.title = name + "（" + about.shortCode + "）：" + choose (std::array { "主业稳健，关注新增产能", "订单充足，费用率改善", "行业回暖，盈利修复可期",
-                                                                                         "份额提升，现金流良好", "短期承压，长期逻辑不变" }, bits >> 16);
+            article.title = name + "（" + about.shortCode + "）：" + choose (std::array { "聚焦主业，关注业绩兑现", "经营效率提升，费用率改善", "行业回暖，盈利修复可期",
+                                                                                         "竞争格局优化，份额提升", "短期承压，长期逻辑不变" }, bits >> 16);
             break;
         case Subject::focus:
         {
@@ -394,7 +394,7 @@ std::vector<std::string> Articles::paragraphs (const Article& article) const
     if (! blocks.empty())
         text.push_back (article.name + "所属板块：" + blocks + "。");
     if (article.subject == Subject::research)
-        text.push_back ("风险提示：宏观经济波动，原材料价格变化，行业竞争加剧。");
+        text.push_back ("风险提示：宏观经济波动，政策变化，行业竞争加剧。");
     return text;
 }
 

@@ -225,7 +225,7 @@ void forecasts (Library& library, const std::string& kind, FigureTable& table)
     const bool raised = kind == "yq_up";
     const auto rank = [raised] (const Forecast& f) { return raised ? f.growth - f.before : f.growth; };
     std::stable_sort (forecasts.begin(), forecasts.end(), [&] (const auto& a, const auto& b) { return rank (a) > rank (b); });
-    table.columns = { { "预期净利增速", Kind::percent }, { "一个月前", Kind::percent }, { "调整", Kind::percent }, { "预期每股收益", Kind::price }, { "机构数", Kind::number } };
+    table.columns = { { "预期净利增速", Kind::percent }, { "一个月前", Kind::percent }, { "调整（百分点）", Kind::money }, { "预期每股收益", Kind::price }, { "机构数", Kind::number } };
     for (const auto& f : forecasts)
         if (table.rows.size() < longestTable)
             table.rows.push_back (rowOf (library.exchange, f.code, { f.growth, f.before, f.growth - f.before, f.eps, f.houses }));
