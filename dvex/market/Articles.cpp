@@ -93,7 +93,7 @@ struct Articles::Writer
         const auto percent = fixedText (std::abs (change), 2) + "%";
         if (state == State::opened)
             return percent == "0.00%" ? "平开" : (change > 0 ? "高开" : "低开") + percent;
-        return (change >= 0 ? "涨" : "跌") + percent;
+        return percent == "0.00%" ? "平盘" : (change > 0 ? "涨" : "跌") + percent;
     }
     std::string moveOfItsTime() const
     {
