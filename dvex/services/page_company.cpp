@@ -86,7 +86,9 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     const double support = close > ma20 ? std::max (ma20, lowest) : lowest;
     const auto level = "支撑位" + price (support) + "，压力位" + price (std::max (highest, close)) + "，20日振幅" + fixedText (100 * (highest / lowest - 1), 1) + "%。";
     const double ratio = quote.volumeRatio;
-    const auto volume = std::string (ratio > 1.5 ? "明显放量" : ratio > 1 ? "温和放量" : ratio > 0.6 ? "量能平稳" : "缩量") + "，量比" + fixedText (ratio, 2)
+    const std::string notTraded = "当日没有成交。";      // suspended, or before the opening
+    const auto volume = quote.volume == 0 ? notTraded
+                      : std::string (ratio > 1.5 ? "明显放量" : ratio > 1 ? "温和放量" : ratio > 0.6 ? "量能平稳" : "缩量") + "，量比" + fixedText (ratio, 2)
                         + "，换手率" + fixedText (quote.turnover, 2) + "%。";
 
     const auto flows = exchange.moment (info->code).flows;
@@ -96,7 +98,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     struct Part { const char* name; int points; std::string reason; };
     const std::array parts {
         Part { "趋势", rises ? 18 : falls ? 5 : close > ma20 ? 13 : 9, trend },
-        Part { "资金", points (10 + mainShare), "主力净额占成交额" + fixedText (mainShare, 2) + "%。" },
+        Part { "资金", points (10 + mainShare), quote.volume == 0 ? notTraded : "主力净额占成交额" + fixedText (mainShare, 2) + "%。" },
         Part { "量能", points (8 + 5 * (ratio - 0.5)), volume },
         Part { "业绩", figures == nullptr ? 0 : points (10 + figures->profitGrowth / 5), figures == nullptr ? "暂无财务数据。" : "净利润同比" + fixedText (figures->profitGrowth, 2) + "%，净资产收益率" + fixedText (figures->roe, 2) + "%。" },
         Part { "估值", quote.pe > 0 ? points (20 - quote.pe / 5) : 4, quote.pe > 0 ? "市盈率" + fixedText (quote.pe, 2) + "，市净率" + fixedText (quote.pb, 2) + "。" : "市盈率为负或暂缺。" } };
