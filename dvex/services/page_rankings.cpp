@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdio>
 #include <functional>
 #include <set>
 
@@ -63,7 +64,12 @@ FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::
     return { code, info != nullptr ? info->name : code, {}, std::move (cells) };
 }
 
-std::string wan (double shares) { return std::to_string (static_cast<int64_t> (std::round (shares / 10000))) + "万股"; }
+std::string wan (double shares)
+{
+    char text[32];
+    std::snprintf (text, sizeof text, "%.2f万股", shares / 10000);
+    return text;
+}
 
 //======================================================================================================================
 // Shares whose trade is published with the seats behind it, in the evening of the day.
