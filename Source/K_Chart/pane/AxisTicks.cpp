@@ -85,7 +85,8 @@ std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale
 
     if (scale.minimum < 0 && scale.maximum > 0)
     {
-        while (span / step > height / tickDistance)
+        const double furthest = std::max (scale.maximum, -scale.minimum);              // the last step beside the 0 may stand closer to it
+        while (span / step > height / (2 * step <= furthest ? tickDistance : 1.25 * labelDistance))
             step *= 2;
         for (double value = 0; value <= scale.maximum && add (value);)
             value += step;
