@@ -244,5 +244,5 @@ function stockLinks (stocks)
 {
     const codes = stocks.map (stock => stock.code)
     return stocks.map (stock => make ('div', { class: 'row' }, make ('a', { style: 'flex:1', onclick: opens (() => client.toTimePage2 (stock.code, codes)) }, stock.name),
-                                      make ('span', {}, stock.last ? priceText (stock.last, stock.code) : '--'), make ('span', { class: toneOf (stock.change) }, percent (stock.change))))
+                                      make ('span', {}, stock.last ? priceText (stock.last, stock.code) : '--'), make ('span', { class: toneOf (stock.change), style: 'min-width:60px; text-align:right' }, percent (stock.change))))
 }
