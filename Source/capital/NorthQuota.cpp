@@ -244,7 +244,7 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
         g.fillRect (segment);
         g.setColour (getSkinColour (parts[i].nameId));
         g.drawText (parts[i].name, segment.withY (area.getY()).withHeight (area.getHeight()), juce::Justification::centredBottom, false);
-        g.setColour (getSkinColour (skin::northbound::text));
+        g.setColour (parts[i].fillId == skin::northbound::flatBar ? getSkinColour (skin::northbound::text) : juce::Colours::white);
         g.drawText (textOf (parts[i]), segment, juce::Justification::centred, false);
     }
 }

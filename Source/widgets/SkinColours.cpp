@@ -258,8 +258,8 @@ constexpr SkinColour colours[] = {
 
     // Northbound, formula windows, selection pages, hot-spot chart
     { skin::northbound::line, 0xff111111, 0xffdcdcdc },
-    { skin::northbound::rise, 0xffd8203c, 0xffff5a70 },
-    { skin::northbound::fall, 0xff0a8a4a, 0xff5dbb63 },
+    { skin::northbound::rise, 0xffd8203c, 0xffff2242 },
+    { skin::northbound::fall, 0xff0a8a4a, 0xff379637 },
     { skin::northbound::flat, 0xffffffff, 0xff333333 },
     { skin::northbound::text, 0xffffffff, 0xff222222 },
     { skin::northbound::flatBar, 0xff5a6274, 0xffc8c8c8 },
