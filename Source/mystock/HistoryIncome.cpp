@@ -86,7 +86,7 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     const auto line = area.reduced (29, 0).withY (10).withHeight (22);
     const auto first = hasFigures() ? dayOf (readText (figures, "firstDate")) : "一"_s, latest = hasFigures() ? dayOf (readText (figures, "latestDate")) : "一"_s;
     g.drawText ("起止时间: "_s + first + " 至 "_s + latest, line, juce::Justification::centredLeft);
-    g.drawText ("统计交易天数: "_s + getText ("days") + "天"_s, line, juce::Justification::centredRight);
+    g.drawText ("统计交易天数: "_s + getText ("days") + (hasFigures() ? "天"_s : juce::String()), line, juce::Justification::centredRight);
 
     juce::AttributedString sentence;
     const auto add = [&] (const juce::String& text, juce::uint32 colour) { sentence.append (text, font, juce::Colour (colour)); };
