@@ -203,6 +203,7 @@ void Browser::closeStage()
         return;
     moveView (view, plug);
     gtk_widget_destroy (std::exchange (stage, nullptr));
+    gdk_display_sync (gtk_widget_get_display (plug));    // some window managers pass the keyboard over the window that the program then puts on top again
     send ("qzFilm=0");
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 }
