@@ -14,7 +14,7 @@ struct ArchiveError : std::runtime_error
     using std::runtime_error::runtime_error;
 };
 
-constexpr uint32_t formulaFileKey = 0x31304c46;
+constexpr uint32_t formulaFileKey = 0x31304c46;       // "FL01"
 
 inline std::string getArchiveHeader()
 {

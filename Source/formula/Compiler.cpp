@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr size_t maxSourceLength = 500000;            // what a stored field holds
+constexpr size_t maxSourceLength = 500000;            // fits into a stored field
 
 }
 

@@ -12,8 +12,8 @@ struct RunContext
 {
     std::vector<const CFormula*> chain;               // formulas being run, outermost first
     int instructionsLeft = 2000000;
-    double workLeft = 1e9;                              // values still to be computed
-    double memoryLeft = 2e9;                           // bytes still to be taken by series, texts and arrays
+    double workLeft = 1e9;                              // values it may still compute
+    double memoryLeft = 2e9;                           // bytes that series, texts and arrays may still take
     double loopEnd = 0;                               // when loops must have ended, in seconds of this thread; 0: none yet
     std::map<std::pair<std::string, int>, std::shared_ptr<const std::vector<v1::HisQuote>>> bars;      // by code and period
 };
@@ -220,7 +220,7 @@ private:
     const CFormula* repeatedIn = nullptr;
     std::vector<KnownCall> knownCalls;
 
-    std::vector<double> blocks;                       // of the steps in between
+    std::vector<double> blocks;                       // intermediate results
     std::vector<Series> pool;
     std::unique_ptr<Winner_Calc> chips;
 };

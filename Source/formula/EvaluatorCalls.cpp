@@ -136,7 +136,7 @@ void Evaluator::findRepeatedCalls()
 {
     const auto& program = formula->instructions;
     if (repeatedIn == formula && repeatedCalls.size() == program.size())
-        return;                                       // one formula over many securities. Marks of another one would cost time only
+        return;                                       // one formula over many securities. Another one at its address would cost time only
     repeatedIn = formula;
     repeatedCalls.assign (program.size(), false);
     std::map<std::string, size_t> known;

@@ -62,7 +62,7 @@ public:
     bool hasGroup (const std::string& group) const;
 
     std::string getFormulaId (const std::string& name) const;                         // "0" without one
-    int getFormulaLevel (const std::string& name) const;                              // allowed when (level & mask) == level
+    int getFormulaLevel (const std::string& name) const;                              // bits of the account levels that may use it
     static std::string getGroupName (int categoryId);
     static bool isMinuteChartFormula (const std::string& name);
 
@@ -111,7 +111,7 @@ private:
     std::vector<FormulaIdRecord> formulaIdRecords;
     std::map<std::string, std::vector<std::string>> groupCatalogue;
     std::vector<std::string> savedCommonNames;        // as the file has them
-    std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by their first names. Only text and parameters stay as they were
+    std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by their shipped names. Only text and parameters stay as they were
     mutable std::set<std::string> damagedFiles;       // not replaced yet
     std::set<std::string> missingCommon;              // what the user set for formulas that aren't there: they may come back
     std::map<std::string, std::vector<std::pair<std::string, float>>> missingParams;

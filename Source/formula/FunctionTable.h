@@ -1,6 +1,6 @@
 // The vocabulary of the formula language: names, help and how each function is called. A new function has its row in
-// FunctionTable.cpp, the types of its arguments in Signatures.cpp, and what it computes in kernels/, or in EvaluatorCalls.cpp
-// where a kernel doesn't do.
+// FunctionTable.cpp, the types of its arguments in Signatures.cpp, and what it computes in kernels/. Where a kernel doesn't
+// do, EvaluatorCalls.cpp names the evaluator's function.
 #pragma once
 
 #include <span>

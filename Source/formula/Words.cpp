@@ -36,7 +36,7 @@ constexpr std::array<Entry<int>, 14> fields { { { "OPEN", 0 }, { "O", 0 }, { "HI
 constexpr std::array<Entry<int>, 9> periods { { { "MIN1", 1 }, { "MIN5", 2 }, { "MIN15", 3 }, { "MIN30", 4 }, { "MIN60", 5 }, { "DAY", 7 },
     { "WEEK", 8 }, { "MONTH", 9 }, { "YEAR", 11 } } };
 
-// Words that end in their value: digits, or a colour.
+// Words that end in a number.
 struct ValueWord
 {
     std::string_view prefix;

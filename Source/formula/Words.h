@@ -13,7 +13,7 @@ enum class Keyword
 
 Keyword findKeyword (std::string_view word);
 
-// An attribute of an output (COLORRED, LINETHICK2, NOAXIS, ...) is applied to it; false: the word is none.
+// Words that describe an output: COLORRED, LINETHICK2, NOAXIS, ...
 bool isAttribute (std::string_view word);
 void applyAttribute (std::string_view word, OutputAttributes& output);
 

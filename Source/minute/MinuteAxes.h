@@ -56,7 +56,7 @@ public:
     void resized() override;
 
 protected:
-    virtual void buildDays();                                                    // marks; may be edited afterwards
+    virtual void buildDays();                                                    // with their marks
     virtual int getMarkTextX (int x, int textWidth) const { return x - textWidth / 2; }
 
     std::vector<int> dates;                                                      // on show, as yyyymmdd, ascending
@@ -90,7 +90,7 @@ public:
 
 protected:
     virtual int getMarkTextY (int y) const;
-    int countIntervals() const;                                                  // 30 pixels each or more, an even number
+    int countIntervals() const;                                                  // an even number, of about 30 pixels or more
     void showLabel (double y, const juce::String& text);
 
     ValueRange range;                                                            // from the bottom to the top edge

@@ -1,5 +1,5 @@
-// 分时冲关: marks the minutes in which a stock breaks to a new high of the day on heavy volume (★一冲), or rises again after
-// a narrow pause (★双冲). At most one of each a day.
+// 分时冲关: marks the day's first two minutes (★一冲, ★双冲) in which a stock breaks to a new high of the day on heavy volume or
+// rises again after a narrow pause.
 #pragma once
 
 #include "minute/MinuteIndicators.h"

@@ -18,7 +18,7 @@ public:
     {
         virtual ~Listener() = default;
         virtual void minDataChanged() = 0;
-        virtual void minDataEmpty (bool /*dataBack*/) {}                         // the past day asked for has no minutes; or no longer so
+        virtual void minDataEmpty (bool /*dataBack*/) {}                         // no minutes on the past day asked for; true: that is over
     };
 
     static constexpr int maxDays = 5;

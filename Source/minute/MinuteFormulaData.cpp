@@ -54,7 +54,7 @@ void MinFormulaData::compute()
     updateRange();
 }
 
-// The price pane's indicators end with the auction, as the average price does; so do the flows.
+// The price pane's indicators and the flows end with the auction, as the average price does.
 std::vector<v1::HisQuote> MinFormulaData::getBars (const Min_Data::Minutes& minutes) const
 {
     auto bars = minutes;

@@ -26,7 +26,7 @@ constexpr double noPoint = -DBL_MAX;
 void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour);
 void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double zero, juce::Colour above, juce::Colour below);
 
-// From the bottom, each in the colour that colourOf (index) names.
+// From the bottom, each in the colour that colourIdOf (index) names.
 void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, int bottom, const std::function<int (size_t index)>& colourIdOf,
                      const juce::Component& colours);
 int getVolumeColourId (const QZFormulaLine& line, size_t index);                // fall when the price fell in that minute

@@ -5,7 +5,7 @@
 #include "minute/MinuteAxes.h"
 #include "minute/MinuteFormulaData.h"
 
-constexpr int axisWidth = 58;                                                    // at each side of the panes: 2199.94 beside a fold handle
+constexpr int axisWidth = 58;                                                    // at each side of the panes: fits 2199.94 and a fold handle
 
 class XCoordinate final : public BasicXCoordinate
 {
@@ -68,5 +68,5 @@ private:
     juce::String format (double value) const;
 
     const MinFormulaData& data;
-    double scale = 1;                                                            // of the numbers shown
+    double scale = 1;                                                            // divides the numbers shown
 };

@@ -33,7 +33,7 @@ public:
     ~MainBlock() override;
 
     void dataChanged();                                  // minutes, day or security
-    void relayout();                                     // the size or the days of the time axis
+    void relayout();                                     // size or days of the time axis changed
 
     // Indicators over the price line
     void setupFormulaLines();                            // those that belong to the kind of security
@@ -46,7 +46,7 @@ public:
     bool hasOverlay (const juce::String& code) const;
     void addOverlay (const juce::String& code);
     void removeOverlay (int index);                      // 0 all, 1 the first ...
-    void securityChanged();                              // none lies over itself; it comes back with the next security
+    void securityChanged();                              // an overlay of the same security is away until the next one
     juce::StringArray getOverlayNames() const;
     void setOverlayDays (int days);
     void reloadOverlays();

@@ -10,7 +10,7 @@ namespace minute_series
 {
 namespace
 {
-constexpr double leastTrue = 9.999999974752427e-07;
+constexpr double leastTrue = 9.999999974752427e-07;      // 0.000001 as a float
 
 bool isMissing (double value) { return value == missingValue; }
 bool isTrue (double value)    { return value > leastTrue; }
@@ -33,7 +33,7 @@ template <typename Function> Series eachPair (const Series& a, const Series& b, 
     return result;
 }
 
-// Values from an index on, each from the values before it in the result.
+// Each result is made of the one before it and the bar's own value.
 template <typename Function> Series running (const Series& x, Function next)
 {
     Series result (x.size(), missingValue);

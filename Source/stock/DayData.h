@@ -1,4 +1,4 @@
-// Records of one security's present day, and which of them a panel shows. The trades and the traded prices are two kinds.
+// One security's present day, as trades or as traded prices, and the rows of it that a panel shows.
 #pragma once
 
 #include <dvex/lookups.h>
@@ -13,7 +13,7 @@ public:
     void clear();                                        // back to the end of an empty list
     void setRoom (int rows);
     void setCount (int rows);                            // how long the list is
-    void moveTo (int firstRow);                          // the page's first row is there now; nothing at the end
+    void moveTo (int firstRow);                          // this row leads the page, unless it follows the end
 
     bool pageUp();                                       // false: nothing moved
     bool pageDown();

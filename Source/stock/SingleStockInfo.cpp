@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr int indexTabs = 3;                                                     // an index has no company
+constexpr int indexTabs = 3;                                                     // the others are about a company
 constexpr int minContentHeight = 200, scrolledContentHeight = 270;
 constexpr const char* contentKinds[] { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
 }
@@ -144,7 +144,7 @@ void SingleVarietyInformation::setVisible (bool shouldBeVisible)
     figures.setVisible (shouldBeVisible);
     if (shouldBeVisible)
         return showCurrentContent();
-    content.clear();                                                             // charts and web pages go on while they are hidden
+    content.clear();                                                             // hidden charts and web pages would go on working
     shownTab = -1;
 }
 

@@ -1,5 +1,5 @@
-// The page of one security. A strip at the left leads to its views, each a page file of its own; between them a panel with the
-// user's lists and the expert analysis folds out.
+// The page of one security. A strip at the left leads to its views, each a page file of its own; beside the strip one of
+// the user's lists or the expert analysis folds out.
 #pragma once
 
 #include "shell/framework/Analysis.h"

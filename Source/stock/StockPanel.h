@@ -1,4 +1,4 @@
-// Base of the panels that show one security: it follows the command 200, and holds no subscription while it is hidden.
+// Base of the panels that show one security: it follows stockChosen, and holds no subscription while it is hidden.
 #pragma once
 
 #include <dvex/lookups.h>
@@ -23,5 +23,5 @@ protected:
 
     void step (int direction);                                                   // to the next (+1) or previous (-1) security of the list
     void announce();                                                             // the main panel of a page speaks for it
-    void drawFrame (juce::Graphics& g, int colourId) const;                 // on the panel's ground
+    void drawFrame (juce::Graphics& g, int colourId) const;                 // and the background
 };

@@ -167,7 +167,7 @@ TEST_F (IndicatorTest, asksOnceAfterAnEmptyAnswerAndAgainAfterAFailure)
     EXPECT_TRUE (waitUntil ([&] { return later.getData().getLegend().size() == 4; }));
     EXPECT_EQ (countCalls ("dvex::QZdata_getPE"), 2);
 
-    // The quote's own ratio is the last value of the line.
+    // A value for each day that the indicator looks back.
     const auto& line = *later.getData().getResults()[0].line->data;
     EXPECT_EQ (std::count_if (line.values.begin() + line.firstValid, line.values.begin() + line.size, [] (double v) { return v != 0; }), 240);
     later.setRangeText ("2年"_s);

@@ -181,7 +181,7 @@ TEST (Values, ofNumbersAndTexts)
 
 TEST (Values, ofBars)
 {
-    // 2018-03-05 10:00 Beijing, as a five-minute bar and as a day.
+    // 2018-03-05 10:00 Beijing, a five-minute bar.
     Market market;
     market.series[{ "SH600000", 1 }] = { makeBar (1520215200, 10, 11, 9, 9, 100) };
     struct Case { const char* source; double expected; };

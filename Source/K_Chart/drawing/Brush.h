@@ -1,4 +1,4 @@
-// The free-hand brush: scribbles over the chart that last as long as it is open. Only colour and width are kept.
+// The free-hand brush: scribbles over the chart that last as long as it is open. It begins red and thin each time.
 #pragma once
 
 #include "K_Chart/drawing/LineData.h"

@@ -16,10 +16,10 @@ public:
 
     int getPreferredWidth() const;
     int getPreferredHeight() const;
-    int getActiveToolId() const;                         // the chart ignores presses then; -1 none
+    int getActiveToolId() const;                         // -1 none; else the chart ignores presses
     void releaseTool (int id = -1);                      // -1: all
     bool isHidePressed() const;
-    void showHidden (const CLine_Manager& drawings);     // hidden drawings press 隐藏|显示
+    void showHidden (const CLine_Manager& drawings);     // presses 隐藏|显示 when they are hidden
     void pressTool (int id);                             // as a click on its button
 
     void visibilityChanged() override;

@@ -10,7 +10,7 @@
 
 enum class LineMode { solid = 1, dashDot = 2, dashed = 3 };
 
-struct LineOption                                        // the style that the next object of a tool begins with
+struct LineOption                                        // the look of an object, or of the next one of a tool
 {
     float thick = 1.0f;
     LineMode lineMode = LineMode::solid;

@@ -35,8 +35,8 @@ public:
     bool isEditingLine() const;                          // or has a tool for it: the mouse is the drawings'
     void deselect();                                     // gives up what is being placed, too
     void showContextMenu();                              // of the selected object
-    void onToolCommand (int id);                         // 47 deletes, 50 opens the settings
-    void onPaletteAction (int id);                       // 46 hides or shows, 48 deletes all, 50 opens the settings
+    void onToolCommand (int id);                         // deleteOne or lineSettings
+    void onPaletteAction (int id);                       // hideOrShow, deleteAll or lineSettings
 
     // What the settings change
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
@@ -83,7 +83,7 @@ private:
     static int findPointAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
     const DrawingTool* getActiveTool() const;
     LineOption getFirstStyle (const DrawingTool& tool) const;
-    // None: not there.
+    // None: a point can't stand there.
     std::optional<KeyPoint> placePoint (juce::Point<float> place, const DrawingTool& tool, bool snap, bool isDragged) const;
 
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);

@@ -59,11 +59,11 @@ std::vector<size_t> getPriceSeries (int drawCode)
     switch (drawCode)
     {
         case 1: case 3: case 5: case 11: case 12: case 14: case 22: case 25:
-            return { 1 };                                // DRAWICON, POLYLINE, DRAWTEXT, DRAWNUMBER, PARTLINE, DRAWSL
+            return { 1 };                                // DRAWICON, POLYLINE, DRAWTEXT, DRAWNUMBER, PARTLINE, DRAWSL, STICKLINEUD
         case 2:
             return { 1, 3 };                             // DRAWLINE
         case 4: case 15: case 26: case 28: case 29:
-            return { 1, 2 };                             // STICKLINE, FILLRGN, DRAWBAND
+            return { 1, 2 };                             // STICKLINE, FILLRGN, STICKLINEEX, FILLRGNEX, DRAWBAND
         case 19:
             return { 1, 2 };                             // KLINE: high and low
         default:

@@ -71,7 +71,7 @@ private:
     int valuationDays = 240;
     juce::Range<double> range;
     bool dataMissing = false;
-    CallbackHandle historyArrived;                       // once another security is read
+    CallbackHandle historyArrived;                       // once other bars than the chart's are read
     bool readsOthers = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CFormula_Data)

@@ -15,11 +15,11 @@ using Painter = void (*) (juce::Graphics&, const Canvas&, const FormulaDraw&);
 
 juce::Point<float> below (juce::Point<float> point, float y) { return { point.x, y }; }
 
-// Its dots are larger than those of output lines.
+// Dots are larger than those of output lines.
 void strokeDrawing (juce::Graphics& g, const juce::Path& path, const FormulaDraw& draw) { strokeStyled (g, path, draw.style, getStroke (draw), { 3, 5 }); }
 
-// ALIGN is given as its negative. Without one the icon stands in the middle of its bar: beside it, it would seem to belong to
-// a later bar when many are on show.
+// ALIGN arrives as its negative. Without one the icon stands in the middle of its bar: beside the bar, it would seem to
+// belong to a later one when many are on show.
 juce::Point<float> placeIcon (juce::Point<float> point, int align, float size, juce::Rectangle<float> area)
 {
     switch (align)
@@ -241,7 +241,7 @@ void fillBetween (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
 void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw) { fillBetween (g, canvas, draw, 0); }
 void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)   { fillBetween (g, canvas, draw, canvas.slots.getStep() / 2); }
 
-// In the direction of the chart's bar.
+// In the colour of the chart's bar.
 void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
 {
     canvas.forEachMarked (draw, [&] (int bar)

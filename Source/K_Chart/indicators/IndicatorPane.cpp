@@ -15,7 +15,7 @@
 namespace
 {
 constexpr uint32_t noticeColour = 0xff999999;
-constexpr int legendLeft = 10;                           // a page folds its parts by a handle at their edge
+constexpr int legendLeft = 10;                           // room for the handle that folds a page's parts
 constexpr int volumeIndicator = 1, titleHeight = 20, chartLeft = 1, gap = 5, rangeChoiceWidth = 30;
 
 struct ValuationRange { const char* text; int days; };

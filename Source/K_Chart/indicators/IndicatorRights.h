@@ -4,5 +4,5 @@
 #include "QZ_Common/FunctionRights.h"
 
 FunctionRight checkIndicatorPermission (const juce::String& name);               // also of a combination
-bool needsSignIn (const juce::String& indicator);        // not for visitors, and he is one
+bool needsSignIn (const juce::String& indicator);        // it isn't for visitors, and the user is one
 bool mayShowIndicator (const juce::String& name);

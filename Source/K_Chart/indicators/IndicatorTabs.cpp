@@ -182,7 +182,7 @@ juce::StringArray CK_FormulaTools::listEntries (Kind kind)
         if (checkIndicatorPermission (names[i]) == FunctionRight::notListed)
             names.remove (i);
 
-    // Presents are offered too, when they are indicators or groups of the main chart.
+    // Also those that the user got as presents, if they belong to the K-line chart.
     if (kind != Kind::common)
         for (const auto& function : Function_Mgr::getInstance()->collectFunctions())
         {

@@ -45,7 +45,7 @@ private:
     int getLastSlot() const;
     int findSlot (juce::Point<float> position) const;
     juce::Point<float> getPosition() const;              // of the cross-hair
-    void standOn (int slot, juce::Point<float> position);        // there, when there is no such bar
+    void standOn (int slot, juce::Point<float> position);        // position: used if there is no such bar
     void showLabels (juce::Point<float> position);       // and the legends' values there
     void showAxisLabels (juce::Point<float> position);
     void hideLabels();

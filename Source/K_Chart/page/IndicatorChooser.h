@@ -1,4 +1,4 @@
-// How the user comes to indicators beside the menus: the strip of tabs below the chart, 公式管理, and the editor of a formula
+// How the user comes to indicators besides the menus: the strip of tabs below the chart, 公式管理, and the editor of a formula
 // that is on show.
 #pragma once
 

@@ -56,7 +56,7 @@ public:
     CK_View<CK_Data>& getView() { return *view; }
     CY_BasicCoordinate& getPriceAxis() { return *axis; }
     ChartPoints getPoints() const { return { *data, *view }; }                   // places on screen as bars and prices
-    CLine_Manager* getDrawings() { return drawings.get(); }                      // null when switched off
+    CLine_Manager* getDrawings() { return drawings.get(); }                      // null in small charts
 
     // Indicators over the candles; one of each formula type.
     bool setFormula (const std::shared_ptr<CFormula>& formula);                  // false: it doesn't suit, the user was told why

@@ -50,7 +50,7 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     return true;
 }
 
-// Later: who changes the period for another indicator replaces the one that doesn't suit it at once.
+// Later: who changes the period for another indicator replaces the misfit right after that.
 void CK_MainBlock::tellMisfit()
 {
     callLater (*this, [this]

@@ -16,7 +16,7 @@ struct AxisSettings
     int decimals = 2;
     bool wholeNumbers = false;
     double percentBase = 0;
-    int hand = 1;                                        // volumes: shares in what is counted
+    int hand = 1;                                        // volumes: shares that count as one
 };
 
 double roundStep (double hundredths);                    // between two ticks: 5, 10, then one significant digit

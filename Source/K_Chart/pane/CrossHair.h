@@ -1,5 +1,4 @@
-// The cross-hair that lies over all panes of a chart. It takes no clicks: its owner moves it, and may set it on the bar that
-// is nearest.
+// The cross-hair that lies over all panes of a chart. It takes no clicks: its owner moves it.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>

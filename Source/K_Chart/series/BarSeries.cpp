@@ -6,7 +6,7 @@
 
 namespace
 {
-constexpr int margin = 360, fewestRequested = 600;       // earlier bars: begins to fetch them, at least so many
+constexpr int margin = 360, fewestRequested = 600;       // when to fetch earlier bars, how many at least
 }
 
 HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)

@@ -1,5 +1,5 @@
 // What the market data library knows of a security beyond its bars: valuation, northbound holdings, margin trading, forecasts
-// and rotation. A reader asks once a security, keeps the answer, and lines it up with the bars of the chart day by day.
+// and rotation. A reader asks once per security, keeps the answer, and lines it up with the bars of the chart day by day.
 #pragma once
 
 #include <map>
@@ -29,7 +29,7 @@ protected:
     juce::String code;
 };
 
-// One value a bar, valid from a bar on. Bars before the first record of the answer have none.
+// One value a bar, from firstValid on. Bars before the first record of the answer have none.
 struct DayValues
 {
     std::vector<double> values;

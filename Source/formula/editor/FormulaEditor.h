@@ -29,7 +29,7 @@ public:
         virtual bool isFormulaNameUsed (const juce::String& name) = 0;           // beyond the store
         virtual void formulaAdded (const std::shared_ptr<CFormula>& /*formula*/) {}
         virtual void formulaRenamed (const juce::String& name) = 0;              // saved, perhaps under the same name
-        virtual void previewFormula (const std::shared_ptr<CFormula>& formula) = 0;      // a copy, to be given back
+        virtual void previewFormula (const std::shared_ptr<CFormula>& formula) = 0;      // a copy, only to be shown
         virtual void selectFormula (const juce::String& /*name*/) {}
         virtual void editCancelled() {}
 

@@ -107,10 +107,10 @@ public:
 };
 
 int getRemainingLength (const juce::TextEditor& editor); // of its text when what is marked goes
-juce::String refuseInput (const juce::TextEditor& editor);       // what a filter gives then: the editor drops what is marked in any case
+juce::String refuseInput (const juce::TextEditor& editor);       // for filters: the marked text, which the editor drops in any case
 
 void setUpNameField (CCustomTextEditor& field);          // colours, font and filter
-bool isReservedGroupName (const juce::String& name);     // formulas of these groups count as house indicators
+bool isReservedGroupName (const juce::String& name);     // of a category, or of house indicators
 
 // Asks before changes are lost.
 class CModifiableTipDlg final : public CQZCommonDialog

@@ -41,7 +41,7 @@ bool CFormulaMainComponent::createGroup (const juce::String& name, int category)
     return save (change, "新建失败"_s);
 }
 
-// Its shipped formulas become the user's: the shipped ones stay in their group.
+// Its shipped formulas become the user's own; the shipped file never changes.
 bool CFormulaMainComponent::renameGroup (const juce::String& name, const juce::String& newName, int category)
 {
     FormulaChange change (store());

@@ -61,7 +61,7 @@ void CFormulaMainComponent::addButton (Button button, const juce::String& text, 
     added.onClick = [this, act = std::move (action), alive = SafePointer<juce::Component> (&added)]
     {
         act();
-        if (alive != nullptr && ! isChoosing() && ! alive->hasKeyboardFocus (false))     // it was off meanwhile
+        if (alive != nullptr && ! isChoosing() && ! alive->hasKeyboardFocus (false))     // disabled meanwhile
             getTree().grabKeyboardFocus();
     };
     addAndMakeVisible (added);

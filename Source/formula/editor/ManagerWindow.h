@@ -1,4 +1,4 @@
-// The content of 公式管理, which also lets choose a formula.
+// The content of 公式管理, also used to choose a formula.
 #pragma once
 
 #include "formula/editor/FormulaEditor.h"
@@ -13,7 +13,7 @@ class FormulaChange;
 class CFormulaMainComponent final : public FormulaPanel, private CTreeViewItemMain::CListener, private CFormulaEditorComponent::Listener
 {
 public:
-    // template: chooses a formula whose text the user may see; its owner asks for it.
+    // chooseTemplate: a formula whose text the user may see, for the caller.
     enum class Use { manage, choose, chooseAndMarkCommon, chooseTemplate };
     CFormulaMainComponent (Use use, FormulaMainComponentListener* listener);
     ~CFormulaMainComponent() override;

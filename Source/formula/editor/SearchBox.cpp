@@ -160,7 +160,7 @@ void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
         choose (juce::String (matches[list.getSelectedRow()]));
 }
 
-// The button says that nothing was found, until the user goes on elsewhere.
+// The note that nothing was found stays until the user goes on elsewhere.
 void CLookComponent::focusOfChildComponentChanged (FocusChangeType)
 {
     if (! hasKeyboardFocus (true))

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+// The odd limits are 0.01, 0.99 and the like as floats.
 int Winner_Calc::calculate (Question question, double capital, std::span<const v1::HisQuote> bars, const KernelInput& argument,
                             double* out)
 {

@@ -1,4 +1,4 @@
-// The same functions with a window of its own for every bar.
+// As WindowKernels.cpp, with a window of its own for every bar.
 #include "formula/kernels/Kernels.h"
 #include "formula/kernels/Rounding.h"
 

@@ -135,7 +135,7 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     for (int i = 0; i < length; ++i)
         squares += (values[i] - mean) * (values[i] - mean);
     const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
-    return isSample && length < 2 ? 0 : finishDeviation<kind> (squares, getScale<kind> (length));       // a number of 1 gives no value
+    return isSample && length < 2 ? 0 : finishDeviation<kind> (squares, getScale<kind> (length));       // a constant window of 1 gives no value
 }
 
 // The line through the values: its slope, and its value at the last of them.
