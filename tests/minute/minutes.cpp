@@ -48,7 +48,7 @@ TEST_F (Minutes, DaysStayWithTheChart)
     EXPECT_THAT (datesOf (data), ElementsAre (20240510));
 }
 
-TEST_F (Minutes, PastDayIsOnlyThatDays)
+TEST_F (Minutes, APastDayStandsAlone)
 {
     data.setCodeForDate ("SH600000", 20230103);
     ASSERT_TRUE (waitUntil ([&] { return changes.notice; })) << "too long ago";

@@ -5,7 +5,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-#include "K_Chart/drawing/DrawnLine.h"
+#include "K_Chart/drawing/KeyPoint.h"
 #include "constants/Literals.h"
 
 enum class LineMode { solid = 1, dashDot = 2, dashed = 3 };

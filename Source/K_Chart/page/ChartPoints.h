@@ -1,7 +1,7 @@
 // Places on the chart as bars and prices, and back: for drawn lines, the selection of a range and the cross-hair.
 #pragma once
 
-#include "K_Chart/drawing/DrawnLine.h"
+#include "K_Chart/drawing/KeyPoint.h"
 #include "K_Chart/pane/ChartView.h"
 #include "K_Chart/series/BarSeries.h"
 
