@@ -84,7 +84,7 @@ void MainContentComponent::onUserChanged()
     tellPanelsOfUser();
 }
 
-// Keys that are missing leave what there is.
+// What the command doesn't carry stays as it is.
 void MainContentComponent::onUserDataChanged()
 {
     if (! lastCommand.get ("Photo").isVoid())

@@ -255,11 +255,11 @@ void MainContentComponent::signedIn (bool backToHome)
     loginsBeforeVisitor = 0;
     restoreWindow();
     followSignIns();
-    whenNothingWaits (*this, [this, backToHome]          // the same user may have signed in again
+    whenNothingWaits (*this, [this, backToHome]          // dialogs stay open when the same user signs in again
     {
         updateAccountWindows (backToHome);
         refreshAfterLogin (backToHome);
-        closeForbiddenPages();                           // as far as they are known
+        closeForbiddenPages();                           // as far as the new rights are known
     });
 }
 
@@ -330,7 +330,7 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 {
     if (nameOfCurrentUser() != userName)
         return;
-    signInFeed = nullptr;                                // said once; whoever is in afterwards is followed anew
+    signInFeed = nullptr;                                // said once; the next sign-in subscribes anew
     const SafePointer self (this);
     const bool again = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
     if (self == nullptr || isUserLeaving() || nameOfCurrentUser() != userName)

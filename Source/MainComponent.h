@@ -99,6 +99,6 @@ private:
     std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
-    int loginsBeforeVisitor = 0;                         // that he is still offered whose account is in use elsewhere
+    int loginsBeforeVisitor = 0;                         // still offered to a user whose account is in use elsewhere
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };

@@ -143,8 +143,8 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     }
 }
 
-// The window manager and the tray ask beside open dialogs: one that holds the user's work asks for it first. Once it has ended,
-// its code waits below the next question.
+// The window manager and the tray can ask while dialogs are open: one with unsaved work asks about that first. Its own code only
+// goes on after the exit question, so it is hidden here.
 void MainWindow::closeButtonPressed()
 {
     auto& dialogs = *juce::ModalComponentManager::getInstance();

@@ -23,13 +23,13 @@ int main (int argc, char* argv[])
     {
         setenv ("LANG", locale, 1);
         setenv ("LC_CTYPE", locale, 1);
-        unsetenv ("LC_ALL");                             // it would go before the next one
+        unsetenv ("LC_ALL");                             // it would override LC_NUMERIC
     }
     setenv ("LC_NUMERIC", "C", 1);
 
     // What this program tells others, and hears from them, is UTF-8: without it no file dialog would take a Chinese title.
     if (std::setlocale (LC_ALL, "") == nullptr)
-        setenv ("LC_ALL", "C.UTF-8", 1);                 // with one that isn't installed, they would take none at all
+        setenv ("LC_ALL", "C.UTF-8", 1);                 // the locale isn't installed: file dialogs would take no title at all
     else if (std::strcmp (nl_langinfo (CODESET), "UTF-8") != 0)
         setenv ("LC_CTYPE", "C.UTF-8", 1);
     std::setlocale (LC_ALL, "C");

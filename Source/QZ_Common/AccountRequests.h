@@ -17,7 +17,7 @@ struct AccountAnswer
     juce::var data {};
 };
 
-// Calls onAnswer exactly once, later, on the message thread; it holds its receiver weakly (SafePointer, WeakReference).
+// Calls onAnswer exactly once, later, on the message thread; it must hold its receiver weakly (SafePointer, WeakReference).
 // Product id, and for logins device id, version and channel, go along by themselves. An unknown number, or a server that is
 // not configured, is an answer without ok.
 void sendAccountRequest (int id, const RequestFields& fields, std::function<void (const AccountAnswer&)> onAnswer);

@@ -1,5 +1,5 @@
 // Settings of the program, whoever uses it: UserCustom/config.
-// Keys: "log_level" (name of a level), "net_type_name" (0 default network, 1 backup network).
+// Keys: "log_level" (name of a level), "net_type_name" (0 default network, 1 backup network), "device_id".
 #pragma once
 
 #include <juce_events/juce_events.h>

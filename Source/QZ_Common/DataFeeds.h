@@ -9,4 +9,4 @@ using JsonFeed = DataFeed<std::string, std::string>;
 
 JsonFeed& poolStampFeed();                               // qzxg: /celue/<node>, that pool has a newer version
 JsonFeed& northboundStampFeed();                         // bxzj: /celue/beixiang, with day and minute
-JsonFeed& rotationFeed();                                // ldqk: /ldqk/zijin_bs, the newest results are others
+JsonFeed& rotationFeed();                                // ldqk: /ldqk/zijin_bs, there are newer results

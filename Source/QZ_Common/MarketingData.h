@@ -16,7 +16,7 @@ public:
 
     void request();                                      // an answer to an earlier call is dropped
     const juce::var& getResult() const { return result; }
-    juce::var getUserPart() const;                       // what is meant for users of the current one's level
+    juce::var getUserPart() const;                       // what is meant for the current user's level
 
     Listener* listener = nullptr;
 

@@ -33,7 +33,7 @@ void connectMarket (const juce::String& userId, std::function<void (bool)> onAns
                       {
                           if (onAnswer)
                               onAnswer (connected);
-                      }), 20, 1, usesBackupNetwork());
+                      }), 20, 1, usesBackupNetwork());           // seconds, tries
 }
 
 bool isMarketToldOf (const juce::String& userId) { return latestUser == userId; }

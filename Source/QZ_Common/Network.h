@@ -10,6 +10,6 @@ void waitForMarketConnection (std::function<void (bool connected)> onAnswer);
 
 // The same for somebody who is signing in. If he doesn't get in, waitForMarketConnection goes back to the current user.
 void connectMarket (const juce::String& userId, std::function<void (bool connected)> onAnswer);
-bool isMarketToldOf (const juce::String& userId);        // he is the latest for whom it was to connect
+bool isMarketToldOf (const juce::String& userId);        // the latest request to connect was for him
 
 void changeNetwork();                                    // between default and backup network; stored

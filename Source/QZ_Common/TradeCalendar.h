@@ -23,8 +23,8 @@ public:
     std::vector<int64_t> getTradingDays (int64_t from, int64_t to) const;
     bool isTradingDay (boost::gregorian::date day) const;                        // before the first answer: every weekday
 
-    // The exchange has its first quote of another day. What was of the former day goes then; the page on show asks for the
-    // new one's a moment later, by BaseComponent::reloadData.
+    // The exchange has its first quote of another day. What belongs to the former day is dropped then; the page on show asks
+    // for the new data a moment later, by BaseComponent::reloadData.
     CallbackList<> dayBegan;
 
     JUCE_DECLARE_SINGLETON (TradeCalendar_Mgr, false)

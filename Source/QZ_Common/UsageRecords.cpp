@@ -191,7 +191,7 @@ void QZBuriedMgr::writeRecordText (const juce::String& json)
         store (std::move (record));
 }
 
-// Records wait in a file, one a line, so that they survive the program.
+// Records wait in a file, one on each line, so that they survive the program.
 void QZBuriedMgr::store (juce::NamedValueSet record)
 {
     if (! isUsageCollected())

@@ -6,7 +6,7 @@
 //  4 loadNewUser        rights are emptied and asked for; settings, watch lists, calendar load for the new user
 //  5 keepSignInCallback menus and pages follow
 //
-// Steps 2 to 5 are one. Steps 1 and 2 are left out when the same user signs in again.
+// Steps 2 to 5 happen in one go. Steps 1 and 2 are left out when the same user signs in again.
 #pragma once
 
 #include "QZ_Common/CallbackList.h"

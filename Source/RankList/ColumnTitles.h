@@ -31,7 +31,7 @@ private:
 
 std::vector<stTableColumn> buildColumns (int tableType, const std::vector<juce::String>& keys);  // unknown keys are left out
 std::vector<stTableColumn> columnsOfField (int fieldId);
-int columnCategoryOfField (int fieldId);                 // 1 basic, 2 quote, 4 company, 8 money flow, 16 special, 32 northbound, 64 margin
+int columnCategoryOfField (int fieldId);                 // a ColumnCategory
 int columnCategoryOfKey (const juce::String& key);
 bool isCompanyField (int fieldId);                        // the program sorts by it: the library can't
 bool isProvidedField (int fieldId);                       // no quote has it: the list's owner gives the values

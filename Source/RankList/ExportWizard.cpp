@@ -74,7 +74,7 @@ public:
     }
     ~CSelectFile() override { type.setLookAndFeel (nullptr); }
 
-    // The file, once the user agrees to its making or its loss. None: he stays here.
+    // The file, once the user agrees to create or replace it. None: he stays on this page.
     juce::File askForFile() const
     {
         if (! juce::File::isAbsolutePath (path.getText()) || path.getText().endsWithChar ('/'))

@@ -133,7 +133,7 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
     if (pageState.isObject() && command.getSender().isEmpty())
-        return;                                          // the last code on show, told once more when the page comes back: a sector comes without its day
+        return;                                          // the page that comes back tells its last code again, but without the sector's day
     if (command.getFunctionNo() == HubCommand::stockChosen)
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));
     else if (command.getFunctionNo() == HubCommand::selectSector)

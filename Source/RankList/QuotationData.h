@@ -89,7 +89,7 @@ public:
 
     // Values of columns that quotes do not have, for cells and order. False: none, which comes last.
     std::function<bool (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)> valueProvider;
-    int columnCategories = 0;                                                    // of the columns on show; company figures are fetched for 4
+    int columnCategories = 0;                                                    // of the columns on show; financialColumn: company figures are fetched
     Listener* listener = nullptr;
 
 private:

@@ -31,7 +31,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     addChildComponent (label);
     addChildComponent (failure);
     cells.loadColours (*this);
-    watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // they mark what is in one
+    watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // rows mark the members of groups
 }
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }

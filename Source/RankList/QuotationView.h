@@ -60,7 +60,7 @@ public:
     bool masked = false;                                                         // shows stars instead of values
     std::function<bool (const juce::String& code, const juce::String& columnKey)> doubleClickHook;     // true: done
     std::function<void (const juce::String& code, juce::Colour& colour)> codeColourHook;               // code and name cells
-    std::function<void (const juce::String& code, const juce::String& blockId)> rowSelectedHook;       // replaces the command 200
+    std::function<void (const juce::String& code, const juce::String& blockId)> rowSelectedHook;       // in place of the command stockChosen
     std::function<bool (const juce::String& columnKey)> columnFilter;                                  // true: a flag column, not sortable
 
     bool announcesAgain = false;                         // a click on the marked row tells the linked panels once more
@@ -108,7 +108,7 @@ protected:
     void columnsMoved() override;
     void restoreDefaultColumns() override;
 
-    void showFailuresOf (LibraryQuestion& question);                             // a member of the heir: figures that stand beside the quotes, or rows
+    void showFailuresOf (LibraryQuestion& question);                             // a member of the derived class, for figures beside the quotes or for rows
     virtual void announceStock (const juce::String& code);                       // to the linked panels
     virtual void addMenuItems (CBuryPopupMenu& menu, const juce::String& code);
     std::vector<GroupName> getOfferedGroups (bool toRemove) const;               // for the selected rows
@@ -116,7 +116,7 @@ protected:
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
     void markNextOf (const juce::SparseSet<int>& deleted);                       // the row that stands where the user deleted the marked ones
     void setRowCount (int count);
-    void placeTable (juce::Rectangle<int> area);                                 // with what it couldn't get below it
+    void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
     void startBlock() { startBlock (juce::String (model->getBlock().blockId), selectedRow); }          // the settings', or what the page showed when it was left
     void startBlock (const juce::String& blockId, int rowToSelect = 0);          // from the top, or as restored
     int  findSortColumn() const;                                                 // the one with the mark, 0 none

@@ -1,4 +1,4 @@
-// The securities that the user looked at last, the newest first.
+// The securities that the user looked at last, the newest first; one among the first twenty keeps its place.
 #pragma once
 
 #include <vector>
@@ -14,7 +14,7 @@ public:
     ~CRecentBrowseDataMgr();
 
     void addRecentBrowse (const v1::ObjInfo& security);
-    std::vector<v1::ObjInfo> getRecentBrowse() const { return list; }            // newest first
+    std::vector<v1::ObjInfo> getRecentBrowse() const { return list; }
 
     int addCallback (std::function<void()> onChanged) { return callbacks.add (std::move (onChanged)); }
     void removeCallback (int id) { callbacks.remove (id); }

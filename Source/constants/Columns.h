@@ -20,7 +20,7 @@ enum ColumnFlags : int { sortableColumn = 23, unsortableColumn = 7, fixedColumn 
 struct stQuoteColumn
 {
     ConstantText key {};
-    int  fieldId = 0;                                    // -1 row number, -2 code, -3 name, 0 no field to sort by; from 600: company figures
+    int  fieldId = 0;                                    // -1 row number, -2 code, -3 name, 0 no field to sort by; 600 to 605 company figures
     ConstantText title {};
     int  category = quoteColumn;
     int  width = 80;
@@ -31,9 +31,9 @@ struct stQuoteColumn
     bool markChanges = false;                            // a changed price flashes
 };
 
-// In this order: a key that occurs twice ("ZhangSu%") means its first row, a field id means all its rows. What a column shows
-// follows from its key in RankList/CellValues.cpp; given lists are sorted by its field in RankList/QuoteFields.cpp, whole blocks
-// by the library (dvex/services/Sorts.cpp, dvex/market/Quotes.cpp).
+// The order counts: a key that occurs twice means its first row ("ZhangSu%", but see fieldOfColumn), a field id means all its
+// rows. What a column shows follows from its key in RankList/CellValues.cpp; given lists are sorted by its field in
+// RankList/QuoteFields.cpp, whole blocks by the library (dvex/services/Sorts.cpp, dvex/market/Quotes.cpp).
 inline constexpr stQuoteColumn QuoteColumnCatalogue[] =
 {
     { .key = "XuHao", .fieldId = -1, .title = "序号", .category = basicColumn, .width = 50, .justification = centredCell, .flags = fixedColumn },
@@ -177,8 +177,9 @@ inline constexpr ConstantText DefaultColumnKeys[] = { "XuHao", "DaiMa", "MingChe
     "ZhenFu%", "ZhangTing", "DieTing", "WaiPan", "NeiPan", "MeiGuShouYi", "ShiYingLv", "ShiJingLv", "ZongShiZhi",
     "LiuTongShiZhi", "ZhuYingShouRu" };
 
-// Recurring lists: 3 recently browsed, 5 nine rankings side by side (code, name, price and ranking field of each),
-// 6 and 7 related blocks, 13 and 14 capital flow, 32 and 33 margin trading, 10 and 17 to 34 results of selections.
+// By type of table: 3 recently browsed, 5 nine rankings side by side (code, name, price and ranking field of each), 6 sectors of a
+// share, 7 members of a sector, 13 and 14 money flows, 25 northbound, 32 and 33 margin trading; 10, 11, 17 to 24, 29 to 31 and 34
+// results of selections.
 namespace table_columns
 {
 inline constexpr ConstantText type1[] = { "XuHao", "MingCheng", "ZuiXin", "ZhangFu%", "LiangBi", "ZhangSu%", "LingZhangGu",

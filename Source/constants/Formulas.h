@@ -32,7 +32,7 @@ inline constexpr stFormulaType FormulaTypeNames[] =
 };
 
 inline constexpr int FormulaManagerGroups[] = { formula_types::indicator, formula_types::selection, formula_types::trading, formula_types::combination,
-                                                formula_types::house };          // the last only when the manager shows it
+                                                formula_types::house };          // the last one can be left out
 
 namespace indicator_parameters
 {

@@ -14,7 +14,7 @@ public:
     bool showPanel (bool includeDefault);                // true: 确 定
     GroupName getSelectedGroupName() const;
     void addCodes (const juce::StringArray& codes);      // go to the chosen group on 确 定; forgotten otherwise
-    bool ranOutOfRoom() const { return groupWasFull; }   // they did not go there
+    bool ranOutOfRoom() const { return groupWasFull; }   // the codes didn't fit into the group
 
     void refresh (bool includeDefault);                  // the groups as they are now
 

@@ -71,7 +71,7 @@ bool CCodeList::addOrRemoveAll (bool add)
 }
 
 //======================================================================================================================
-// The second click of a double click on the action is none of its own.
+// The second click of a double click on the action doesn't count.
 void CCodeList::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
     if (event.x > actionX && event.getNumberOfClicks() == 1)

@@ -10,7 +10,7 @@ struct SpiritOptions
 {
     int  historyKind = 1;                                // 1 status bar, 2 add dialog, 3 search bar, 4 stock chooser
     bool showCategory = true;
-    int  categoryMask = 63;                              // as for v1::QZdata_SpiritChange
+    int  categoryMask = 63;                              // what is found: 1 shares, 2 function keys, 4 indicators, 8 and 16 sectors, 32 indices
     juce::Colour background {}, text {};                 // transparent: the skin's
     bool clickableHistory = false;
     int  rowLimit = -1;
@@ -33,7 +33,7 @@ public:
     ~keyboardspirit() override;
 
     virtual bool handleKey (const juce::KeyPress& key, const juce::String& text);        // with the whole text after it; true: used
-    void loadHistory (int kindMask);                     // and shows it
+    void loadHistory (int kindMask);                     // and shows it; other bits than above, see SearchHistory.h
     void search (const juce::String& text);
 
     // Beside its field: within the parent, or as a window of its own that stays on the screen.

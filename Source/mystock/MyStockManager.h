@@ -41,7 +41,7 @@ public:
 
     int addCallback (std::function<void (WatchListChange change, const GroupName& group, const GroupName& previousName)> onChanged);
     void removeCallback (int id);
-    bool isChangedElsewhere() const { return changedElsewhere; }                            // what the callbacks are told now
+    bool isChangedElsewhere() const { return changedElsewhere; }                            // while the callbacks are told of another device's change
 
     static constexpr int maxGroups = 10, maxStocks = 200;
 

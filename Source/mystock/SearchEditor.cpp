@@ -111,7 +111,7 @@ void MyEditor::mouseUp (const juce::MouseEvent& event)
     if (isEmpty())
         listener->editorClicked();
     else if (list != nullptr && ! list->isVisible())
-        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // they had been closed
+        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // the matches had been closed
 }
 
 void MyEditor::focusGained (FocusChangeType cause)

@@ -71,7 +71,7 @@ void openWindow (const juce::String& address, const juce::String& title) { WebDi
 
 void tellMissing (const juce::String& title) { showBubble (title + "：当前版本暂未提供"_s); }
 
-// The manual has one edition a paid level.
+// The manual has one edition for each paid level.
 juce::String manualOfLevel (int level)
 {
     constexpr std::pair<int, const char*> editions[] { { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
@@ -108,7 +108,7 @@ bool isPageAllowed (const juce::String& file)
 }
 
 //======================================================================================================================
-// False: the entry is listed but not usable. A visitor is asked to sign in.
+// False: the user has no right to it. A visitor is asked to sign in.
 bool FrameActions::mayOpen (const stMenuItem& entry)
 {
     const bool visitor = CUserMgr::getInstance()->isVisitor();
@@ -250,7 +250,7 @@ bool FrameActions::showFundIndicator (const juce::String& title, const juce::Str
     return true;
 }
 
-// On the K-line chart: on the stock page in its place, else the page opens with it.
+// On the K-line chart: the stock page on show changes to it, else the page opens with it.
 void FrameActions::showIndicator (const juce::String& name, const juce::StringArray& names)
 {
     const auto parameters = makeKChartParams (name == "小时策略"_s ? hourBars : dayBars, name);

@@ -288,7 +288,7 @@ void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
                 return openMenu (stMenuItem (entry));
 }
 
-// On the bar itself: while a menu is open, those on its entries are told here, too.
+// Only on the bar itself: while a menu is open, double clicks on its entries come here, too.
 void MainMenuComponent::mouseDoubleClick (const juce::MouseEvent& event)
 {
     if (event.eventComponent == this)

@@ -24,8 +24,8 @@ public:
     ~MainMenuComponent() override;
 
     void updateUserState();                              // everything that depends on the user
-    void updateUserName (const juce::String& name = {}); // empty: the current user's; also the next
-    void updateUserPortrait (const juce::String& picture = {});
+    void updateUserName (const juce::String& name = {}); // empty: the current user's
+    void updateUserPortrait (const juce::String& picture = {});                  // for the user's record; empty: nothing
     void setMessageState (bool unread);
     void updateBackButton();
     void updateMaximiseButton();

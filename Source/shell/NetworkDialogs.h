@@ -10,5 +10,5 @@ void showNetCheck();                                     // asks, then checks na
 // Asks, then changes between default and backup network. With restart the program ends afterwards.
 void switchNetwork (juce::Component& owner, bool restart);
 
-// How the program ends after a switch. The login code sets it to sign the user out first.
+// How the program ends after a switch. The application sets it to sign the user out first.
 void setQuitFunction (std::function<void()> quit);

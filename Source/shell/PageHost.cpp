@@ -160,7 +160,7 @@ ComponentParams PageHost::getShownParams() const
         params = panel->getComponentParams();
     if (params.code.isEmpty())
         params.code = DefaultStockCode;
-    params.extend = juce::var();                         // what that page was opened with is no other's
+    params.extend = juce::var();                         // what that page was opened with concerns no other
     return params;
 }
 
@@ -182,7 +182,7 @@ juce::String PageHost::getStockName()
     v1::Minimal security;
     const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : shownParams.code;
     v1::QZdata_GetCNName (security, code.toStdString());
-    return security.name.empty() ? code.substring (2) : juce::String (security.name);          // nobody may know it any more
+    return security.name.empty() ? code.substring (2) : juce::String (security.name);          // the library may have forgotten it
 }
 
 // The command that opens a web page hands over its title in place of the list.

@@ -134,7 +134,7 @@ std::optional<RoomLogin> RemoteRequests::ask (std::optional<Request>& waiting, c
 void RemoteRequests::answerControl()
 {
     if (getRemoteSessions().isAssistanceRunning())
-        return control.reset();                          // he has come while this one waited
+        return control.reset();                          // the adviser has come while this request waited
 
     const auto phone = control->phone.toStdString();
     bool declined = false;
@@ -144,7 +144,7 @@ void RemoteRequests::answerControl()
         return ! declined;
     });
     if (declined)
-        runCallback (getRemoteSessions().endAssistance);         // a former yes, too
+        runCallback (getRemoteSessions().endAssistance);         // takes back a former yes, too
 
     if (! room)
         dvex::QZdata_postControl (phone, refused, {}, {}, {});

@@ -131,7 +131,7 @@ private:
     juce::String text;
 };
 
-// A row of small buttons, one a text, the first one at the right end.
+// A row of small buttons, one for each text, the first one at the right end.
 class NumberButton : public juce::Component
 {
 public:

@@ -22,7 +22,7 @@ public:
     static juce::Component::SafePointer<CFixDockCallOutBox> launch (std::unique_ptr<juce::Component> content, const CallOut& options);
 
     void dismiss();                                      // on the next turn of the message loop
-    void updatePosition();                               // after a metric changed
+    void updatePosition();                               // after a change of the three below
 
     float arrowLength = 9;
     float targetGap = 5;

@@ -4,7 +4,7 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// A button that means something else once it has been clicked, as to undo that, or whose place another one takes: a double click is one click.
+// A button that a click changes into its opposite, or whose place another one takes then: a double click counts as one click.
 template <typename Base> class ClickedOnce : public Base
 {
 public:

@@ -59,12 +59,12 @@ int CQZCommonDialog::runModal()
     const WaitingCode waiting ([this] { exitModalState (dialogCancel); });
     juce::PopupMenu::dismissAllActiveMenus();            // they would stay open beside it, and still take clicks
     modal = true;
-    // A dialog that another one asks with must not get below it, where nobody could answer it. Said before the desktop has
-    // the window: to change it there takes a new one, which loses its place.
+    // A dialog that another one opens must not get below it, where nobody could answer it. Set before the desktop has the
+    // window: a later change makes a new one, which loses its place.
     setAlwaysOnTop (isAnyWindowOnTop() || getCurrentlyModalComponent() != nullptr);
     joinDesktop();
     enterModalState (true);
-    // The toolkit would give the keyboard back to who has it now, also when another window has come meanwhile.
+    // At the end the toolkit would give the keyboard back to who has it now, even if another window has come meanwhile.
     const auto* former = getCurrentlyFocusedComponent();
     if (auto* peer = former != nullptr ? former->getPeer() : nullptr; peer != nullptr && peer != getPeer())
         peer->handleFocusLoss();
@@ -87,7 +87,7 @@ juce::BorderSize<int> CQZCommonDialog::getBorderThickness()
     return border ? juce::DocumentWindow::getBorderThickness() : juce::BorderSize<int>();
 }
 
-// The desktop asks beside open dialogs, too: what waits below another one would only end together with that.
+// The desktop can ask to close a dialog that lies below another one: its code could only go on after the other's.
 void CQZCommonDialog::closeButtonPressed()
 {
     if (modal && isCurrentlyBlockedByAnotherModalComponent())

@@ -12,7 +12,7 @@ int getTextWidth (const juce::Font& font, const juce::String& text);
 // The font with letters so narrow that the text is no wider than that.
 juce::Font fitFont (const juce::Font& font, const juce::String& text, float width);
 
-// The lines of a text that must not be wider. Chinese text may break between any two characters, but no line starts with
+// Breaks a text into lines no wider than that. Chinese text may break between any two characters, but no line starts with
 // a comma or a closing bracket; the toolkit itself breaks at blanks only.
 juce::StringArray wrapText (const juce::Font& font, const juce::String& text, float width);
 

@@ -129,7 +129,7 @@ void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangl
     drawMenuItem (g, *this, { area, separator, active, highlighted, ticked, hasSubMenu, text, shortcut, icon, textColour }, getPopupMenuFont());
 }
 
-// Return chooses an entry, and opens the one that only leads on.
+// Return chooses an entry, or opens its submenu.
 void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
 {
     struct ReturnKey final : juce::KeyListener

@@ -9,7 +9,7 @@ struct MenuItemDrawing
     bool separator, active, highlighted, ticked, hasSubMenu;
     const juce::String &text, &shortcut;
     const juce::Drawable* icon;
-    const juce::Colour* textColour;                      // null: the colours' own
+    const juce::Colour* textColour;                      // null: the skin's
 };
 
 void drawMenuBackground (juce::Graphics& g, const juce::LookAndFeel& colours, int width, int height);

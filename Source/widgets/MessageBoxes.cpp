@@ -24,7 +24,7 @@ public:
         return true;
     }
 
-    // Half a click must not hand a button the keys that follow.
+    // A press alone must not give a button the keyboard: the keys that follow may be meant for another window.
     void mouseDown (const juce::MouseEvent& event) override
     {
         CQZCommonDialog::mouseDown (event);
@@ -45,7 +45,7 @@ void endDialog (juce::Component& content, int result)
 
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize, juce::Component* over)
 {
-    if (content.getLocalBounds().isEmpty())              // the toolkit wants one before there is a window
+    if (content.getLocalBounds().isEmpty())              // the toolkit wants a size before there is a window
         content.setSize (windowSize.x - 2, windowSize.y - 32);
     CQZCommonDialog dialog (title, &content);
     if (windowSize.isOrigin())

@@ -86,7 +86,7 @@ class PromptComp : public juce::Component
 public:
     explicit PromptComp (const juce::String& text);
 
-    bool keyPressed (const juce::KeyPress&) override;    // Return has read it
+    bool keyPressed (const juce::KeyPress&) override;    // Return: the user has read it
     void paint (juce::Graphics&) override;
 
 private:

@@ -14,7 +14,7 @@ public:
     const juce::Font& getFont() const { return font; }
     float getWidth (const char* text) const;
 
-    // With the colour that is set; leaves the font behind. Cut with "..." when it is too long, vertically centred.
+    // In the colour that is set; changes the font. Cut with "..." when it is too long, vertically centred.
     void draw (juce::Graphics&, const char* text, juce::Rectangle<float> area, juce::Justification) const;
 
 private:

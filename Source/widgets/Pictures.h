@@ -1,4 +1,4 @@
-// Pictures of the registry for widgets, which may be drawn and laid out while the program ends.
+// Image_Mgr's pictures for widgets, which may be drawn and laid out when it has gone.
 #pragma once
 
 #include "widgets/Images.h"

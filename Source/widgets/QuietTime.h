@@ -8,7 +8,7 @@
 class QuietTime final : public juce::Component, private juce::Timer
 {
 public:
-    explicit QuietTime (juce::Component& window)         // which has its size and place
+    explicit QuietTime (juce::Component& window)         // must have its size and place already
     {
         setBounds (window.getLocalBounds());
         setAlwaysOnTop (true);
@@ -33,7 +33,7 @@ private:
         if (! platform::DesktopWindows::isOpen (*this) || ++turns < enough)
             return;
         stopTimer();
-        setVisible (false);                              // from now on clicks go where they are meant for
+        setVisible (false);                              // from now on clicks reach the window
     }
 
     static constexpr int enough = 20;

@@ -28,8 +28,8 @@ constexpr int pageGaps         = (int) 0xa1011500; // page containers: gaps and 
 namespace button
 {
 constexpr int fill           = (int) 0x0a000010; // fill
-constexpr int fillOver       = (int) 0x0a000011; // fill under the mouse: 0x0a000010 blended 20 % to black
-constexpr int fillOn         = (int) 0x0a000012; // fill when on: 0x0a000010 darker by 0.4
+constexpr int fillOver       = (int) 0x0a000011; // fill under the mouse: 20 % darker
+constexpr int fillOn         = (int) 0x0a000012; // fill when on: darker still
 constexpr int text           = (int) 0x0a000013; // text
 constexpr int textOver       = (int) 0x0a000014; // text under the mouse
 constexpr int textOn         = (int) 0x0a000015; // text when on
@@ -44,7 +44,7 @@ constexpr int textButtonOn   = (int) 0x01000103; // text-on colour of text butto
 
 namespace learnButton
 {
-constexpr int fill     = (int) 0xa1015000; // "学指标" and number buttons: fill
+constexpr int fill     = (int) 0xa1015000; // 学指标, 换指标 and the extra button of the indicator strip: fill
 constexpr int fillOn   = (int) 0xa1015001; // the same, on
 constexpr int fillOver = (int) 0xa1015002; // the same, under the mouse
 constexpr int text     = (int) 0xa1015003; // text
@@ -56,7 +56,7 @@ constexpr int frame    = (int) 0xa1015006; // frame
 namespace menuBar
 {
 constexpr int background    = (int) 0xa1000200; // menu bar
-constexpr int loginFill     = (int) 0xa1000201; // login and register button
+constexpr int loginFill     = (int) 0xa1000201; // login button
 constexpr int loginFillOver = (int) 0xa1000202; // the same under the mouse
 constexpr int loginText     = (int) 0xa1000204; // its text
 constexpr int loginTextOver = (int) 0xa1000205; // its text under the mouse
@@ -97,9 +97,9 @@ constexpr int entryOn    = (int) 0xa1010506; // sidebar entry, on
 namespace tabBar
 {
 constexpr int background = (int) 0xa1010c00; // bar; title-button row of charts; group-name tip
-constexpr int textOn     = (int) 0xa1010c01; // text when on; group headings
+constexpr int textOn     = (int) 0xa1010c01; // text when on
 constexpr int textOver   = (int) 0xa1010c02; // text under the mouse
-constexpr int text       = (int) 0xa1010c03; // text
+constexpr int text       = (int) 0xa1010c03; // text; group headings
 constexpr int tab        = (int) 0xa1010c04; // tab
 constexpr int tabOver    = (int) 0xa1010c05; // tab under the mouse
 constexpr int tabOn      = (int) 0xa1010c06; // tab, on
@@ -237,7 +237,7 @@ constexpr int labelBorder       = (int) 0xa2000211; // their border
 constexpr int overlay1          = (int) 0xa2000212; // first overlaid security
 constexpr int overlay2          = (int) 0xa2000213; // second
 constexpr int overlay3          = (int) 0xa2000214; // third
-constexpr int line1             = (int) 0xa2000215; // indicator line 1
+constexpr int line1             = (int) 0xa2000215; // indicator line 1; code counts from here: line1 + n
 constexpr int line2             = (int) 0xa2000216; // 2
 constexpr int line3             = (int) 0xa2000217; // 3
 constexpr int line4             = (int) 0xa2000218; // 4
@@ -272,7 +272,7 @@ namespace drawPalette
 {
 constexpr int title     = (int) 0xa2000400; // drawing palette: title band
 constexpr int titleText = (int) 0xa2000401; // title text
-constexpr int body      = (int) 0xa2000402; // body (the light value is fixed)
+constexpr int body      = (int) 0xa2000402; // body; white tells the drawing tools that the skin is light
 constexpr int border    = (int) 0xa2000403; // border
 }
 
@@ -370,7 +370,7 @@ constexpr int title   = (int) 0xa4000108; // title
 
 namespace formula
 {
-constexpr int tableHeader     = (int) 0xa5000000; // table header of the formula windows. The dark value is fixed: code tells the skins apart by it
+constexpr int tableHeader     = (int) 0xa5000000; // table header of the formula windows
 constexpr int paramHeader     = (int) 0xa5000001; // parameter table header
 constexpr int paramHeaderLine = (int) 0xa5000002; // line under it
 constexpr int paramTitle      = (int) 0xa5000003; // its titles

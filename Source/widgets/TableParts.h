@@ -53,8 +53,8 @@ public:
 
 private:
     int  getRowAt (int y) const;                         // -1 below the last one
-    int  getClickedRow (int rowThen) const;              // where it stands now, or -1 when it has left
-    int  getMeantRow (const juce::MouseEvent&) const;    // by the rest of a double click: the first one's
+    int  getClickedRow (int rowThen) const;              // where the row first clicked stands now; -1: it has left
+    int  getMeantRow (const juce::MouseEvent&) const;    // the rest of a double click means the row first clicked
     int  getColumnAt (int x) const;                      // -1 right of the last one
     int  getDropRow (int y) const;                       // the row goes before this one
     void setHovered (int row);

@@ -14,7 +14,7 @@ public:
     bool  matches (const juce::String& text, const juce::Font& font, float maxWidth) const;
     float getWidth() const { return width; }
 
-    // With the colour that is set; leaves the run's font behind.
+    // In the colour that is set; changes the font.
     void draw (juce::Graphics&, juce::Rectangle<float> area, juce::Justification) const;
 
 private:

@@ -98,7 +98,7 @@ struct CRadioButton::Caption : juce::Label
             onClick();
     }
 
-    // The mouse being over it goes before the owner's colour, that before the skin's.
+    // Under the mouse a colour of its own, else the owner's, else the skin's.
     void lookAndFeelChanged() override
     {
         setColour (textColourId, over                     ? juce::Colour (0xff169dff)

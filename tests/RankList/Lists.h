@@ -65,7 +65,7 @@ protected:
         return {};
     }
 
-    juce::StringArray announced() const                  // codes of the commands 200
+    juce::StringArray announced() const                  // codes of the commands stockChosen
     {
         juce::StringArray codes;
         for (const auto& command : mainContent.commands)

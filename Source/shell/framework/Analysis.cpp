@@ -8,7 +8,7 @@ namespace
 {
 constexpr int panelWidth = 270;
 
-// In the order of the tabs. The lists are told by the kind of list that they show.
+// In the order of the tabs. typeLinkage tells a list panel which list to show.
 struct Entry { const char* name; const char* kind; ConstantText groupName; int typeLinkage; };
 constexpr Entry entries[] =
 {

@@ -101,7 +101,7 @@ private:
 
     const juce::String componentName, groupName;
     std::vector<InnerPanel*> innerPanels;                                        // each enters itself
-    ComponentCommand stockCommand;                                               // the last 200, for panels made later
+    ComponentCommand stockCommand;                                               // the last stockChosen, for panels made later
     bool isPlaceVisible = false, followsNothing = false;                         // what it is linked to has no security chosen
     std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders
 

@@ -106,7 +106,7 @@ void BaseContent::buildParts (const juce::var& node, const ComponentParams& para
     secondContent = build ("SECONDCOMPONENT", Part::second);
 }
 
-// What a page is opened with, as one of its panels sees it: with what that panel was left with.
+// What a page is opened with, for one of its panels: with the state that this panel was left in, not the main panel's.
 static juce::var withOwnState (const juce::var& pageParams, const juce::String& panelName)
 {
     const auto panels = pageParams["Panels"];

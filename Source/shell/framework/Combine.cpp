@@ -265,7 +265,7 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
         first = saved;
 
     if (typeLinkage != -1 || getSavedTab() >= 0)
-        selectTab (first);                                                       // the list marks the tab of its group then
+        selectTab (first);                                                       // afterwards the list marks its group's tab
     showContentAt (first, true);
 }
 

@@ -35,7 +35,7 @@ protected:
     void selectTab (int index);                                                  // reports nothing
     void setMenuTabBar (const juce::var& settings);
 
-    juce::Array<juce::var> contents;                                             // settings of the panels, one a tab
+    juce::Array<juce::var> contents;                                             // settings of the panels, one for each tab
 
 private:
     enum class SecurityKind { none = -1, index = 0, stock = 1, block = 2 };
@@ -55,7 +55,7 @@ private:
     ShownGroup shownGroup { tabBar };                                            // in the watch list
 };
 
-// The one that page files name: it may have a tab for each watch-list group, and opens on the list that the page asks for.
+// What page files call "CombineComponent": it may have a tab for each watch-list group, and opens on the list that the page asks for.
 class CombineComponentEx : public CombineComponent
 {
 public:

@@ -81,7 +81,7 @@ void CComponentMgr::deliverNext()
 
 void CComponentMgr::deliverNow()
 {
-    constexpr int most = 100;                            // two that answer each other for ever still get only a turn at a time
+    constexpr int most = 100;                            // two that answer each other for ever must not hold up the program
     for (int i = 0; i < most && ! waiting.empty(); ++i)
         deliverNext();
 }

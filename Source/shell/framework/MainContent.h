@@ -1,4 +1,4 @@
-// What panels may ask of the main content, which lies below this folder's knowledge.
+// What panels may ask of the main content, which this folder doesn't know.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -26,7 +26,7 @@ public:
     virtual void showLoginWindow (const LoginRequest& request) = 0;
     virtual void showRegisterWindow() = 0;
     virtual void refreshAfterLogin (bool closeOtherTabs) = 0;                    // menus, rights, panels for the new user
-    virtual void setCurrentTabTitle (const juce::String& title) = 0;             // empty: nothing
+    virtual void setCurrentTabTitle (const juce::String& title) = 0;             // empty: it stays
     virtual bool offerKey (const juce::KeyPress& key) = 0;                       // keys of windows beside the main window
     virtual void onMinuteTick (int minute) = 0;                                  // from the status bar's clock, 0 ... 10080
 };

@@ -16,7 +16,7 @@ void postOpenStockCommand (const SelectStockRequest& request);
 void postOpenPageCommand (const OpenPageRequest& request);
 void openWebPage (const WebPageRequest& request);
 void postShowFormulaCommand (const juce::String& formulaName);                   // on the K-line chart
-void requestLoginDialog (const juce::String& source);                            // he stays on the page
+void requestLoginDialog (const juce::String& source);                            // the page stays on show afterwards
 void showPermissionPage (int level);
 
 // Switches the stock page that is on show; empty code: keeps its security.

@@ -11,7 +11,7 @@
 
 namespace
 {
-// Seven characters need smaller ones beside the margins.
+// Seven characters fit between the margins only in a smaller size.
 juce::Font getEntryFont (const juce::String& title, bool on) { return makeYaHeiFont (title.length() > 6 ? 16.0f : 19.0f, on ? juce::Font::bold : juce::Font::plain); }
 constexpr size_t historyLength = 10;
 

@@ -20,7 +20,7 @@ public:
     std::function<bool (const juce::String& function, const juce::String& id)> onItemSelected;
     std::function<bool()> hasFailed;                                             // true: a click on the chosen entry opens it again
     std::function<void (const juce::MouseEvent& event)> onItemMouse;             // each press on the list
-    juce::String hiddenForIndex;                                                 // id: the stock page has no company data of an index
+    juce::String hiddenForIndex;                                                 // id of the entry that an index lacks: company data
 
     // Positions count the entries of "FUNCLIST", sub-entries behind their heading. An entry that is left out keeps its position.
     void selectItem (int index, bool notifyAgain = false);                       // notifyAgain: reports also when it is on already

@@ -21,7 +21,7 @@ void reportGroupChange (juce::Component& owner, WatchListResult result, bool add
 WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group, bool add, const char* fullText = groupIsFull,
                                bool saysDone = true);
 
-// Menus with the groups that codes can be added to or removed from. Of a single code each group is in one of them only.
+// Menus with the groups that codes can be added to or removed from. For a single code, each group is in only one of the two.
 class GroupMenus
 {
 public:

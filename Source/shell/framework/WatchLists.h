@@ -10,7 +10,7 @@
 #include "shell/framework/ComponentParams.h"
 #include "widgets/TabBars.h"
 
-// A group is never swapped with a code.
+// A type of its own, so that no code can be passed for a group.
 struct GroupName
 {
     explicit GroupName (const juce::String& name = {}) : text (name) {}
@@ -49,7 +49,7 @@ struct WatchLists
 
 WatchLists& getWatchLists();
 
-// The group that one tab of a panel shows. It keeps up with the group's new name; the user's first group takes the place of
+// The group that one tab of a panel shows. It keeps up with the group's new name; the default group takes the place of
 // one that is gone. The tab follows.
 class ShownGroup
 {
