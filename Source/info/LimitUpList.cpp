@@ -71,7 +71,7 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
         g.drawText (text, rest.removeFromLeft (rest.getWidth() / parts--), juce::Justification::centred, false);
     g.drawText (juce::String (stock.incRatio, 2) + "%", 0, 0, width - rightMargin, height, juce::Justification::centredRight, false);       // on a narrow row wider than its part
 
-    g.setColour (findColour (row == hover.getRow() ? skin::list::newsLineOver : skin::list::grid));
+    g.setColour (findColour (row == hover.getRow() ? skin::limitUp::lineOver : skin::list::grid));
     g.fillRect (0, height - 1, width, 1);
 }
 

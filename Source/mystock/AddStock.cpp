@@ -9,7 +9,7 @@
 namespace
 {
 constexpr juce::uint32 textColour = 0xff333333, greyText = 0xff999999, hintText = 0xff666666, frameColour = 0xff999999, ground = 0xfffafafa;
-constexpr int addDialogHistory = 2, sharesSectorsAndIndices = 11, searchMask = 49, mostMatches = 50;
+constexpr int addDialogHistory = 2, historyMask = 11, searchMask = 49, mostMatches = 50;       // both masks: shares, sectors and indices
 constexpr int searchHeight = 30, margin = 20, bottomHeight = 57;
 constexpr int searchPicture = 14, clearPicture = 15, clearOverPicture = 16, importPicture = 43, backPicture = 44, uploadPicture = 124;
 
@@ -102,7 +102,7 @@ void CodeListComponent::search (const juce::String& typed)
         setState (State::search);
         return;
     }
-    const auto added = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, sharesSectorsAndIndices);
+    const auto added = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, historyMask);
     if (! added.empty())
         list.setResults (added);
     setState (added.empty() ? State::tip : State::history);

@@ -331,10 +331,10 @@ void LabelPageComponent::layOut()
     std::vector<bool> shown (tabs.size(), true);
     if (! fits)
     {
-        const auto order = overflow == Overflow::showFirst;
+        const bool hidesLast = overflow == Overflow::showFirst;
         for (size_t i = 1; i < tabs.size() && total + moreButton.getWidth() >= getWidth(); ++i)
         {
-            const auto index = order ? tabs.size() - i : i;
+            const auto index = hidesLast ? tabs.size() - i : i;
             shown[index] = false;
             total -= tabs[index]->getPreferredWidth();
         }

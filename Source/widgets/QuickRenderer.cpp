@@ -187,10 +187,10 @@ public:
         auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
         const auto toWindow = renderer != nullptr ? renderer->getTransform() : juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor());
         const auto area = owner.getLocalBounds();
-        const bool isNew = changed.containsRectangle (g.getClipBounds());
+        const bool isAllChanged = changed.containsRectangle (g.getClipBounds());
         valid.subtract (std::exchange (changed, {}));
-        if (isNew && renderer != nullptr && owner.isOpaque() && owner.getAlpha() >= 1)
-            return owner.paintEntireComponent (g, true);         // it may have changed again by the next time, as when a chart is scrolled
+        if (isAllChanged && renderer != nullptr && owner.isOpaque() && owner.getAlpha() >= 1)
+            return owner.paintEntireComponent (g, true);         // not worth keeping: it may change again at once, as when a chart is scrolled
         if (! hasPixelsOf (toWindow) || image.getBounds() != area.transformedBy (toPicture))
         {
             toPicture = toWindow.translated (-std::floor (toWindow.mat02), -std::floor (toWindow.mat12));

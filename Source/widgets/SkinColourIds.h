@@ -120,7 +120,6 @@ constexpr int name         = (int) 0xa1010201; // code and name
 constexpr int amount       = (int) 0xa1010202; // amounts, expected values
 constexpr int myStock      = (int) 0xa1010203; // code and name of watch-list members
 constexpr int newsTag      = (int) 0xa1011700; // kind tag of a news row
-constexpr int newsLineOver = (int) 0xa3000901; // line under a list row under the mouse
 }
 
 namespace link
@@ -170,6 +169,7 @@ namespace limitUp
 {
 constexpr int header     = (int) 0xa3001000; // limit-up table header (own look, same in both)
 constexpr int headerText = (int) 0xa3001001; // its text
+constexpr int lineOver   = (int) 0xa3000901; // line under the row under the mouse, in the list of the latest limit-ups
 }
 
 namespace statusBar

@@ -109,7 +109,7 @@ constexpr SkinColour colours[] = {
     { skin::stockGrid::gaps, 0xff111111, 0xffdcdcdc },
     { skin::stockGrid::chosenFrame, 0xffff9c27, 0xffff6600 },
     { skin::list::newsTag, 0xff5ab4ff, 0xff0078ff },
-    { skin::list::newsLineOver, 0xff169dff, 0xff169dff },
+    { skin::limitUp::lineOver, 0xff169dff, 0xff169dff },
     { skin::narrowList::text, 0xffffffff, 0xff333333 },
     { skin::narrowList::myStock, 0xff169dff, 0xff0078ff },
     { skin::narrowList::selectedRow, 0xff15354b, 0xffe6e6e6 },
