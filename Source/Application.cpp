@@ -196,7 +196,6 @@ void TarnwickApplication::signedIn()
 
 void TarnwickApplication::openMainWindow()
 {
-    mainWindow = nullptr;                                // the former one takes its names out of the hub first
     mainWindow = std::make_unique<MainWindow> (getApplicationName());
     if (mainWindow->isVisible())
         mainWindow->getContent().grabKeyboardFocus();

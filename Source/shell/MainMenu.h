@@ -64,7 +64,6 @@ private:
     CHvButton userName, login;
     CLinkButton marketingLink { {} };
     CMarketingDataNews news;
-    juce::String portrait;
     int openMenuId = -1;
     RequestNumber menus;
     Listener* listener = nullptr;
