@@ -77,7 +77,7 @@ void measureSmallCharts (int seconds)
         used = getSeconds (CLOCK_THREAD_CPUTIME_ID);
     });
     juce::Timer::callAfterDelay (warmUp + seconds * 1000, [] { juce::MessageManager::getInstance()->stopDispatchLoop(); });
-    juce::MessageManager::getInstance()->runDispatchLoop();              // waits for messages, as the program does
+    juce::MessageManager::getInstance()->runDispatchLoop();
     std::printf ("16 small charts     %6.2f %% of a core (painting %.2f %%), memory %.1f MB, at the end %.1f MB\n",
                  (getSeconds (CLOCK_THREAD_CPUTIME_ID) - used) / seconds * 100, screen.figures.paintTime / seconds * 100, memory, getMemory());
 }

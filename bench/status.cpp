@@ -45,7 +45,7 @@ int main (int argc, char** argv)
             print ("standing still");
             juce::MessageManager::getInstance()->stopDispatchLoop();
         });
-        juce::MessageManager::getInstance()->runDispatchLoop();          // waits for messages, as the program does
+        juce::MessageManager::getInstance()->runDispatchLoop();
     }
     CLookAndFeelMgr::deleteInstance();
     dvx_fini();

@@ -300,7 +300,7 @@ void Browser::moveTo (WebKitBackForwardListItem* former)
     returning = former != nullptr || scrolled[withoutStyle (baseAddress)] > 0;
     leaving |= addressOf (view) != blankPage;
     arriving = false;
-    started = false;                                     // the place is for the end of the next load
+    started = false;                                     // else the end of the load before would use up the place
     openTarget();
     endLeftPage();
 }
@@ -313,8 +313,8 @@ void Browser::openTarget()
     webkit_web_view_go_to_back_forward_list_item (view, target);
 }
 
-// One that hangs, or waits for an answer that nobody gives any more, would keep the next one waiting. One of others could also
-// stop that, or lead elsewhere.
+// A page that hangs, or has a question open, would keep the next one waiting, and one of others could stop that or lead elsewhere:
+// its process ends.
 void Browser::endLeftPage()
 {
     if (! leaving || ! webkit_web_view_is_loading (view))        // the way back can also lead to a place in the same page, which stays
@@ -371,7 +371,7 @@ void Browser::goBack()
 {
     auto* pages = webkit_web_view_get_back_forward_list (view);
     if (target != nullptr && leaving && ! arriving && webkit_web_view_is_loading (view) && webkit_back_forward_list_get_current_item (pages) != target)
-        return;                                          // once more, while the page on show hangs
+        return;                                          // asked for once more, while the page on show hangs
     const auto present = showsError ? failedAddress : addressOf (view);
     const auto isPassed = [&] (const std::string& address) { return address == errorPage || address == present || (places.isTrusted (baseAddress) && ! places.isTrusted (address)); };
     WebKitBackForwardListItem* former = nullptr;
@@ -526,7 +526,7 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
         webkit_web_view_load_uri (view, inside.c_str());
     else if (const auto scheme = parseAddress (address).scheme; scheme != "file" || places.isLocalPage (address))
     {
-        // Films of trusted pages start with their sound, all others after a click.
+        // Films of trusted pages may start by themselves with sound, all others only without.
         auto* policies = webkit_website_policies_new_with_policies ("autoplay", places.isTrusted (address) ? WEBKIT_AUTOPLAY_ALLOW : WEBKIT_AUTOPLAY_ALLOW_WITHOUT_SOUND, nullptr);
         webkit_policy_decision_use_with_policies (decision, policies);
         g_object_unref (policies);

@@ -31,7 +31,7 @@ private:
     void send (const std::string& text);
     void carryOut (const std::string& text);
 
-    void load (const std::string& address, const std::string& text = {});       // text: shown there in place of what the server has
+    void load (const std::string& address, const std::string& text = {});       // text: for ownText
     void moveTo (WebKitBackForwardListItem* former);
     void openTarget();
     void endLeftPage();
@@ -78,7 +78,7 @@ private:
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for
     std::string ownText;                                 // shown there in place of what the server has
-    WebKitBackForwardListItem* target = nullptr;         // the last one that a page was left for; none: that address
+    WebKitBackForwardListItem* target = nullptr;         // the former page that was gone back to last; null: baseAddress
     std::map<std::string, int> scrolled;                 // by address: how far down the reader was
     bool returning = false;                              // what is on its way opens at its place
     std::string userInfo, userEvent, myStocks;

@@ -29,10 +29,10 @@ std::string folderOf (const char* link)
 
 int main (int argc, char** argv)
 {
-    prctl (PR_SET_PDEATHSIG, SIGTERM);                   // also when it can't read any more
+    prctl (PR_SET_PDEATHSIG, SIGTERM);                   // ends with the program also when it hangs
     setenv ("GDK_BACKEND", "x11", 1);                    // a window of ours lives inside one of the program
     setenv ("NO_AT_BRIDGE", "1", 1);
-    setenv ("GDK_SCALE", "1", 1);                        // not the desktop's size counts but the program's, below
+    setenv ("GDK_SCALE", "1", 1);                        // the program's scale counts, below, not the desktop's
     setenv ("GDK_DPI_SCALE", "1", 1);
     if (! gtk_init_check (&argc, &argv))
         return 1;

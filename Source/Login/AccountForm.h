@@ -21,13 +21,13 @@ public:
     bool isTyped() const { return typed; }               // by the user, even if he took it back
     void setError (const juce::String& text);                                    // empty: none
     void focus();
-    void correct();                                      // the focus, and the next key replaces what nobody mends: a password, a code
+    void correct();                                      // takes the focus; the next key replaces a whole password or code
     CCustomTextEditor& getEditor() { return editor; }
 
     void resized() override;
 
 protected:
-    bool isRetyped;                                      // as a whole
+    bool isRetyped;                                      // as a whole: a password, a code
 
     virtual juce::Rectangle<int> placeBeside (juce::Rectangle<int> line) { return line; }
 

@@ -13,8 +13,8 @@ namespace
 {
 constexpr int longestSilence = 2000;                     // milliseconds
 
-// Whoever can't sign in may ask for help from here. The toolkit keeps a waiting dialog before all other windows, and gives it its
-// clicks: so this one waits, too, while another does, but blocks nothing.
+// Whoever can't sign in may ask for help from here. The toolkit keeps a modal dialog in front of all other windows and gives clicks to
+// it alone: so this one is modal, too, while another one is, but blocks nothing.
 class LoginDialog final : public CQZCommonDialog
 {
 public:
@@ -55,7 +55,7 @@ public:
     {
         CQZCommonDialog::globalFocusChanged (focused);
         if (getNumCurrentlyModalComponents() == 1)
-            exitModalState (0);                          // nothing when that one is not this
+            exitModalState (0);                          // does nothing when that one is another dialog
     }
 
     void resized() override

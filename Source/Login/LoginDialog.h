@@ -8,7 +8,7 @@
 
 namespace login
 {
-struct Listener                                          // held weakly by nobody: whoever listens outlives the dialog
+struct Listener                                          // has to outlive the dialog
 {
     virtual ~Listener() = default;
     virtual void loginClosed() = 0;                      // without a login

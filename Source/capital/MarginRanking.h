@@ -57,7 +57,7 @@ public:
 
 private:
     void ask (const stMarginTradingType& wanted);
-    void refresh();                                      // what there is stays until the new answer
+    void refresh();
     void showRanking();
 
     std::vector<std::string> found;                      // none: all

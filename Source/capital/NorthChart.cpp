@@ -41,7 +41,7 @@ int NorthXCoordinate::getMarkTextX (int x, int textWidth) const { return x + tex
 NorthYCoordinate::NorthYCoordinate (const NorthChartData& chartData, NorthLine shownLine)
     : BasicYCoodinate (juce::Justification::left), data (chartData), line (shownLine) {}
 
-// From the smallest value up in whole steps, each at least 30 pixels high.
+// From the smallest value up in whole steps, each about 30 pixels high.
 void NorthYCoordinate::computeRange()
 {
     ValueRange values;

@@ -1,4 +1,4 @@
-// A pool: shares that the server has picked by a rule, and picks anew several times a day. Each pool has one row in the table
+// A pool: shares that the server has picked by a rule, and picks anew on each trading day. Each pool has one row in the table
 // of PoolData.cpp: its name at the server, how it is asked for and how its time is shown. A page asks with its conditions,
 // and hears when the list has changed, by a new answer or because the server has a newer version.
 //

@@ -19,7 +19,7 @@
 namespace
 {
 constexpr int headHeight = 20, titleRowHeight = 26, unsorted = -1, mainForceToday = 1000, changePercent = 199;
-constexpr int mostSavedStocks = 100;                     // in the group after a selection is saved; by hand it takes more
+constexpr int mostSavedStocks = 100;                     // of a group that a selection is saved to; by hand it takes more
 
 const auto nothingFoundText = "没有符合条件的股票"_s;
 

@@ -18,11 +18,11 @@ public:
     explicit CSelectStockResult (const PanelContext& context, ListKind kind = ListKind::conditions);
     ~CSelectStockResult() override;
 
-    // A selection is running: the list empties and waits. What then comes is shown from the top. Without it the same list has
-    // become newer, and the reader keeps his place, unless it is to start from the top, too.
+    // refreshList: a selection is running. The list waits for its shares and shows them from the top. Shares that come without it
+    // are the same list, only newer: the reader keeps his place, unless `fromTop`.
     void refreshList();
     void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
-    void showFailure();                                  // says so. What other conditions had picked goes, but not the user's own
+    void showFailure();                                  // says so. Shares of the former question go, but never those of the user's conditions
     void clearResults();
 
     void setServerOrder (bool keep);                     // shares as they are sent, else those that rise most first

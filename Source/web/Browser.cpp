@@ -153,7 +153,7 @@ void CCefBrowser::readHost()
         hostEnded();
 }
 
-// A page on show comes back once by itself. Whoever shows it tells of the next time.
+// A page on show comes back by itself, but not twice within a minute: then its listener is told.
 void CCefBrowser::hostEnded()
 {
     page = nullptr;

@@ -24,7 +24,7 @@ public:
     virtual void loadURL (const juce::String& /*url*/, bool /*force*/ = false) {}       // not forced: only another address
     virtual void loadString (const juce::String& /*html*/) {}                           // its links start from the web server
     virtual void reload() {}                                                            // what the reader has come to, at his place
-    virtual void followDay() {}                                                         // another one has begun: unless he reads an article
+    virtual void followDay() {}                                                         // a new day has begun: reloads, unless an article is being read
     virtual void goBack() {}
     virtual void pressKey (int /*symbol*/) {}                                           // as X numbers it
     virtual void setPlace (int /*pixels*/) {}                                           // how far down the next address is shown
@@ -35,7 +35,7 @@ public:
     virtual void sendQuotation (const juce::String& /*json*/) {}
     virtual void sendClientData (const juce::String& /*codes*/) {}                      // the watch list
     virtual void take (const HostMessage& /*message*/) {}                               // of its host
-    virtual bool hasHost() const { return false; }                                      // after an address was loaded: no means there is none
+    virtual bool hasHost() const { return false; }                                      // false after an address was loaded: it can't be started
 
     virtual bool lacksParts() const { return false; }                                   // something that the page asked for could not be had
 

@@ -27,7 +27,7 @@ juce::String scriptText (const juce::String& text) { return juce::JSON::toString
 
 juce::String page (const juce::String& body)
 {
-    // Black on a dark window otherwise, when the style can't be had.
+    // Colours for when the style sheet can't be had: else the text is black on a dark window.
     return "<!DOCTYPE html><html><head><meta charset=\"UTF-8\"><title></title><style>body{background:#fff;color:#333}</style><link rel=\"stylesheet\" href=\"/static/tuisong/css/index.css\"></head>"
            "<body><div class=\"content\">" + body + "</div></body></html>";
 }

@@ -17,7 +17,7 @@ public:
     void loadString (const juce::String& html);
     void hostMessageArrived (const HostMessage& message);
     bool hasFailed() const { return failed || (browser != nullptr && browser->lacksParts()); }       // it says so, itself or by the page on show
-    bool isLoaded() const { return loaded; }             // the page is there, be it that it loads again
+    bool isLoaded() const { return loaded; }             // the page is there, perhaps loading again
 
     void resized() override;
     void paint (juce::Graphics& g) override;

@@ -17,7 +17,7 @@
 
 namespace
 {
-// Each day their figures are others. What else is open may be filled in or listened to when it begins.
+// Pages with figures of the day: they load again when a new one begins. Others may just be filled in or listened to.
 constexpr const char* dailyPages[] { "#newsAddr#/", "#addr#/message?", "#addr#/dailySpecial", "#addr#/invest?", "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/",
                                      "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
 

@@ -11,7 +11,7 @@ namespace market
 {
 namespace
 {
-// Which article of its subject's day one is; a part of its id.
+// An article among those of its security and day: the last digit of its id.
 enum Number { firstNews = 1, lastNews = 3, announcementNumber = 4, researchNumber = 5, focusNumber = 6, marketsNumber = 7, openingNumber = 8 };
 
 struct SubjectRow

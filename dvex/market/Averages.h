@@ -1,5 +1,4 @@
-// Sums of prices differ in their last digits by the order of adding, and so would averages that are equal: lines would cross while
-// the price stands still.
+// Averages are rounded: their last digits depend on the order of adding, and equal ones would seem to cross while the price stands still.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +11,7 @@ namespace market
 {
 inline double dropRounding (double value) { return std::round (value * 1e8) / 1e8; }        // of prices in yuan, and of parts
 
-// Of the last closes, as many as there are. One alone can be compared with it, too.
+// Of the last `count` closes, or as many as there are. With 1 it is the last close, rounded alike.
 inline double averageClose (std::span<const v1::HisQuote> bars, size_t count)
 {
     double sum = 0;

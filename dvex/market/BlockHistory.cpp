@@ -16,10 +16,12 @@ namespace market
 namespace
 {
 constexpr int flowDays = 250;             // money flows are known that far back
-constexpr int likelyDays = 500;           // before the present one: highest and lowest points from minute to minute
-int exactDays (size_t members) { return std::clamp (4000 / static_cast<int> (members + 1), 3, 40); }                // slot by slot
-constexpr int recentDays = 20;            // of them: all members are followed
-constexpr size_t membersFollowed = 100;   // before them: the smaller ones go along with the largest
+
+// Where a day's highest and lowest points come from, by its age
+constexpr int likelyDays = 500;           // from prices minute by minute; earlier ones are random
+int exactDays (size_t members) { return std::clamp (4000 / static_cast<int> (members + 1), 3, 40); }                // from prices slot by slot
+constexpr int recentDays = 20;            // minute by minute from all members,
+constexpr size_t membersFollowed = 100;   // before them only from so many, the largest
 
 struct Level { std::string_view code; double points; };   // around the beginning of 2024
 constexpr Level levels[] = {
@@ -252,7 +254,7 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day) const
     return { static_cast<int> (static_cast<double> (highest) * factor + 0.5), static_cast<int> (static_cast<double> (lowest) * factor + 0.5) };
 }
 
-// Days in a row, from minute to minute: the way from open to close, and how far the largest members leave theirs.
+// Highest and lowest points of days in a row, minute by minute, from the prices of all members or of the largest.
 void BlockDays::findRanges (int block, std::span<BlockDay> days, bool ofAll) const
 {
     auto numbers = directory.memberShares (block);

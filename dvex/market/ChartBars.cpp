@@ -196,7 +196,7 @@ std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const P
         for (size_t m = 0; m < std::min<size_t> (minutes.size(), minutesPerDay); ++m)
         {
             auto minute = minutes[m];
-            for (const auto field : flowFields)   // of a minute they are the day's so far, of a bar its own
+            for (const auto field : flowFields)   // a minute has those of the day so far, a bar its own
                 if (hasFlows (minutes[m]))
                     minute.*field -= flowsBefore.*field;
             if (hasFlows (minutes[m]))

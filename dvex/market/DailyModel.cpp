@@ -17,7 +17,7 @@ constexpr int segmentDays = 64;
 constexpr int settlingDays = 24;      // days before the asked ones after which price limits of the past no longer matter
 constexpr int firstYear = 2010;
 
-constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10)
+constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
 double logFactor (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.bonusTenths]; }
 
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive

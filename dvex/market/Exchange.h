@@ -56,7 +56,7 @@ public:
     int64_t now() const;
     void    moveClock (int64_t time, std::optional<double> speed = {});   // forward only
     void    nextDay();                                                    // just before the first auction of the next trading day
-    std::vector<int64_t> tradingDays() const;                             // Beijing midnight, ascending, ten years back to the end of this year
+    std::vector<int64_t> tradingDays() const;                             // Beijing midnight, ascending, from ten years ago to the end of this year
     bool    isTrading (int64_t time) const;                               // auctions included
     int64_t currentDay() const;                                           // Beijing midnight of the day that quotes speak of
 

@@ -35,7 +35,7 @@ struct ShareDays::State
 
     int        slotsMinute = -1;      // whose trades `slots` holds
     SlotTrades slots;
-    int        earlierMinute = -1;    // before which the latest trade was this one
+    int        earlierMinute = -1;    // the next two are the latest trade before it
     int64_t    earlierLots = 0, earlierTime = 0;
 
     FlowCursor flows;

@@ -44,7 +44,7 @@ void Executor::postAfter (Milliseconds delay, Task task)
 void Executor::stop()
 {
     std::deque<Task> ready;
-    std::multimap<Clock::time_point, Task> timed;        // what they hold goes without a lock
+    std::multimap<Clock::time_point, Task> timed;        // the dropped tasks are destroyed without the lock
     {
         std::lock_guard lock (state->mutex);
         state->stopping = true;
@@ -86,7 +86,7 @@ void Executor::State::run()
             auto task = std::move (ready.front());
             ready.pop_front();
             if (! ready.empty() || (! timed.empty() && ! clockWatched))
-                wakeOne();                               // somebody else takes the next one, or the clock
+                wakeOne();                               // for the next task, or to watch the clock
             lock.unlock();
             try
             {

@@ -45,7 +45,7 @@ std::optional<std::string> readOwnFile (const std::string& path)
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
-// Who is sent a text with a damaged letter refuses all that comes with it.
+// For one damaged letter, the receiver of a text would refuse all of it.
 static std::string withWholeLetters (const std::string& text)
 {
     rapidjson::MemoryStream in (text.data(), text.size());                       // knows its end: a letter may be cut off there

@@ -59,7 +59,7 @@ bool Registration::deliver (const std::function<void()>& call)
         std::lock_guard lock (mutex);
         calling = false;
         caller = {};
-        release = closedInside && waiting == 0 && ! std::exchange (released, true);   // who waits does it himself
+        release = closedInside && waiting == 0 && ! std::exchange (released, true);   // a waiting close() does it itself
         called.notify_all();
     }
     if (release)

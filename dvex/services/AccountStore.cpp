@@ -278,7 +278,7 @@ Account AccountStore::create (Account account)
 {
     std::lock_guard lock (mutex);
     loadLocked();
-    // They follow the clock: lists and archives of a user outlive a lost file of accounts, and nobody else may get his number.
+    // User ids follow the clock: lists and archives of a user outlive a lost file of accounts, and nobody else may get his number.
     lastUserId = std::max (lastUserId + 1, secondsNow());
     account.userid = std::to_string (lastUserId);
     if (account.username.empty())

@@ -48,7 +48,7 @@ public:
     Remembered remembered { executor };
     HttpClient http;
     service::AccountStore accounts;
-    std::atomic<int> sessions = 0;                       // said by WaitForConnected so far
+    std::atomic<int> sessions = 0;                       // calls of WaitForConnected so far
     service::VerificationCodes codes;
     service::Adviser adviser;
 

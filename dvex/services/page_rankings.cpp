@@ -134,7 +134,7 @@ void limitUps (Today& today, FigureTable& table)
     const auto day = today.exchange.currentDay();
     for (size_t i = 0; i < today.codes.size() && table.rows.size() < longestTable; ++i)
     {
-        // Up 9 % yesterday leaves its trace in the change over three days, unless the days around it undid it.
+        // A quick look before the bars are read: a share that was at its limit yesterday hardly falls so far in three days.
         if (std::isnan (today[last][i]) || today[change3Days][i] < -0.12)
             continue;
         const auto& code = today.codes[i];

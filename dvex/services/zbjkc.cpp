@@ -14,7 +14,7 @@ struct Room
     const char* teacher;
     Status status;
     bool recorded;
-    int beginsIn;                                        // hours from the full one
+    int beginsIn;                                        // hours after the last full hour
 };
 constexpr Room rooms[] { { "twkzbj", "盘中热点梳理", "陈知远", live, false, 0 },
                          { "TwkZbjFourMarketing", "如何看懂资金流向", "林以安", notBegun, false, 1 },

@@ -20,7 +20,7 @@ juce::X11Symbols& getTable()
     return *juce::X11Symbols::getInstance();
 }
 
-// The desktop's tray shows it. Where there is none, it would be a tiny window of its own, which gets the keyboard of the next one that
+// The desktop's tray shows the icon. Without a tray it would be a tiny window of its own, which gets the keyboard of the next one that
 // closes.
 bool isTrayIcon (Window window) { return ! getNumbers (window, "_KDE_NET_WM_SYSTEM_TRAY_WINDOW_FOR", XA_WINDOW).empty(); }
 
@@ -72,7 +72,7 @@ struct DesktopWindows::Watch
             return false;
         shown = window;
         if (isMinimised (window))
-            activate (window);                           // some window managers have kept it open, where to open it does nothing
+            activate (window);                           // some window managers keep it open meanwhile, and opening it again does nothing
         else if (getMapState (window) == IsUnmapped)
         {
             introduce (*peer);
@@ -86,7 +86,7 @@ struct DesktopWindows::Watch
         return true;
     }
 
-    // To the panels of the desktop. The toolkit gives the title for the class, which they would show as a string of odd Latin letters.
+    // The desktop's panels show this name. The toolkit would give them the window's title, whose Chinese they would show as odd Latin letters.
     void introduce (juce::ComponentPeer& peer) const
     {
         char name[] = "Tarnwick";
@@ -96,7 +96,7 @@ struct DesktopWindows::Watch
             peer.setIcon (icon);
     }
 
-    // Some window managers leave its keyboard to any other window.
+    // Some window managers would give its keyboard to any other window.
     void close (Window window, int (*function) (::Display*, Window))
     {
         const auto next = juce::XWindowSystem::getInstance()->isFocused (window) ? owners.findNext (window) : 0;
@@ -128,9 +128,9 @@ struct DesktopWindows::Watch
                 bringForward (window);
             return false;
         }
-        // The toolkit brings the waiting dialog forward with each other window. It doesn't want the keyboard for it, but the window
-        // manager gives that along, and keeps the dialog above its owner by itself. Where the keyboard is wanted, the toolkit shows
-        // the window first. While one opens beside another program, the window manager decides, by the last use that goes with it.
+        // With each window that comes forward, the toolkit also brings the waiting dialog forward. That isn't needed, since a dialog
+        // stays above its owner, and would give it the keyboard. Only a window that the toolkit has just shown is to have that; and
+        // when it opens while another program is in use, the window manager decides, by the time of the last use.
         const bool hasLastUse = event.xclient.data.l[1] != CurrentTime;
         return std::exchange (shown, 0) == window && ! hasLastUse;
     }
@@ -141,7 +141,7 @@ struct DesktopWindows::Watch
     void eventArrived (const XEvent& event)
     {
         const auto window = event.xany.window;
-        shown = 0;                                       // what the toolkit wants of it, it asks for at once
+        shown = 0;                                       // the toolkit asks for the keyboard at once, or not at all
         if (event.type == ButtonPress || event.type == keyPress)
         {
             minimised.windowUsed();
@@ -232,7 +232,7 @@ struct DesktopWindows::Watch
     DoubleClicks clicks;
     juce::Image icon;
     Window shown = 0;                                    // by the toolkit, just now
-    std::set<Window> covered;                            // by a film, and otherwise on top
+    std::set<Window> covered;                            // not kept on top while their film fills the screen
     std::map<Visual*, Colormap> colourMaps;
 
     //==================================================================================================================
@@ -314,11 +314,11 @@ struct DesktopWindows::Watch
         return instance->mayAsk (*event) ? XSendEvent (display, window, propagate, mask, event) : 1;
     } };
 
-    // With each click beside the waiting dialog, the toolkit orders those that wait for it. They belong to each other, which keeps
-    // them in order, and some window managers would put them below all others, together with the main window.
+    // Does nothing. With each click beside a waiting dialog, the toolkit would put all waiting dialogs in order. Their owners keep
+    // them so, and some window managers would put them below all others, together with the main window.
     Replaced<juce::X11Symbols::XRestackWindows> stackWindows { table.xRestackWindows, [] (::Display*, Window*, int) {} };
 
-    // The toolkit tells limits and place in turn, each without the other.
+    // The toolkit tells limits and place in turn, and each call undoes the other: so both go out together.
     Replaced<juce::X11Symbols::XSetWMNormalHints> setHints { table.xSetWMNormalHints, [] (::Display* display, Window window, XSizeHints* hints)
     {
         auto* peer = findPeer (window);
@@ -328,8 +328,8 @@ struct DesktopWindows::Watch
         XSetWMNormalHints (display, window, hints);
     } };
 
-    // Some window managers give a minimised window's state to those of another virtual desktop, too. And the toolkit ends a dialog that it
-    // finds minimised, which it is with its owner.
+    // Some window managers call windows on another virtual desktop minimised, too. And the toolkit ends a waiting dialog that it finds
+    // minimised, as it is whenever its owner is.
     Replaced<juce::X11Symbols::XGetWindowProperty> readProperty { table.xGetWindowProperty,
         [] (::Display* display, Window window, Atom property, long offset, long length, Bool remove, Atom wanted,
             Atom* type, int* format, unsigned long* count, unsigned long* left, unsigned char** data)

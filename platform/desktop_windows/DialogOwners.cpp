@@ -40,7 +40,7 @@ Window DialogOwners::getUsed()
 
 static bool isWaiting (juce::ComponentPeer& peer) { return peer.getComponent().isCurrentlyModal (false); }
 
-// What waits for an answer, and what can't be minimised. Not what can fill the screen, where its owner would stay out of reach.
+// What waits for an answer, and what can be neither minimised nor maximised: a maximised one would hide its owner, which stays below it.
 static bool isDialog (juce::ComponentPeer& peer)
 {
     return isWaiting (peer) || (peer.getStyleFlags() & (juce::ComponentPeer::windowHasMinimiseButton | juce::ComponentPeer::windowHasMaximiseButton)) == 0;
@@ -60,8 +60,8 @@ static bool wouldHide (juce::ComponentPeer& uncovered, juce::ComponentPeer& dial
     return uncovered.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
 }
 
-// The foremost of the others. What doesn't wait outlives others of its kind, and belongs to a waiting or an uncovered one only when it
-// was opened from there, or couldn't be seen otherwise.
+// The foremost window that can own it. One that doesn't wait belongs to no other such dialog, which may close first, and to a waiting or
+// an uncovered one only when it was opened from there, or couldn't be seen otherwise.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
     const auto& desktop = juce::Desktop::getInstance();
@@ -120,7 +120,7 @@ void DialogOwners::update()
         const auto window = getWindow (*peer), owner = getOwner (window);
         auto* ownerPeer = findPeer (owner);
         if (ownerPeer != nullptr && ownerPeer->getComponent().isVisible() && (isDialog (*ownerPeer) || ! isMinimised (owner) || ! isMinimised (window)))
-            continue;                                    // or the window manager is still about to take it along
+            continue;                                    // when only the owner is minimised, the dialog is about to follow
         if (const auto other = findOwner (*peer); other != 0)
         {
             moveAbove (window, other);
@@ -131,10 +131,10 @@ void DialogOwners::update()
     }
 }
 
-// With the desktop's file dialog.
+// Also the desktop's file dialog, which belongs to one of them.
 static bool isOurs (Window window) { return findPeer (window) != nullptr || findPeer (getOwner (window)) != nullptr; }
 
-// Its user was there last, or it waits for him. The login does so, too, also when it blocks nothing, and so does the desktop's file dialog.
+// Its user was there last, or it waits for him, as the login and the desktop's file dialog always do.
 bool DialogOwners::getsKeys (Window window)
 {
     auto* peer = findPeer (window);

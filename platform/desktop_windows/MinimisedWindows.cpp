@@ -7,7 +7,7 @@
 namespace platform
 {
 
-// Of those that are minimised with the main window.
+// Of those minimised with the main window, the one to have the keyboard again.
 static juce::Component* findForemost (DialogOwners& owners)
 {
     for (const auto window : getWindowOrder())

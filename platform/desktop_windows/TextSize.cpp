@@ -20,7 +20,7 @@ int readSetting (const char* name)
     return setting.isValid() ? std::max (0, setting.integerValue) : 0;
 }
 
-// Without what the whole scale of the desktop adds.
+// Of the text alone, without the scale of the whole desktop.
 double readTextDpi()
 {
     for (const auto* name : { "Gdk/UnscaledDPI", "Xft/DPI" })
@@ -40,7 +40,7 @@ void followTextSize (int smallestWidth, int smallestHeight)
     juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
     findScreens();
 
-    double scale = std::max (1, readSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi + 0.125;
+    double scale = std::max (1, readSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi + 0.125;            // to the nearest quarter, below
     for (const auto& screen : desktop.getDisplays().displays)                    // the window may go to each
     {
         const auto size = screen.totalArea.toDouble();

@@ -28,16 +28,16 @@ void WindowKeys::give (Window window, int revert, Time time)
     XSetInputFocus (getDisplay(), keys != 0 ? keys : window, revert, time);
 }
 
-// The window manager doesn't know that the call-out has it, and some leave it to nobody afterwards. With the time of the key or click
-// that closes the call-out, this defeats no window that is opening.
+// The window manager doesn't know that the call-out has the keyboard, and some leave it to nobody afterwards. With the time of the key or
+// click that closes the call-out, this defeats no window that is opening.
 void WindowKeys::giveBack (Window callOut, Window window)
 {
     if (juce::XWindowSystem::getInstance()->isFocused (callOut))
         give (window, RevertToParent, lastPress);
 }
 
-// A window remembers who had its keyboard when it hears that it has lost it, which is too late when the next one has named a new owner
-// at once.
+// A window notes who had its keyboard when it hears of the loss, which is too late when the next one has given the keyboard to somebody
+// by then: so it hears of it here.
 void WindowKeys::foundIn (Window window)
 {
     const auto* peer = findPeer (window);
@@ -74,8 +74,8 @@ void WindowKeys::keepFromPages (Window window)
         give (window, RevertToParent, CurrentTime);
 }
 
-// The toolkit counts them down and up. One that was released in another window would stay down, after Alt+Tab for instance, and make
-// shortcuts of all that is typed, until the mouse moves.
+// The toolkit only counts presses and releases. A key that was released in another window, after Alt+Tab for instance, would stay down
+// and make shortcuts of all that is typed, until the mouse moves.
 void WindowKeys::readModifiers (const XKeyEvent& press)
 {
     using Keys = juce::ModifierKeys;
@@ -84,8 +84,8 @@ void WindowKeys::readModifiers (const XKeyEvent& press)
     Keys::currentModifiers = Keys::currentModifiers.withOnlyMouseButtons().withFlags (held);
 }
 
-// Return and Space press, where they aren't text. They do so once, however long they are held, and Escape closes one thing: otherwise they
-// would answer the question, too, that the first press brings. Delete takes one thing away, not the whole list.
+// Return and Space press buttons, where they aren't text. They do so once, however long they are held, and Escape closes one thing:
+// otherwise they would answer the question, too, that the first press brings. Delete takes one thing away, not the whole list.
 bool WindowKeys::isPressedAlready (const XEvent& event)
 {
     if ((event.type != keyPress && event.type != keyRelease) || event.xkey.keycode == 0)        // 0: text of the input method

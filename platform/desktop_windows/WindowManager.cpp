@@ -83,7 +83,7 @@ Window getOwner (Window window)
 }
 
 // Some window managers keep only what calls itself a dialog above a maximised owner. And what belongs to another window is above that
-// one by itself: always on top, it would also cover other programs. So would a dialog that came while all others were minimised.
+// one by itself: always on top, it would also cover other programs. So would one without an owner, when all others are minimised.
 void setOwner (Window window, Window owner)
 {
     if (owner != 0)
@@ -139,8 +139,8 @@ void activate (Window window)
     ask (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Only beside another program: clicks into web pages don't count as a use of this one, which would leave it without keyboard, too. A dialog
-// that has just closed may still be named as the active window.
+// Only beside another program: the desktop doesn't count clicks into web pages as a use of this one, and would leave it without keyboard,
+// too. A dialog that has just closed may still be named as the active window.
 void setLastUse (Window window, Time time)
 {
     const auto property = getAtom ("_NET_WM_USER_TIME");

@@ -46,7 +46,7 @@ juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion
     juce::StringArray command { "zenity", "--file-selection", "--title=" + question.title, "--filename=" + getStart (question) };
     if (question.toSave)
         command.addArray ({ "--save", "--confirm-overwrite" });
-    for (const auto& kind : question.kinds)              // zenity tells IMG.JPG from *.jpg
+    for (const auto& kind : question.kinds)              // for zenity, IMG.JPG doesn't match *.jpg
         command.add ("--file-filter=" + describe (kind) + " | " + (kind.patterns + " " + kind.patterns.toUpperCase()).replaceCharacter (';', ' '));
     return command;
 }

@@ -24,7 +24,7 @@ bool writeAll (int handle, std::string_view content)
     return true;
 }
 
-// Unreadable files that stayed where they are, for want of rights. Whoever gets these back must not lose the file by it.
+// Unreadable files that couldn't be set aside. `replace` tries that again first, so that they aren't lost once it may write there.
 std::mutex heldMutex;
 std::set<std::string> heldFiles;
 

@@ -62,7 +62,7 @@ private:
     const int doorSocket;
     std::unique_ptr<ScreenSource> source;
     std::atomic<bool> closing { false };
-    std::atomic<int> visitor { -1 };                     // a descriptor of our own of his line, to cut it
+    std::atomic<int> visitor { -1 };                     // a copy of his line's descriptor, to cut it from any thread
     std::thread thread;
 };
 

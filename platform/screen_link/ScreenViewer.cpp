@@ -136,7 +136,7 @@ struct ScreenViewer::Line
     ScreenArea changed;
 
     std::mutex mutex;
-    int cut = -1;                                        // a descriptor of our own of the line, to cut it
+    int cut = -1;                                        // a copy of the line's descriptor, to cut it from any thread
     std::vector<Task> tasks;
 };
 

@@ -84,7 +84,7 @@ inline CommandResult control (const std::string& arguments)
     return result;
 }
 
-// The toolkit reads no objects with an empty name, as the label of a family without arguments is.
+// The toolkit can't read members with an empty name, and a family without arguments has an empty label.
 inline juce::var parsed (const std::string& text) { return juce::JSON::parse (juce::String (text).replace ("\"\":", "\"-\":")); }
 
 // The elements of an array, empty for anything else.

@@ -7,6 +7,6 @@ namespace cwkz
 {
 void get (JsonCallback callback);
 void getHistory (JsonCallback callback);
-void subscribe (JsonCallback callback);                  // one category at a time
+void subscribe (JsonCallback callback);                  // each push tells of one category
 void unsubscribe();
 }

@@ -31,7 +31,7 @@ struct ZiJinRequest
 };
 
 void QZdata_getCeLueXuanGu (ZiJinType type, const ZiJinRequest& request, JsonCallback callback);
-void QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds);    // bought by any kind of funds
+void QZdata_getIntersection (const ZiJinRequest& request, JsonCallback callback, bool byFunds);    // bought by any kind of funds; byFunds: the largest sums first
 void QZdata_getTeachers (const std::string& token, JsonCallback callback);                         // authors of the strategies
 
 // Feature indicators: shares of the blocks that show the signal today, or for the first time in so many days.
