@@ -19,13 +19,13 @@ juce::Font getSearchFont() { return makeYaHeiFont (16.0f).withHorizontalScale (0
 
 juce::String getMarketTime() { return juce::Time (dvex::marketTime() * 1000).formatted ("%Y-%m-%d %H:%M"); }
 
-// The notice speaks otherwise to those whose tier is the first of the upper three alone.
+// Users who have the middle one of the three upper tiers, and neither of the others, get a notice of their own.
 void openRiskNotice()
 {
-    constexpr int tiers = 0xe00, firstTier = 0x400;
+    constexpr int tiers = 0xe00, middleTier = 0x400;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    const bool isFirst = user != nullptr && (user->level & tiers) == firstTier;
-    WebDialog::getInstance()->showUrl ("#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (isFirst ? "true" : "false") + "&style=#style#", BaseAddress::none, "风险提示"_s);
+    const bool hasMiddleOnly = user != nullptr && (user->level & tiers) == middleTier;
+    WebDialog::getInstance()->showUrl ("#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (hasMiddleOnly ? "true" : "false") + "&style=#style#", BaseAddress::none, "风险提示"_s);
 }
 }
 

@@ -187,7 +187,7 @@ void CCefBrowser::take (const HostMessage& message)
     if (message.text == "HWND")
     {
         window = message.window;
-        heard = true;                                    // as each host begins
+        isAudible = true;                                // as each host begins
         coveredParts.clear();
         page = std::make_unique<PageHolder> (static_cast<unsigned long> (window), true, false);
         placePage();
@@ -344,7 +344,7 @@ void CCefBrowser::placePage()
         return;
 
     const bool shown = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
-    if (shown != std::exchange (heard, shown))
+    if (shown != std::exchange (isAudible, shown))
         send (shown ? "qzShown=1" : "qzShown=0");        // nobody hears a page that he can't see
     if (! shown)
     {

@@ -113,7 +113,7 @@ private:
     juce::uint32 lastEnd = 0;                            // when a host broke down
     juce::uint32 askedAt = 0;                            // for a page, of which the host has said nothing yet; 0: it has
     juce::Array<juce::Rectangle<int>> coveredParts;
-    bool heard = true;                                   // what the host was told last
+    bool isAudible = true;                               // whether the page may sound, as the host was told last
 
     JUCE_DECLARE_NON_COPYABLE (CCefBrowser)
 };

@@ -46,7 +46,7 @@ DailyModel::DailyModel (const Directory& d, const FixedHistory& f, uint64_t s, i
     marketLog = commonPath (mix (seed, 1), 0.0125, 0.9975);
     industryLogs = std::make_unique<IndustryLog[]> (industryTable().size());
     for (int year = firstYear; year <= 2040; ++year)
-        juneDays.push_back (dayNumber (timeOfDate (year, 5, 20)) + 1);
+        exRightsStarts.push_back (dayNumber (timeOfDate (year, 5, 20)) + 1);
 }
 
 uint64_t DailyModel::mixed (uint64_t key) const { return mix (seed, key); }
@@ -89,7 +89,7 @@ ExRights DailyModel::yearlyEvent (const Share& share, int year) const
     if (share.st || share.isB() || share.story == Story::loss || year < firstYear || year > 2039 || chance > 64)
         return {};
     ExRights event;
-    event.day = juneDays[static_cast<size_t> (year - firstYear)] + random.below (42);
+    event.day = exRightsStarts[static_cast<size_t> (year - firstYear)] + random.below (42);
     if (event.day % segmentDays == 0)
         ++event.day;
     event.yield = 0.004 + 0.03 * random.unit() * random.unit();
@@ -109,8 +109,8 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
             events.push_back (event);
     };
     const bool told = share.story == Story::dividends;
-    for (size_t i = 0; i < juneDays.size(); ++i)
-        if (juneDays[i] <= lastDay && juneDays[i] + 45 >= firstDay)
+    for (size_t i = 0; i < exRightsStarts.size(); ++i)
+        if (exRightsStarts[i] <= lastDay && exRightsStarts[i] + 45 >= firstDay)
             if (const auto event = yearlyEvent (share, firstYear + static_cast<int> (i)); event.day >= 0)
                 if (! told || event.day < anchorDay - 330 || event.day > anchorDay + 120)
                     add (event);

@@ -114,7 +114,7 @@ private:
     std::vector<float> marketLog;
     struct IndustryLog { std::once_flag once; std::vector<float> path; };
     std::unique_ptr<IndustryLog[]> industryLogs;     // made when a share of the industry is first looked at
-    std::vector<int> juneDays;                       // first possible ex-rights day of each year
+    std::vector<int> exRightsStarts;                 // by year: the first day on which a share can go ex-rights
     mutable std::shared_mutex mutex;
     std::map<std::pair<int, int>, std::shared_ptr<const SettledDay>> settledDays;   // by share and day
     std::atomic<bool> anySettled { false };

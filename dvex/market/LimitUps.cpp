@@ -85,9 +85,9 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
             share.opened = isFirst;
         }
         const bool isAway = tick.price < share.limit * (1 - leftBy) || tick.time >= latest->midnight + clock_times::close;
-        if (share.atLimit == share.isListed || (share.isListed && ! isAway))
+        if (share.atLimit == share.isReported || (share.isReported && ! isAway))
             continue;
-        share.isListed = share.atLimit;
+        share.isReported = share.atLimit;
         events.push_back ({ .code = code, .time = tick.time, .atLimit = share.atLimit, .daysInRow = share.daysInRow,
                             .changePercent = std::round ((tick.price / share.previousClose - 1) * 10000) / 100 });
     }

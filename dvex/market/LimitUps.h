@@ -40,9 +40,9 @@ private:
     {
         double  limit = 0, previousClose = 0;
         int     daysInRow = 1;
-        int64_t seenUntil = 0, reachedAt = 0;        // reachedAt: for the first time; 0: not yet with the last trade of a moment
+        int64_t seenUntil = 0, reachedAt = 0;        // reachedAt: its first tick there; 0: only trades between two ticks were
         bool    atLimit = false, opened = false;     // by its last trade; opened: from its first one on
-        bool    isListed = false;                    // its last event says that it got there
+        bool    isReported = false;                  // its last event says that it got there
     };
 
     void beginDay (int64_t midnight);

@@ -266,7 +266,7 @@ struct DesktopWindows::Watch
     Replaced<juce::X11Symbols::XUnmapWindow> unmapWindow { table.xUnmapWindow, [] (::Display*, Window window)
     {
         if (const auto* peer = findPeer (window); peer != nullptr && ! isManaged (*peer))
-            instance->keys.giveBack (window, instance->owners.getUsed());
+            instance->keys.giveBack (window, instance->owners.getLastUsed());
         instance->close (window, XUnmapWindow);
     } };
 

@@ -28,7 +28,7 @@ void DialogOwners::windowUsed (Window window)
     used.push_back (window);
 }
 
-Window DialogOwners::getUsed()
+Window DialogOwners::getLastUsed()
 {
     std::erase_if (used, [] (Window window)
     {
@@ -72,7 +72,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
         if (peer == nullptr || ! isManaged (*peer) || isMinimised (getWindow (*peer)))
             continue;
         const bool isUncovered = &peer->getComponent() == uncovered;
-        if (isWaiting (dialog) || ! isDialog (*peer) || ((isWaiting (*peer) || isUncovered) && getWindow (*peer) == getUsed()) || (isUncovered && wouldHide (*peer, dialog)))
+        if (isWaiting (dialog) || ! isDialog (*peer) || ((isWaiting (*peer) || isUncovered) && getWindow (*peer) == getLastUsed()) || (isUncovered && wouldHide (*peer, dialog)))
             if (! belongsTo (getWindow (*peer), getWindow (dialog)))
                 return findForemost (getWindow (*peer));
     }
@@ -87,10 +87,11 @@ void DialogOwners::willOpen (juce::ComponentPeer& peer)
     windowUsed (window);
 }
 
-// For something else, perhaps, unless its user has clicked into it. What it is opened from no longer belongs to it then.
+// An open dialog may now be shown for another window, unless the user was in it last. It then belongs to that one, which must no longer
+// belong to it.
 void DialogOwners::willShowAgain (juce::ComponentPeer& peer)
 {
-    const auto window = getWindow (peer), last = getUsed();
+    const auto window = getWindow (peer), last = getLastUsed();
     if (! isDialog (peer) || isWaiting (peer) || last == window)
         return;
     if (last != 0 && getOwner (last) == window)
@@ -108,7 +109,7 @@ static void moveAbove (Window dialog, Window owner)
 // An owner can be minimised alone, close first, or come back after its dialog has opened.
 void DialogOwners::update()
 {
-    if (MinimisedWindows::includeMainWindow())
+    if (MinimisedWindows::isMainWindowMinimised())
         return;                                          // the others go with it
     uncover();
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
@@ -138,7 +139,7 @@ static bool isOurs (Window window) { return findPeer (window) != nullptr || find
 bool DialogOwners::getsKeys (Window window)
 {
     auto* peer = findPeer (window);
-    return peer == nullptr || window == getUsed() || isWaiting (*peer) || &peer->getComponent() == uncovered;
+    return peer == nullptr || window == getLastUsed() || isWaiting (*peer) || &peer->getComponent() == uncovered;
 }
 
 Window DialogOwners::findNext (Window closing)

@@ -16,7 +16,7 @@ public:
     void willShowAgain (juce::ComponentPeer& peer);
     void update();                                       // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
-    Window getUsed();                                    // the last one of those that are still open
+    Window getLastUsed();                                // the last one of those that are still open
 
     static bool isMinimisedWithOwner (Window window);
     bool getsKeys (Window window);                       // when it is in front of all others that would

@@ -24,7 +24,7 @@ bool MinimisedWindows::stateChanged (Window window)
     return getMapState (window) != IsUnmapped && windows.erase (window) > 0;
 }
 
-bool MinimisedWindows::includeMainWindow()
+bool MinimisedWindows::isMainWindowMinimised()
 {
     const auto* main = getMainWindow();
     return main != nullptr && main->isVisible() && ! main->isShowing();
@@ -38,7 +38,7 @@ void MinimisedWindows::windowOpened (juce::Component& window)
 
 void MinimisedWindows::bringBackFront (DialogOwners& owners)
 {
-    if (includeMainWindow())
+    if (isMainWindowMinimised())
     {
         if (front == nullptr)
             front = findForemost (owners);

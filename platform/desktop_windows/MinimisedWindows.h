@@ -16,7 +16,7 @@ public:
     bool stateChanged (Window window);                   // whether this one has been minimised or come back
     void closed (Window window) { windows.erase (window); }
     bool contains (Window window) const { return windows.contains (window); }
-    static bool includeMainWindow();                     // and with it all that belong to it
+    static bool isMainWindowMinimised();                 // and with it all that belong to it
 
     void windowOpened (juce::Component& window);         // beside the minimised ones it will be in front
     void windowUsed() { front = nullptr; }               // with mouse or keyboard: they are all back
