@@ -91,6 +91,18 @@ TEST (Drawing, LabelsNamePricesRatiosAndBars)
     EXPECT_FALSE (labelsOf (17, { at (10, 100), at (10, 200), at (11, 300) }).joinIntoString (" ").containsAnyOf ("in"));
 }
 
+TEST (Drawing, TheTextOfABoxInACornerStaysOnTheChart)
+{
+    Scale scale;
+    scale.closeOf = [] (int) { return 5.1; };
+    const auto chart = scale.getChart();
+    std::vector<KeyPoint> points { at (6, 740), at (5, 796) };
+    figures::fitBox (points, chart);
+    const auto labels = figures::fittedBox ({ points, {}, chart }).labels;
+    ASSERT_EQ (labels.size(), 1u);
+    EXPECT_TRUE (juce::Rectangle<float> (800, 600).contains (labels[0].area)) << labels[0].area.toString();
+}
+
 TEST (Drawing, EveryToolDrawsSomethingOnTheChart)
 {
     const Scale scale;

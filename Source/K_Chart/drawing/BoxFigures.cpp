@@ -75,7 +75,17 @@ Figure fittedBox (const FigureInput& input)
     const auto percent = [] (double part, double whole) { return whole != 0 ? juce::String (part / whole * 100, 2) + "%" : juce::String ("--"); };
     const auto text = "K线:"_s + juce::String (bars.size()) + " 涨跌幅"_s + percent (bars.back().close - bars.front().close, bars.front().close)
                     + " 振幅"_s + percent (high - low, low) + " 均"_s + juce::String (sum / static_cast<double> (bars.size()), 2);
-    figure.addLabel (text, { std::min (input.at (0).x, input.at (1).x), std::max (input.at (0).y, input.at (1).y), 0, input.data.style.font.getHeight() });
+
+    const juce::Rectangle<float> box (input.at (0), input.at (1)), chart (input.chart.width, input.chart.height);
+    const auto& font = input.data.style.font;
+    juce::Rectangle<float> area (box.getX(), box.getBottom(), std::ceil (font.getStringWidthFloat (text)) + 1, font.getHeight());
+    if (box.intersects (chart))                          // the whole text stays on the chart
+    {
+        if (area.getBottom() > chart.getBottom())
+            area.setY (box.getY() - area.getHeight());
+        area = area.constrainedWithin (chart);
+    }
+    figure.addLabel (text, area);
     return figure;
 }
 
