@@ -84,7 +84,13 @@ void MainNumberY::buildMarks()
 }
 
 void MainNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
-juce::String MainNumberY::format (double price) const { return formatFixed (price, data.getInfo().isIndex() ? 0 : data.getDecimals()); }
+
+// An index has whole numbers where no two marks show the same one then.
+juce::String MainNumberY::format (double price) const
+{
+    const bool isWhole = data.getInfo().isIndex() && range.max - range.min >= countIntervals();
+    return formatFixed (price, isWhole ? 0 : data.getDecimals());
+}
 
 void FormulaNumberY::computeRange()
 {

@@ -218,6 +218,22 @@ TEST_F (Minutes, TimeAxis)
     EXPECT_EQ (axis.xOfTime (makeBeijingTime (20240510, 1000)), -1.0);
 }
 
+static juce::StringArray getPriceMarks (const Min_Data& data, int height)
+{
+    MainPercentY changeAxis (data);
+    MainNumberY priceAxis (data, changeAxis);
+    for (auto* axis : std::initializer_list<BasicYCoodinate*> { &changeAxis, &priceAxis })
+    {
+        axis->setSize (axisWidth, height);
+        axis->computeRange();
+    }
+    juce::StringArray texts;
+    for (const auto& mark : priceAxis.getMarks())
+        texts.add (mark.text);
+    texts.sort (false);
+    return texts;
+}
+
 // Shanghai's B shares have a smaller tick than all others.
 TEST_F (Minutes, AQuietDayHasALineForEachTick)
 {
@@ -238,21 +254,24 @@ TEST_F (Minutes, AQuietDayHasALineForEachTick)
         folder.getChildFile (juce::String (share.code) + ".csv").deleteFile();
         data.setCodeForDate (share.code, 20240509);
         ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; })) << share.code;
-        MainPercentY changeAxis (data);
-        MainNumberY priceAxis (data, changeAxis);
-        for (auto* axis : std::initializer_list<BasicYCoodinate*> { &changeAxis, &priceAxis })
-        {
-            axis->setSize (axisWidth, 120);
-            axis->computeRange();
-        }
-        juce::StringArray texts;
-        for (const auto& mark : priceAxis.getMarks())
-            texts.add (mark.text);
-        texts.sort (false);
-        EXPECT_EQ (texts.joinIntoString (" "), share.marks);
+        EXPECT_EQ (getPriceMarks (data, 120).joinIntoString (" "), share.marks);
     }
     dvx_fini();
     startMarket();
+}
+
+TEST_F (Minutes, AnIndexHasWholeNumbersWhereTheyDiffer)
+{
+    data.setCodeForDate ("SH000003", 20240509);
+    ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
+    for (const auto& [height, decimals] : { std::pair { 600, false }, { 2000, true } })
+    {
+        auto marks = getPriceMarks (data, height);
+        EXPECT_EQ (marks[0].containsChar ('.'), decimals) << marks.joinIntoString (" ");
+        const int count = marks.size();
+        marks.removeDuplicates (false);
+        EXPECT_EQ (marks.size(), count) << marks.joinIntoString (" ");
+    }
 }
 
 TEST (Ranges, SecuritiesMeetInPercent)

@@ -112,7 +112,7 @@ std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale
     return ticks;
 }
 
-std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, const AxisSettings& settings)
+std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings)
 {
     std::vector<AxisTick> ticks;
     if (settings.type == 2 && settings.percentBase <= 0)
@@ -121,7 +121,10 @@ std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Recta
     auto curved = linearScale;
     curved.logarithmic = true;
     const double unit = settings.type == 1 ? getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand : 1;
-    for (const auto& [y, value] : computeTickValues (linearScale, area, settings.type == 1))
+    const auto values = computeTickValues (linearScale, area, settings.type == 1);
+    if (values.size() > 1 && std::abs (values[1].second - values[0].second) < 1)
+        settings.wholeNumbers = false;                   // some would be the same
+    for (const auto& [y, value] : values)
     {
         if (settings.type == 2)
             ticks.push_back (percentTick (y, value, settings.percentBase));

@@ -14,7 +14,7 @@ struct AxisSettings
 {
     int type = 1;                                        // 1 values, 2 percent, 3 logarithms
     int decimals = 2;
-    bool wholeNumbers = false;
+    bool wholeNumbers = false;                           // where no two labels are the same then
     double percentBase = 0;
     int hand = 1;                                        // volumes: shares that count as one
 };
@@ -25,4 +25,4 @@ juce::Range<double> roundOutwards (juce::Range<double> range);                  
 
 // From the top value down in even steps, at least 32 pixels apart; from 0 both ways when it lies between.
 std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom);
-std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, const AxisSettings& settings);
+std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings);

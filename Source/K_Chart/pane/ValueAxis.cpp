@@ -61,7 +61,8 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
     if (type == percentScale)
         return settings.percentBase > 0 ? formatFixed ((value - settings.percentBase) / settings.percentBase * 100, settings.decimals) + "%" : juce::String();
     const auto range = getRange();
-    return formatFixed (value / hand / getUnit ({ range.getStart() / hand, range.getEnd() / hand }), wholeNumbers ? 0 : settings.decimals);     // in the unit of the labels
+    const bool isWhole = wholeNumbers && std::ranges::none_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
+    return formatFixed (value / hand / getUnit ({ range.getStart() / hand, range.getEnd() / hand }), isWhole ? 0 : settings.decimals);      // as the labels
 }
 
 void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)
