@@ -572,6 +572,18 @@ TEST_F (IndicatorTest, panesOfOneIndicatorShareItsRange)
         pane.listener = nullptr;
 }
 
+TEST_F (IndicatorTest, averagesOverTheCandlesHaveTheDecimalsOfThePrice)
+{
+    addFormula ("MA");
+    CK_Data bars;
+    open (bars, "SH900950");
+    CCalc_MaxMinValue range;
+    CFormula_Data data (bars, &range);
+    ASSERT_TRUE (data.setFormulaByName ("MA") && data.calculate());
+    const auto title = readTitle (data);
+    EXPECT_EQ (title.fromLastOccurrenceOf (".", false, false).length(), 3) << title;
+}
+
 TEST_F (IndicatorTest, nothingOfTheFormerSecurityStaysWhileTheNextOneLoads)
 {
     addFormula ("VOL");

@@ -289,6 +289,8 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
             continue;
 
         IndicatorValue entry { juce::String (line->name), line->data->getValue (bar), getColour (i), line->getDecimals() };
+        if (common != nullptr && entry.decimals < 0)
+            entry.decimals = main.getDecimal();          // over candles, it is a price
         if (isCalled ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && i < formula->params.size())
             entry.name = "MA" + juce::String (formula->params[i].getValue());
         if (extras != nullptr)
