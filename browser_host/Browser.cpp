@@ -205,7 +205,15 @@ void Browser::closeStage()
     gtk_widget_destroy (std::exchange (stage, nullptr));
     gdk_display_sync (gtk_widget_get_display (plug));    // some window managers pass the keyboard over the window that the program then puts on top again
     send ("qzFilm=0");
-    webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (view), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+
+    // The engine breaks down when a page changes its size while accelerated painting ends. This one answers after it has taken
+    // its size here.
+    gtk_container_check_resize (GTK_CONTAINER (plug));
+    webkit_web_view_evaluate_javascript (view, "0", -1, nullptr, nullptr, nullptr, [] (GObject* page, GAsyncResult*, gpointer self)
+    {
+        if (static_cast<Browser*> (self)->stage == nullptr)      // else the film fills the screen again
+            webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (WEBKIT_WEB_VIEW (page)), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    }, this);
 }
 
 //======================================================================================================================

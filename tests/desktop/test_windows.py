@@ -357,6 +357,7 @@ class Lessons(ProgramCase):
         self.expect_keys(full_screen)
         self.desktop.key("Escape")
         self.expect_keys(recorded)
+        self.expect(lambda: colour(100, 230) == "12121A", "the film is lost")
         state = ["xprop", "-id", self.desktop.find(f"^{recorded}$")[-1], "_NET_WM_STATE"]
         self.expect(lambda: b"_ABOVE" in subprocess.run(state, env=self.desktop.environment(), capture_output=True).stdout, "it is no longer pinned")
 
