@@ -118,7 +118,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
                       { webkit_permission_request_deny (request); return TRUE; }), nullptr);
     g_signal_connect (view, "button-press-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean { self->send ("qzMouseDown"); return FALSE; }), this);
 
-    // Only once the page has the click: the question would use up what allows it to fill the screen.
+    // Only once the page has the click, which may lead to a field.
     g_signal_connect (view, "button-release-event", G_CALLBACK (+[] (GtkWidget*, GdkEvent*, Browser* self) -> gboolean
     {
         g_idle_add ([] (gpointer browser) -> gboolean { static_cast<Browser*> (browser)->askForKeys(); return G_SOURCE_REMOVE; }, self);
@@ -675,15 +675,15 @@ void Browser::pressKey (unsigned keyValue)
     g_free (keys);
 }
 
-// The program gives the keyboard away only where something can be typed.
+// The program gives the keyboard away only where something can be typed. The page's process finds out: a script from here would
+// use up the click that lets a film fill the screen.
 void Browser::askForKeys()
 {
-    constexpr const char* script = "(e => !! e && (e.isContentEditable || ['INPUT', 'TEXTAREA', 'SELECT', 'IFRAME'].includes (e.tagName))) (document.activeElement)";
-    webkit_web_view_evaluate_javascript (view, script, -1, nullptr, nullptr, nullptr, [] (GObject* source, GAsyncResult* result, gpointer self)
+    webkit_web_view_send_message_to_page (view, webkit_user_message_new (typingMessage, nullptr), nullptr, [] (GObject* source, GAsyncResult* result, gpointer self)
     {
-        if (auto* answer = webkit_web_view_evaluate_javascript_finish (WEBKIT_WEB_VIEW (source), result, nullptr))
+        if (auto* answer = webkit_web_view_send_message_to_page_finish (WEBKIT_WEB_VIEW (source), result, nullptr))
         {
-            static_cast<Browser*> (self)->send (jsc_value_to_boolean (answer) ? "qzTyping" : "qzClicked");
+            static_cast<Browser*> (self)->send (g_variant_get_boolean (webkit_user_message_get_parameters (answer)) ? "qzTyping" : "qzClicked");
             g_object_unref (answer);
         }
     }, this);

@@ -203,8 +203,23 @@ void takeData (const std::string& text)
             *value = text.substr (std::strlen (key));
 }
 
-gboolean messageArrived (WebKitWebPage*, WebKitUserMessage* message, gpointer)
+bool canType (WebKitWebPage* page)
 {
+    constexpr const char* script = "(e => !! e && (e.isContentEditable || ['INPUT', 'TEXTAREA', 'SELECT', 'IFRAME'].includes (e.tagName))) (document.activeElement)";
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS                     // nothing else leads from a page to its frame
+    const std::unique_ptr<JSCContext, Unref<JSCContext>> context (webkit_frame_get_js_context (webkit_web_page_get_main_frame (page)));
+    G_GNUC_END_IGNORE_DEPRECATIONS
+    const ScriptValue answer (jsc_context_evaluate (context.get(), script, -1));
+    return jsc_value_to_boolean (answer.get());
+}
+
+gboolean messageArrived (WebKitWebPage* page, WebKitUserMessage* message, gpointer)
+{
+    if (std::strcmp (webkit_user_message_get_name (message), host::typingMessage) == 0)
+    {
+        webkit_user_message_send_reply (message, webkit_user_message_new (host::typingMessage, g_variant_new_boolean (canType (page))));
+        return TRUE;
+    }
     const char* text = nullptr;
     if (std::strcmp (webkit_user_message_get_name (message), host::dataMessage) != 0)
         return FALSE;
