@@ -275,6 +275,7 @@ TEST (Values, dependOnTheirOwnWindowAlone)
             const int first = last + 1 - length;
             if (std::find (cents.begin() + first, cents.begin() + last + 1, 0) != cents.begin() + last + 1)
             {
+                ASSERT_FALSE (std::isfinite (market.line (2).getValue (last))) << "bar " << last << " length " << length;
                 for (const size_t line : { 3u, 4u, 5u, 6u, 7u, 8u, 9u, 10u, 11u, 12u })
                     ASSERT_TRUE (std::isnan (market.line (line).getValue (last))) << market.line (line).getValue (last) << " line " << line << " bar " << last << " length " << length;
                 continue;
