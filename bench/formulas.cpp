@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 #include <thread>
 
 namespace {
@@ -14,16 +15,18 @@ using Bars = std::vector<v1::HisQuote>;
 using Line = std::vector<double>;
 using Lines = std::array<Line, 3>;
 
+// Prices that nobody can foresee: from simpler ones the processor learns which way each branch goes.
 Bars makeBars (int count, int seed = 0)
 {
     Bars bars (static_cast<size_t> (count));
+    std::minstd_rand numbers;
     double close = 10;
     for (int i = 0; i < count; ++i)
     {
         auto& bar = bars[static_cast<size_t> (i)];
         bar.time = 1514908800 + i * 86400ll;
         bar.open = close;
-        const double chance = static_cast<double> ((static_cast<uint32_t> (i) + 1) * 2654435761u >> 16 & 1023) / 1023 - 0.5;
+        const double chance = static_cast<double> (numbers() % 1024) / 1023 - 0.5;
         bar.close = close = std::max (close + chance * 0.4 + std::sin (i * 0.7 + seed) * 0.1 + std::cos (i * 0.013) * 0.02, 1.0);
         bar.high = std::max (bar.open, close) + 0.1;
         bar.low = std::min (bar.open, close) - 0.1;
