@@ -28,6 +28,7 @@ public:
     MainMenuComponent& getMenuBar() override { return mainMenu; }
     void confirmExit (const juce::String& source) override;
     void waitForConnection();                            // after the computer has slept
+    bool offerKey (const juce::KeyPress& key) { return actions.keyPressed (key); }                    // keys of windows beside the main window
     void minimisationStateChanged (bool isNowMinimised) override;
 
     void goBack() override;
@@ -38,7 +39,6 @@ public:
     void showRegisterWindow() override;
     void refreshAfterLogin (bool closeOtherTabs) override;
     void setCurrentTabTitle (const juce::String& title) override { pageTabs.setCurrentTabCaption (title); }
-    bool offerKey (const juce::KeyPress& key) override { return actions.keyPressed (key); }
     void onMinuteTick (int minute) override;
 
     void commandArrived (const ComponentCommand& command) override;

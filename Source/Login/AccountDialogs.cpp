@@ -7,7 +7,6 @@
 #include "shell/framework/PageCommands.h"
 #include "web/WebWindows.h"
 #include "widgets/Dialogs.h"
-#include "widgets/Fonts.h"
 #include "widgets/Toggles.h"
 
 namespace

@@ -1,7 +1,6 @@
 #include "QZ_Common/AppConfig.h"
 
 #include "QZ_Common/Files.h"
-#include "QZ_Common/Text.h"
 #include "constants/Product.h"
 
 JUCE_IMPLEMENT_SINGLETON (AppConfig)

@@ -1,7 +1,6 @@
 #include "QZ_Common/CustomArchive.h"
 
 #include "QZ_Common/Files.h"
-#include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 
 JUCE_IMPLEMENT_SINGLETON (CustomMgr)

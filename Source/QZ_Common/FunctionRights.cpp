@@ -7,7 +7,6 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/UserManager.h"
-#include "constants/Product.h"
 
 JUCE_IMPLEMENT_SINGLETON (Function_Mgr)
 

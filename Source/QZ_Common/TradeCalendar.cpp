@@ -47,15 +47,3 @@ std::vector<int64_t> TradeCalendar_Mgr::getTradingDays (int64_t from, int64_t to
     });
     return result;
 }
-
-bool TradeCalendar_Mgr::isTradingDay (boost::gregorian::date day) const
-{
-    if (day.is_special())
-        return false;
-    if (days.empty())
-        return day.day_of_week() != boost::gregorian::Saturday && day.day_of_week() != boost::gregorian::Sunday;
-
-    const int64_t number = (day - boost::gregorian::date (1970, 1, 1)).days();
-    const auto found = std::lower_bound (days.begin(), days.end(), number, [] (int64_t time, int64_t wanted) { return getBeijingDay (time) < wanted; });
-    return found != days.end() && getBeijingDay (*found) == number;
-}

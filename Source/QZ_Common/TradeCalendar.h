@@ -3,7 +3,6 @@
 
 #include <vector>
 
-#include <boost/date_time/gregorian/gregorian_types.hpp>
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/DataFeed.h"
@@ -21,7 +20,6 @@ public:
 
     // Noon of each trading day from the day of one time to the day of the other, both included. Empty before the first answer.
     std::vector<int64_t> getTradingDays (int64_t from, int64_t to) const;
-    bool isTradingDay (boost::gregorian::date day) const;                        // before the first answer: every weekday
 
     // The exchange has its first quote of another day. What belongs to the former day is dropped then; the page on show asks
     // for the new data a moment later, by BaseComponent::reloadData.

@@ -23,8 +23,6 @@ int CQuotationViewBase::showContextMenu (const juce::String& code)
     return menu.show();
 }
 
-std::vector<GroupName> CQuotationViewBase::getOfferedGroups (bool toRemove) const { return ::getOfferedGroups (getSelectedCodes(), toRemove); }
-
 void CQuotationViewBase::addMenuItems (CBuryPopupMenu& menu, const juce::String& code)
 {
     const auto& lists = getWatchLists();

@@ -7,7 +7,6 @@
 #include "RankList/Blocks.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

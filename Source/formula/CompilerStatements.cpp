@@ -2,7 +2,6 @@
 
 #include "constants/Formulas.h"
 #include "formula/Nesting.h"
-#include "formula/Signatures.h"
 
 #include <algorithm>
 #include <array>

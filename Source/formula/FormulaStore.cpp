@@ -1,6 +1,5 @@
 #include "formula/FormulaStore.h"
 
-#include "formula/Archive.h"
 #include "formula/Text.h"
 
 #include <algorithm>

@@ -32,8 +32,6 @@ public:
 
     Token next();
     std::string readReferenceName();                  // up to one of . # $ @ ' ; or a double quote
-    int getLine() const { return line; }
-    int getColumn() const { return column; }
     size_t getPosition() const { return position; }   // behind the last token
 
 private:

@@ -193,7 +193,7 @@ private:
 };
 
 SecondBlock::SecondBlock (const Min_Data& data, const XCoordinate& axis, const juce::String& formula, bool hasLessons)
-    : formulaData (data, false), timeAxis (axis), valueAxis (formulaData), view (std::make_unique<View> (formulaData, axis, valueAxis)),
+    : formulaData (data, false), valueAxis (formulaData), view (std::make_unique<View> (formulaData, axis, valueAxis)),
       title (std::make_unique<ViewTitle> (formulaData)), notice (std::make_unique<Level_TipComponent>()), withLessons (hasLessons)
 {
     setInterceptsMouseClicks (false, true);

@@ -40,7 +40,6 @@ private:
     class Level_TipComponent;
 
     MinFormulaData formulaData;
-    const XCoordinate& timeAxis;
     FormulaNumberY valueAxis;
     std::unique_ptr<View> view;
     std::unique_ptr<ViewTitle> title;

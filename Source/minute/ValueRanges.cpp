@@ -29,12 +29,6 @@ ValueRange CalcMaxMinValue::getRange() const
     return { (changes.max + 1) * main->base, (changes.min + 1) * main->base };
 }
 
-double CalcMaxMinValue::getBase() const
-{
-    const auto* main = find ({});
-    return main != nullptr ? main->base : 0.0;
-}
-
 const CalcMaxMinValue::Entry* CalcMaxMinValue::find (const juce::String& name) const
 {
     const auto entry = std::ranges::find (ranges, name, &Entry::name);

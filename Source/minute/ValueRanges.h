@@ -34,7 +34,6 @@ public:
     void clearRanges() { ranges.clear(); }
 
     ValueRange getRange() const;                                                 // in prices of the main security
-    double getBase() const;                                                      // its previous close; 0 without one
 
 private:
     struct Entry { juce::String name {}; ValueRange values {}; double base = 0; };

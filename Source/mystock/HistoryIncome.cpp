@@ -14,10 +14,10 @@ namespace
 constexpr juce::uint32 risingColour = 0xffff0000, fallingColour = 0xff00cc66;
 constexpr int summaryHeight = 160, upPicture = 69, downPicture = 70;
 
-struct Figure { const char *key; ConstantText caption; bool isCount = false; };
+struct Figure { const char *key; ConstantText caption; };
 constexpr Figure tables[2][4] {
-    { { "avoidTimes", "避险次数", true }, { "avoidRatio", "成功率2" }, { "avgAvoidLoss", "平均避险" }, { "maxAvoidLoss", "单次最大避险" } },
-    { { "attackTimes", "出击次数", true }, { "winRatio", "成功率1" }, { "maxEarning", "单次最大涨幅" }, { "avgEarningRatio", "平均涨幅" } } };
+    { { "avoidTimes", "避险次数" }, { "avoidRatio", "成功率2" }, { "avgAvoidLoss", "平均避险" }, { "maxAvoidLoss", "单次最大避险" } },
+    { { "attackTimes", "出击次数" }, { "winRatio", "成功率1" }, { "maxEarning", "单次最大涨幅" }, { "avgEarningRatio", "平均涨幅" } } };
 
 juce::Colour black (float alpha) { return juce::Colours::black.withAlpha (alpha); }
 juce::String dayOf (const juce::String& time) { return time.upToFirstOccurrenceOf (" ", false, false); }

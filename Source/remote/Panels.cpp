@@ -32,7 +32,7 @@ public:
         if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
         {
             room = std::make_unique<URTCEngineImpl>();           // tells the adviser that the user is there; without it the help goes on
-            room->onRoomEnded = [this]                           // he has left before he came to the screen
+            room->onRoomEnded = []                               // he has left before he came to the screen
             {
                 if (! CSunLoginClient::getInstance()->inUse())
                     runCallback (CSunLoginClient::getInstance()->onSessionEnded);

@@ -12,8 +12,6 @@ public:
     explicit TeacherSelector (const PanelContext& context, const juce::String& title = "策略精选"_s);
     ~TeacherSelector() override;
 
-    const juce::String& getTitle() const { return title; }
-
     void applyLayoutParams (const juce::var& settings) override;                 // "siderBar"
     void handleMessage (const juce::Message& message) override;                  // also for the sub-page
     void onLoginChanged() override { page.getContent().onLoginChanged(); }

@@ -1,7 +1,6 @@
 #include "shell/FormulaWindows.h"
 
 #include "QZ_Common/MessageThread.h"
-#include "constants/Pages.h"
 #include "shell/framework/ComponentMgr.h"
 
 namespace

@@ -18,7 +18,6 @@ public:
     bool pageUp();                                       // false: nothing moved
     bool pageDown();
 
-    int  getRoom() const { return room; }
     int  getFirst() const;
     int  getEnd() const;                                 // behind the last one
 

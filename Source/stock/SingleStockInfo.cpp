@@ -2,7 +2,6 @@
 
 #include "QZ_Common/Json.h"
 #include "stock/DayPanels.h"
-#include "widgets/LookAndFeels.h"
 #include "widgets/TabBars.h"
 
 namespace

@@ -80,8 +80,6 @@ void CQZCommonDialog::showNonModal()
     setVisible (true);
 }
 
-int CQZCommonDialog::getTitleBarAllowance() const { return isFullScreen() ? 0 : getTitleBarHeight(); }
-
 juce::BorderSize<int> CQZCommonDialog::getBorderThickness()
 {
     return border ? juce::DocumentWindow::getBorderThickness() : juce::BorderSize<int>();

@@ -43,7 +43,6 @@ public:
 
     int runModal();
     void showNonModal();                                 // the close button then hides it and calls onClose
-    int getTitleBarAllowance() const;                    // height to subtract for the content
 
     std::function<void()> onClose;
     bool escapeCloses = true;

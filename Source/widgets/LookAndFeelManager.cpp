@@ -2,7 +2,6 @@
 
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Json.h"
-#include "QZ_Common/Text.h"
 #include "platform/paths/Paths.h"
 #include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"

@@ -1,7 +1,7 @@
 #include "widgets/MessagePanels.h"
 
 #include "widgets/Fonts.h"
-#include "widgets/Pictures.h"
+#include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -11,7 +11,6 @@ class NumberText
 public:
     explicit NumberText (const juce::Font& font);
 
-    const juce::Font& getFont() const { return font; }
     float getWidth (const char* text) const;
 
     // In the colour that is set; changes the font. Cut with "..." when it is too long, vertically centred.

@@ -167,14 +167,6 @@ std::vector<CPageNumberBar::PageButton*> CPageNumberBar::getRow() const
     return row;
 }
 
-int CPageNumberBar::getPreferredWidth() const
-{
-    int width = editorWidth + gap + jumpButton->getPreferredWidth();
-    for (const auto* button : getRow())
-        width += button->getPreferredWidth() + gap;
-    return width;
-}
-
 void CPageNumberBar::resized()
 {
     auto area = getLocalBounds().withHeight (height);

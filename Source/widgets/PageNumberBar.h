@@ -20,7 +20,6 @@ public:
     void setCurrentPage (int page);                      // 1 ... count; reports a change
     void showCurrentPage (int page);                     // reports nothing
     int  getCurrentPage() const { return currentPage; }  // 0: none yet
-    int  getPreferredWidth() const;
 
     std::function<void (int page)> onPage;
 

@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr int sidewaysStep = 20, wheelRows = 3;
+constexpr int headerHeight = 26, sidewaysStep = 20, wheelRows = 3;
 constexpr juce::uint32 changeDuration = 500;
 constexpr int changeTimerInterval = 50;
 constexpr int rowsBeyondVisible = 2;                     // reported to be ready for the next scroll step
@@ -93,12 +93,6 @@ void CTableView::setColumnWidth (int columnId, int width)
     layOutColumns();
 }
 
-bool CTableView::isColumnVisible (int columnId) const
-{
-    const auto* column = columns.find (columnId);
-    return column != nullptr && column->has (TableColumns::visible);
-}
-
 void CTableView::setSortColumn (int columnId, bool forwards)
 {
     columns.setSortColumn (columnId, forwards);
@@ -158,13 +152,6 @@ void CTableView::setRowCount (int count)
     if (currentRow >= count)
         currentRow = anchorRow = -1;
     updateContent();
-}
-
-void CTableView::clearRows()
-{
-    for (auto& row : rows)
-        row = {};
-    body->repaint();
 }
 
 void CTableView::store (TableRow row)
@@ -558,12 +545,6 @@ void CTableView::setRowHeight (int height)
     updateContent();
 }
 
-void CTableView::setHeaderHeight (int height)
-{
-    headerHeight = juce::jmax (0, height);
-    resized();
-}
-
 void CTableView::resized()
 {
     layOutColumns();
@@ -591,7 +572,6 @@ void CTableController::setRowCount (int count)                     { view.setRow
 int  CTableController::getRowCount() const                         { return (int) view.rows.size(); }
 void CTableController::store (TableRow row)                        { view.store (std::move (row)); }
 const TableRow* CTableController::getRow (int row) const           { return view.getRow (row); }
-void CTableController::clear()                                     { view.clearRows(); }
 juce::SparseSet<int> CTableController::getSelectedRows() const     { return view.selection; }
 bool CTableController::keyPressed (const juce::KeyPress& key)      { return view.keyPressed (key); }
 void CTableController::resized()                                   { view.setBounds (getLocalBounds()); }

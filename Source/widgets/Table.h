@@ -44,7 +44,6 @@ public:
     void setColumnMask (int flags);                                       // ANDed with each column's flags, from the next setColumns on
     void setScrollBarMode (int frozenColumns);                            // above 0: these stay while the others scroll sideways
     void setColumnVisible (int columnId, bool visible);
-    bool isColumnVisible (int columnId) const;
     void scrollToColumn (int columnId);                                   // sideways, unless it is on show
     void scrollSideways (int pixels);                                     // from the first column
     int  getSidewaysPosition() const { return sideways; }
@@ -73,7 +72,6 @@ public:
     juce::Rectangle<int> getCellBounds (int row, int columnId) const;     // column 0: the whole row; empty when not on screen
     void setRowHeight (int height);
     void setSecondPart (int firstRow);                                    // a line sets it off from the rows above; 0: one part
-    void setHeaderHeight (int height);                                    // 0: no header
     int  getRowHeight() const { return rowHeight; }
 
     bool keyPressed (const juce::KeyPress&) override;
@@ -97,7 +95,6 @@ private:
 
     void setRowCount (int count);
     void store (TableRow row);
-    void clearRows();
     int  getNumRows() const;                             // 0 without columns
     int  getNumWholeRows() const;
     const TableRow* getRow (int row) const;
@@ -130,7 +127,7 @@ private:
     int currentRow = -1, anchorRow = -1;
     int firstRow = 0, sideways = 0;
     int secondPart = 0;
-    int rowHeight = 26, headerHeight = 26;
+    int rowHeight = 26;
     bool rowDragEnabled = false;
     juce::Range<int> reportedRange { -1, -1 };
 
@@ -155,7 +152,6 @@ public:
     int  getRowCount() const;
     void store (TableRow row);                           // keeps it and repaints that row
     const TableRow* getRow (int row) const;              // null: nothing stored
-    void clear();
     juce::SparseSet<int> getSelectedRows() const;
 
     bool keyPressed (const juce::KeyPress&) override;

@@ -279,21 +279,6 @@ static void newestFirst (auto& entries)
                { return a.time != b.time ? a.time > b.time : a.about != b.about ? a.about->code < b.about->code : a.number < b.number; });
 }
 
-std::vector<Article> Articles::ofDay (const std::string& code, int64_t day) const
-{
-    std::vector<Article> list;
-    if (const auto* about = exchange.find (code))
-    {
-        std::vector<Entry> entries;
-        collect (*about, hashText (about->code), beijingMidnight (day), ~0u, entries);
-        std::erase_if (entries, [now = exchange.now()] (const Entry& e) { return e.time > now; });
-        newestFirst (entries);
-        for (const auto& entry : entries)
-            list.push_back (write (entry));
-    }
-    return list;
-}
-
 std::vector<Article> Articles::ofSecurity (const std::string& code, const std::vector<Subject>& wanted) const
 {
     std::vector<Article> list;

@@ -26,8 +26,6 @@ class Articles
 public:
     Articles (const Exchange& exchange, uint64_t seed);
 
-    // Of one security (or block) on one day (Beijing midnight, any calendar day), newest first.
-    std::vector<Article> ofDay (const std::string& code, int64_t day) const;
     // Of one security over the last year, newest first: news and announcements, or whatever is asked for.
     std::vector<Article> ofSecurity (const std::string& code, const std::vector<Subject>& subjects = { Subject::news, Subject::announcement }) const;
 

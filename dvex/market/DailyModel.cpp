@@ -40,8 +40,8 @@ struct DailyModel::Segment
     Rush rush;
 };
 
-DailyModel::DailyModel (const Directory& d, const FixedHistory& f, uint64_t s, int anchor_)
-    : directory (d), fixed (f), seed (mix (s, 0x5eed)), anchorDay (anchor_)
+DailyModel::DailyModel (const FixedHistory& f, uint64_t s, int anchor_)
+    : fixed (f), seed (mix (s, 0x5eed)), anchorDay (anchor_)
 {
     marketLog = commonPath (mix (seed, 1), 0.0125, 0.9975);
     industryLogs = std::make_unique<IndustryLog[]> (industryTable().size());

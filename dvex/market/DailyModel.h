@@ -65,7 +65,7 @@ struct SettledDay
 class DailyModel
 {
 public:
-    DailyModel (const Directory& directory, const FixedHistory& fixed, uint64_t seed, int anchorDay);
+    DailyModel (const FixedHistory& fixed, uint64_t seed, int anchorDay);
 
     // All days from `first` to `last`, days without trade included. Bars that nobody needs whole cost half: they have a close only.
     enum class Whole { all, none };
@@ -107,7 +107,6 @@ private:
     int    closeOf (const Share& share, const DayBar& bar, double target) const;
     void   shapeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
 
-    const Directory& directory;
     const FixedHistory& fixed;
     const uint64_t seed;
     const int anchorDay;

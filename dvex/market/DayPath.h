@@ -94,7 +94,6 @@ public:
     PathView view() const { return { minutes.data(), 0, key, changedMinutes.empty() ? nullptr : &changedMinutes }; }
     int  openOf (int minute) const { return view().openOf (minute); }
     void trades (int minute, SlotTrades& out) const { view().trades (minute, out); }
-    bool isChanged() const { return ! changedMinutes.empty(); }
     uint64_t keyOfTrades() const { return key; }
 
     // The last price of each minute alone, in a tenth of the time. A minute without trade may differ.

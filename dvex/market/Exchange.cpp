@@ -15,7 +15,7 @@ struct Exchange::Inside
 {
     explicit Inside (const Settings& settings)
         : clock (settings.start, settings.speed), fixed (settings.folder + "/bars", settings.log),
-            model (directory, fixed, settings.seed, clock.present().day)
+            model (fixed, settings.seed, clock.present().day)
     {
         for (const auto& file : fixed.minuteFiles())
             settleMinutes (file, settings);

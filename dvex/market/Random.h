@@ -46,7 +46,6 @@ public:
     constexpr uint64_t next() { return mix (state += 0x9e3779b97f4a7c15u); }
     constexpr double   unit() { return unitOf (next()); }
     constexpr double   bell() { return bellOf (next()); }
-    constexpr double   between (double low, double high) { return low + (high - low) * unit(); }
     constexpr int      below (int count) { return static_cast<int> ((next() >> 32) * static_cast<uint64_t> (count) >> 32); }
 
 private:

@@ -7,9 +7,9 @@
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/StyleControls.h"
 #include "K_Chart/drawing/ToolTable.h"
-#include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/Labels.h"
 #include "widgets/LookAndFeelManager.h"
 #include "widgets/QuickRenderer.h"
 

@@ -3,9 +3,9 @@
 
 #include "K_Chart/page/MainPane.h"
 #include "K_Chart/pane/Overlay.h"
-#include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/BarSeries.h"
 #include "K_Chart/series/HistoryBars.h"
+#include "constants/Labels.h"
 
 using library_test::control;
 

@@ -229,9 +229,6 @@ TEST_F (Services, TheCalendarCountsBeijingDays)
     ASSERT_TRUE (waitUntil ([&] { return ! calendar.getTradingDays (friday, friday).empty(); }));
 
     EXPECT_EQ (calendar.getTradingDays (friday, friday + 3 * 86400).size(), 2u) << "Friday and Monday";
-    EXPECT_TRUE (calendar.isTradingDay ({ 2024, 1, 5 }));
-    EXPECT_FALSE (calendar.isTradingDay ({ 2024, 1, 6 }));
-    EXPECT_FALSE (calendar.isTradingDay ({ 2024, 1, 1 })) << "a holiday";
 }
 
 TEST_F (Services, ActivitiesTellTheirChanges)

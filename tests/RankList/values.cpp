@@ -11,8 +11,6 @@
 
 namespace
 {
-constexpr double missing = std::numeric_limits<double>::quiet_NaN();
-
 void expectValue (const std::optional<CellValue>& value, const char* text, CellTone tone, const char* key)
 {
     ASSERT_TRUE (value.has_value()) << key;

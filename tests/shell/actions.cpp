@@ -27,7 +27,6 @@ public:
     void showRegisterWindow() override {}
     void refreshAfterLogin (bool) override {}
     void setCurrentTabTitle (const juce::String&) override {}
-    bool offerKey (const juce::KeyPress&) override { return false; }
     void onMinuteTick (int) override {}
     void confirmExit (const juce::String&) override { asked = "exit"; }
     MainMenuComponent& getMenuBar() override { throw std::logic_error ("no menu bar here"); }

@@ -141,7 +141,6 @@ TEST_F (LookDialogs, NonModalDialogHidesAndMayBeDeletedByItsCallback)
     juce::Component content;
     content.setSize (200, 100);
     auto dialog = std::make_unique<CQZCommonDialog> ("标题"_s, &content);
-    EXPECT_EQ (dialog->getTitleBarAllowance(), 30);
     dialog->showNonModal();
     dialog->onClose = [&] { dialog = nullptr; };
     dialog->closeButtonPressed();

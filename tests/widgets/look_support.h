@@ -11,9 +11,4 @@ class LookTest : public testing::Test
 {
 protected:
     LookTest() { CLookAndFeelMgr::getInstance()->setStyle (Skin::black); }
-
-    static juce::Colour getPixel (juce::Component& component, int x, int y)
-    {
-        return component.createComponentSnapshot (component.getLocalBounds(), false).getPixelAt (x, y);
-    }
 };

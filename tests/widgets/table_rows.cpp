@@ -358,7 +358,7 @@ TEST_F (TableFixture, ColumnsAreFoundByTitleAndKey)
     press (table, { { edge, 10 }, { edge + 11, 10 } });
     view.updateColumns (makeColumns());
     EXPECT_EQ (view.getCellBounds (0, 2).getWidth(), 91);
-    EXPECT_TRUE (view.isColumnVisible (4));
+    EXPECT_FALSE (view.getCellBounds (0, 4).isEmpty());
     view.setColumns (makeColumns());
     EXPECT_EQ (view.getCellBounds (0, 2).getWidth(), 80);
 }

@@ -2,9 +2,9 @@
 
 #include "K_Chart/drawing/DrawTools.h"
 #include "K_Chart/drawing/LineSettings.h"
-#include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserChange.h"
+#include "constants/Labels.h"
 #include "widgets/Images.h"
 #include "widgets/LookAndFeelManager.h"
 #include "widgets/SkinColourIds.h"

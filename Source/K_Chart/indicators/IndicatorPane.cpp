@@ -326,11 +326,6 @@ void CFormulaBlock::mouseDown (const juce::MouseEvent& event)
         surface->repaint();
 }
 
-juce::Rectangle<int> CFormulaBlock::getChartArea() const
-{
-    return surface != nullptr ? surface->getBounds() : juce::Rectangle<int>();
-}
-
 void CFormulaBlock::resized()
 {
     if (surface == nullptr)

@@ -61,7 +61,6 @@ public:
     int getFormulaType() const;                          // 0 indicator, 1 selection, 2 trading
     std::shared_ptr<CFormula> getFormula() const;
     CFormula_Data& getData() { return *data; }
-    juce::Rectangle<int> getChartArea() const;           // without title and axis
 
     // 估值顶底, 估值方位: "6月" to "3年"; 资金雷达: days
     juce::String getRangeText() const;

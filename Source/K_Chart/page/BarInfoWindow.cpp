@@ -2,7 +2,6 @@
 
 #include <dvex/lookups.h>
 
-#include "K_Chart/series/BarPeriods.h"
 #include "K_Chart/series/BarSeries.h"
 #include "QZ_Common/Text.h"
 #include "constants/Labels.h"

@@ -2,8 +2,8 @@
 
 #include "K_Chart/indicators/IndicatorRights.h"
 #include "K_Chart/page/PaneLayout.h"
-#include "K_Chart/series/BarPeriods.h"
 #include "QZ_Common/UsageRecords.h"
+#include "constants/Labels.h"
 #include "formula/FormulaStore.h"
 
 namespace

@@ -3,7 +3,6 @@
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/page/KChart.h"
 #include "K_Chart/pane/CandleStyle.h"
-#include "K_Chart/series/BarPeriods.h"
 #include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
 

@@ -1,6 +1,5 @@
 #include "K_Chart/page/ChartTitle.h"
 
-#include "K_Chart/series/BarPeriods.h"
 #include "constants/Labels.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"

@@ -3,7 +3,6 @@
 #include "K_Chart/drawing/LineManager.h"
 #include "K_Chart/drawing/ToolTable.h"
 #include "K_Chart/pane/Overlay.h"
-#include "K_Chart/series/BarPeriods.h"
 #include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 

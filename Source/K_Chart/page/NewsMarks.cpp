@@ -2,7 +2,7 @@
 
 #include <dvex/news.h>
 
-#include "K_Chart/series/BarPeriods.h"
+#include "constants/Labels.h"
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"

@@ -1,7 +1,6 @@
 #include "K_Chart/pane/CursorLabel.h"
 
 #include "widgets/Fonts.h"
-#include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 
 CVernier::CVernier (Axis side) : axis (side), font (makeYaHeiFont (14.0f))

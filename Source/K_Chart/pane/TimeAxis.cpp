@@ -1,6 +1,5 @@
 #include "K_Chart/pane/TimeAxis.h"
 
-#include "K_Chart/series/BarPeriods.h"
 #include "constants/Labels.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"

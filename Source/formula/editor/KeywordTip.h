@@ -9,7 +9,6 @@ class CKeyWordTip final : public juce::Component
 public:
     explicit CKeyWordTip (const FormulaWord& word);
 
-    const juce::String& getTitle() const { return title; }
     // line: left end and height of the word's line. In the lower half of the editor it stands above that.
     void placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> room);
 

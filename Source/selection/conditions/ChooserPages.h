@@ -2,7 +2,6 @@
 #pragma once
 
 #include "selection/conditions/ChooserData.h"
-#include "widgets/TextEditors.h"
 
 namespace block_chooser
 {

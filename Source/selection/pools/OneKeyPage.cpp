@@ -8,7 +8,6 @@
 #include "QZ_Common/UsageRecords.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
-#include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

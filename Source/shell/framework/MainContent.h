@@ -27,7 +27,6 @@ public:
     virtual void showRegisterWindow() = 0;
     virtual void refreshAfterLogin (bool closeOtherTabs) = 0;                    // menus, rights, panels for the new user
     virtual void setCurrentTabTitle (const juce::String& title) = 0;             // empty: it stays
-    virtual bool offerKey (const juce::KeyPress& key) = 0;                       // keys of windows beside the main window
     virtual void onMinuteTick (int minute) = 0;                                  // from the status bar's clock, 0 ... 10080
 };
 

@@ -4,7 +4,7 @@
 
 namespace
 {
-constexpr int right = juce::Justification::centredRight, left = juce::Justification::centredLeft;
+constexpr int left = juce::Justification::centredLeft;
 
 const std::vector<stTableColumn>& getSampleColumns()
 {
