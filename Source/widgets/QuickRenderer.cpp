@@ -77,22 +77,22 @@ public:
         const auto* parts = getParts();
         if (parts == nullptr)
             return false;
-        for (juce::Path::Iterator i (path); i.next();)
-            if (i.elementType != juce::Path::Iterator::startNewSubPath && i.elementType != juce::Path::Iterator::lineTo)
-                return false;
-
         const auto toPicture = stack->transform.getTransform();
         thickness *= stack->transform.getPhysicalPixelScaleFactor();
-        for (const auto& part : *parts)
+        std::vector<Segment> segments;                   // measured ahead: drawing would wait for each root and quotient
+        juce::Point<float> end;
+        for (juce::Path::Iterator i (path); i.next();)
         {
-            juce::Point<float> end;
-            for (juce::Path::Iterator i (path); i.next();)
-            {
-                const auto start = std::exchange (end, juce::Point<float> (i.x1, i.y1).transformedBy (toPicture));
-                if (i.elementType == juce::Path::Iterator::lineTo)
-                    drawSegment (start, end, thickness, part);
-            }
+            const auto start = std::exchange (end, juce::Point<float> (i.x1, i.y1).transformedBy (toPicture));
+            if (i.elementType == juce::Path::Iterator::lineTo)
+                segments.push_back (measure (start, end, thickness));
+            else if (i.elementType != juce::Path::Iterator::startNewSubPath)
+                return false;
         }
+        const auto colour = spread (getColour());
+        for (const auto& part : *parts)
+            for (const auto& segment : segments)
+                draw (segment, colour, part);
         return true;
     }
 
@@ -137,34 +137,53 @@ private:
         pixel = std::bit_cast<Pixel> ((juce::uint32) (sum | sum >> 24));
     }
 
-    // Each column of a flat line, or row of a steep one, gets as much as the line covers of it. Neighbours share no column.
-    void drawSegment (juce::Point<float> from, juce::Point<float> to, float thickness, juce::Rectangle<int> part) const
+    // Each step, a column of a flat line or a row of a steep one, gets as much as the line covers of it. Neighbours share no step.
+    struct Segment
     {
-        if (! std::isfinite (from.x + from.y + to.x + to.y))
-            return;
-        const auto colour = spread (getColour());
-        const bool isFlat = std::abs (to.x - from.x) >= std::abs (to.y - from.y);
-        const auto turned = [isFlat] (juce::Point<float> place) { return isFlat ? place : juce::Point<float> (place.y, place.x); };
-        auto start = turned (from), end = turned (to);
+        bool isFlat;
+        int first, end;                                  // steps
+        int thickness, slope;                            // across the steps, in parts of a pixel
+        juce::int64 top;                                 // at the first step
+    };
+    static constexpr int partBits = 24, onePixel = 1 << partBits;
+
+    static Segment measure (juce::Point<float> start, juce::Point<float> end, float thickness)
+    {
+        const bool isFlat = std::abs (end.x - start.x) >= std::abs (end.y - start.y);
+        if (! isFlat)
+        {
+            std::swap (start.x, start.y);
+            std::swap (end.x, end.y);
+        }
         if (start.x > end.x)
             std::swap (start, end);
-        if (start.x == end.x)                            // NOLINT: nothing between them
-            return;
+        if (start.x == end.x || ! std::isfinite (start.x + start.y + end.x + end.y))     // NOLINT: nothing between them
+            return {};
 
-        const auto steps = isFlat ? part.getHorizontalRange() : part.getVerticalRange(), across = isFlat ? part.getVerticalRange() : part.getHorizontalRange();
-        const float slope = (end.y - start.y) / (end.x - start.x), half = thickness * std::sqrt (1 + slope * slope) / 2;
-        const auto findStep = [steps] (float place) { return (int) std::clamp (std::ceil (place - 0.5f), (float) steps.getStart(), (float) steps.getEnd()); };
-        const int first = findStep (start.x), last = findStep (end.x);
-        for (int step = first; step < last; ++step)
+        constexpr float farthest = 1e6f;                 // beyond every picture
+        const auto findStep = [farthest] (float place) { return (int) std::ceil (std::clamp (place - 0.5f, 0.0f, farthest)); };
+        const int first = findStep (start.x);
+        const float slope = (end.y - start.y) / (end.x - start.x), across = thickness * std::sqrt (1 + slope * slope);
+        const float top = start.y + slope * ((float) first + 0.5f - start.x) - across / 2;
+        return { isFlat, first, findStep (end.x), (int) (across * onePixel), (int) (slope * onePixel), (juce::int64) (std::clamp (top, -farthest, farthest) * onePixel) };
+    }
+
+    void draw (const Segment& segment, juce::uint64 colour, juce::Rectangle<int> part) const
+    {
+        const bool isFlat = segment.isFlat;
+        const auto steps = isFlat ? part.getHorizontalRange() : part.getVerticalRange(), places = isFlat ? part.getVerticalRange() : part.getHorizontalRange();
+        const int end = std::min (segment.end, steps.getEnd());
+        for (int step = std::max (segment.first, steps.getStart()); step < end; ++step)
         {
-            const float middle = start.y + slope * ((float) step + 0.5f - start.x), top = middle - half, bottom = middle + half;
-            if (bottom <= (float) across.getStart() || top >= (float) across.getEnd())
-                continue;
-            const int lowest = std::max (across.getStart(), (int) std::floor (top)), highest = std::min (across.getEnd(), (int) std::ceil (bottom));
-            for (int place = lowest; place < highest; ++place)
+            const auto top = segment.top + (juce::int64) (step - segment.first) * segment.slope;
+            int room = onePixel - (int) (top & (onePixel - 1)), rest = segment.thickness;
+            for (int place = (int) (top >> partBits); rest > 0; ++place)
             {
-                const float covered = std::min ((float) place + 1, bottom) - std::max ((float) place, top);
-                mixIn (colour, (juce::uint32) (covered * 256.0f), *pixelAt (isFlat ? step : place, isFlat ? place : step));
+                const int covered = std::min (room, rest);
+                if (places.contains (place))
+                    mixIn (colour, (juce::uint32) covered >> (partBits - 8), *pixelAt (isFlat ? step : place, isFlat ? place : step));
+                rest -= covered;
+                room = onePixel;
             }
         }
     }
