@@ -206,9 +206,10 @@ public:
         auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
         const auto toWindow = renderer != nullptr ? renderer->getTransform() : juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor());
         const auto area = owner.getLocalBounds();
-        const bool isAllChanged = changed.containsRectangle (g.getClipBounds());
+        const auto isMostOfIt = [area] (juce::Rectangle<int> part) { return 2 * part.getWidth() * part.getHeight() > area.getWidth() * area.getHeight(); };
+        const bool isMostlyNew = changed.containsRectangle (g.getClipBounds()) || std::any_of (changed.begin(), changed.end(), isMostOfIt);
         valid.subtract (std::exchange (changed, {}));
-        if (isAllChanged && renderer != nullptr && owner.isOpaque() && owner.getAlpha() >= 1)
+        if (isMostlyNew && renderer != nullptr && owner.isOpaque() && owner.getAlpha() >= 1)
             return owner.paintEntireComponent (g, true);         // not worth keeping: it may change again at once, as when a chart is scrolled
         if (! hasPixelsOf (toWindow) || image.getBounds() != area.transformedBy (toPicture))
         {
