@@ -51,7 +51,7 @@ void newTrade (benchmark::State& state)
     }
 }
 
-// Four texts a row, as the page has them.
+// Four texts per row, as the page has them.
 void textsAlone (benchmark::State& state)
 {
     juce::Image picture (juce::Image::RGB, pageWidth, pageHeight, true, juce::SoftwareImageType());

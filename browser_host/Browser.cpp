@@ -308,7 +308,7 @@ void Browser::moveTo (WebKitBackForwardListItem* former)
     returning = former != nullptr || scrolled[withoutStyle (baseAddress)] > 0;
     leaving |= addressOf (view) != blankPage;
     arriving = false;
-    started = false;                                     // else the end of the load before would use up the place
+    started = false;                                     // else the end of the former load would use up `returning`
     openTarget();
     endLeftPage();
 }

@@ -8,7 +8,7 @@ namespace host
 {
 using KeptTexts = std::map<std::string, std::map<std::string, std::string>>;      // user -> key -> text
 
-// The program's former versions wrote the items as they were, one a line; such a file is still read.
+// The program's former versions wrote the items as they were, one per line; such a file is still read.
 KeptTexts readKeptTexts (const std::string& file);
 
 std::string findKeptText (const std::string& file, const std::string& user, const std::string& key);

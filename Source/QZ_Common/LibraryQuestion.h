@@ -32,7 +32,7 @@ public:
 
     bool isAnswered() const { return answered; }         // by data or by nothing
     bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
-    bool hasFailed() const { return isFailing && ! answered; }                   // it is being repeated
+    bool hasFailed() const { return isFailing && ! answered; }                   // the question is being repeated
     std::function<void()> failedOrRecovered;             // hasFailed() has changed: for whoever shows it as long as it lasts
 
 private:

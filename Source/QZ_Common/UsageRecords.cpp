@@ -16,7 +16,7 @@ enum RecordKind { pageRecord = 1, stockRecord = 2 };
 
 constexpr int sendInterval = 60000, recordLimit = 1000, recordTextLimit = 16 * 1024;
 
-// Page views that are no accesses of a page.
+// Page views that don't count as an access.
 constexpr ConstantText silentPageViews[] = { "活动-退出营销页", "注册引导-弹框浏览量" };
 
 int64_t getNow() { return juce::Time::currentTimeMillis() / 1000; }

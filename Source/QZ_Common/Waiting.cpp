@@ -44,7 +44,7 @@ void WaitingCode::whenDone (std::function<void()> function)
 
 void WaitingCode::runPostponed()
 {
-    while (all.empty() && ! postponed.empty())           // one of them may wait again
+    while (all.empty() && ! postponed.empty())           // a postponed function may wait again
     {
         const auto next = std::move (postponed.front());
         postponed.erase (postponed.begin());

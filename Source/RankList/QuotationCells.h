@@ -9,7 +9,7 @@ class QuotationCells
 public:
     explicit QuotationCells (ns_quote::CQuotationData& model) : data (model) {}
 
-    void loadColours (const juce::Component& owner);                             // of its skin; again when that changes
+    void loadColours (const juce::Component& owner);                             // of the owner's skin; call it again when the skin changes
     juce::Colour getColour (CellTone tone) const;
 
     // Null without code or column.

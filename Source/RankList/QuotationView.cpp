@@ -241,7 +241,7 @@ void CQuotationViewBase::visibleRangeChanged (int first, int end)
 
     for (int row = shownRows.getStart(); row < shownRows.getEnd(); ++row)
         if (! visible.contains (row))
-            table.store ({ .row = row });                // its values would be old when it comes back
+            table.store ({ .row = row });                // emptied: its values would be old when it comes back
     for (int row = first; row < end; ++row)
         if (const auto* record = model->getRow (row); ! shownRows.contains (row) || table.getRow (row) == nullptr || record == nullptr
                                                       || table.getRow (row)->code != juce::String (record->code))

@@ -19,7 +19,7 @@ public:
     // What is listed
     virtual void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0);   // row -1 selects none
     void showRows (const std::vector<v1::Minimal>& rows);                        // a fixed list
-    bool showsBlock (const juce::String& blockId) const;                         // and has it: what failed may be chosen again
+    bool showsBlock (const juce::String& blockId) const;                         // false after a failure: the block may be chosen again
 
     // Rows
     virtual void refreshRows (bool reselect);                                    // after a change of the list

@@ -57,7 +57,7 @@ void CFundFlowData::read (const juce::var& answer)
     if (! answer["data"].isObject())
         return question.reject();
     netByCode.clear();
-    for (const auto* key : { "share_huge_net_set", "sector_huge_net_set" })      // one of them, as asked
+    for (const auto* key : { "share_huge_net_set", "sector_huge_net_set" })      // an answer has one of the two
         for (const auto& element : readElements (answer["data"], key))
             netByCode[readText (element, "seccode").toStdString()] = readDouble (element, "hugenet");
     changed();

@@ -73,7 +73,7 @@ void NorthYCoordinate::buildMarks()
         const bool isEdge = i == 0 || i == intervals;
         marks.push_back ({ yOfValue (value), value, formatFixed (value / hundredMillion, 2), ! isEdge, true, signColour (value) });
     }
-    constexpr int halfText = 8;                                                  // that of the edges stays inside
+    constexpr int halfText = 8;                                                  // the texts at the edges stay inside
     marks.front().position = halfText;
     marks.back().position = std::max (0, getHeight() - halfText);
 }

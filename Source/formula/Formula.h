@@ -84,7 +84,7 @@ public:
     struct Output : OutputAttributes { int kind = 0; };
 
     std::vector<Instruction> instructions;
-    std::vector<int32_t> variableSlots;               // one a variable: ordinal of its output, or ordinal | 0x10000
+    std::vector<int32_t> variableSlots;               // one per variable: ordinal of its output, or ordinal | 0x10000
     std::vector<std::string> texts;                   // literals of the source
     std::vector<ReferenceRecord> references;
     std::vector<Output> outputs;

@@ -8,7 +8,7 @@
 class CFormulaMgr;
 class Evaluator;
 
-// Two values a bar, oldest first; fitted to the bars at their newest end.
+// Two values per bar, oldest first; fitted to the bars at their newest end.
 struct ExtraSeries
 {
     std::vector<double> pe;                           // PE

@@ -11,7 +11,7 @@
 // A bar without a value. Drawing functions also use its opposite for a point that is not drawn.
 constexpr double invalidValue = -DBL_MAX;
 
-// One value a bar. Values before firstValid are undefined; -1: there is no valid value at all.
+// One value per bar. Values before firstValid are undefined; -1: there is no valid value at all.
 class CDataArray
 {
 public:

@@ -46,7 +46,7 @@ private:
     stRange range;
     bool isFormer = false;                               // the values are of another list or day than the one asked for
 
-    RequestNumber request;                               // both live lists belong to one
+    RequestNumber request;                               // both live lists share a number
     std::array<std::optional<Rows>, 2> lists;
     Renewal retry { [this] { refresh(); } };             // of the live lists
     LibraryQuestion pastDay { [this] (const juce::var& answer) { showPastDay (answer); }, [this] { fail(); } };

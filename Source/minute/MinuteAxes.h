@@ -43,7 +43,7 @@ public:
     const std::vector<AxisDay>& getDays() const { return days; }
 
     void showHoverAt (double x) { showHoverAt (x, timeAtX (x)); }                // label with the time there
-    void showHoverAt (double x, int64_t time);                                   // which one: minutes may share a pixel
+    void showHoverAt (double x, int64_t time);                                   // the time is given, as minutes may share a pixel
     void hideHover();
     int64_t getHoverTime() const { return hoverTime; }
 

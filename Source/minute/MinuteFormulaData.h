@@ -17,7 +17,7 @@ public:
     struct DayResult
     {
         std::vector<FormulaOutput> outputs;
-        std::vector<int64_t> times;                                              // one a minute
+        std::vector<int64_t> times;                                              // one per minute
     };
 
     MinFormulaData (const Min_Data& data, bool inPricePane);

@@ -23,7 +23,7 @@ struct QZFormulaLine
     std::string name;
     int kind = curve;
     uint32_t colour = noColour;
-    std::vector<double> values;                          // one a minute, -DBL_MAX where there is none
+    std::vector<double> values;                          // one per minute, -DBL_MAX where there is none
     std::vector<double> values2;                         // of volume bars: the prices
     ScreenPoints points;                                 // filled by the pane that shows the line
 };

@@ -1,5 +1,5 @@
 // Operations on value series, in the manner of the formula language: the minute chart's indicators are written in them.
-// A series has one value a bar, oldest first; missingValue stands where there is none. Conditions are series of 1 and 0.
+// A series has one value per bar, oldest first; missingValue stands where there is none. Conditions are series of 1 and 0.
 // Every operation gives a new series as long as its first operand; operands have the same length.
 #pragma once
 

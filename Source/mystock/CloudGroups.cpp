@@ -196,7 +196,7 @@ void CloudGroups::pushArrived (const std::string& json)
 
     const auto serverName = path[path.size() - 1];
     if (const auto* entry = findOnServer (serverName); wasAnsweredLately() && (entry == nullptr || entry->id != sending))
-        startTimer (2000);                               // nobody knows which came later at the server: it is asked once no more come
+        startTimer (2000);                               // nobody knows which change the server got last: its list is read after a quiet moment
     if (push.kind == NodePush::deleted)
         removeHere (serverName);
     else

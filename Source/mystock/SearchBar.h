@@ -17,7 +17,7 @@ public:
     std::function<void()> onEmptied;                     // the text of a search that stood there was deleted
     std::function<void()> onCleared;                     // an empty text was confirmed, or Escape ended a search
     std::function<void()> onReset;
-    const juce::Component* noticeArea = this;            // in its middle stands for a moment that nothing was found
+    const juce::Component* noticeArea = this;            // "nothing found" stands in its middle for a moment
 
     void resized() override;
     void lookAndFeelChanged() override;

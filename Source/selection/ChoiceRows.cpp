@@ -21,7 +21,7 @@ CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) 
     title.setFont (makeYaHeiFont (20.0f));
     title.setBorderSize ({});
     title.setJustificationType (juce::Justification::centredLeft);
-    title.setColour (juce::Label::textColourId, getSkinColour (skin::selection::accent));        // one in both skins
+    title.setColour (juce::Label::textColourId, getSkinColour (skin::selection::accent));        // the same in both skins
     addAndMakeVisible (title);
 }
 

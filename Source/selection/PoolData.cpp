@@ -164,7 +164,7 @@ void PoolData::takeList (const juce::var& answer)
 void PoolData::takeStamps (const juce::var& answer)
 {
     const auto newest = pool == Pool::northbound ? readStamp (answer) : readInt64 (answer, juce::Identifier (juce::String (rowOf (pool).node)));
-    const bool isMissed = stamp > 0 && newest > stamp;   // while the notices had ended
+    const bool isMissed = stamp > 0 && newest > stamp;   // changed while no notices came
     if (isMissed)
         question.askAgain();
     setStamp (newest);
@@ -176,7 +176,7 @@ void PoolData::takeNotice (const NodePush& push)
         return;
     const bool isNorthbound = pool == Pool::northbound;
     const auto newest = isNorthbound ? readStamp (push.value) : push.content.getLargeIntValue();
-    if (newest <= stamp && ! isNorthbound)                                       // that one can be newer within the same minute
+    if (newest <= stamp && ! isNorthbound)                                       // the northbound list can be newer within the same minute
         return;
     question.askAgain();
     setStamp (newest);

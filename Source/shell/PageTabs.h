@@ -21,7 +21,7 @@ public:
 
     const PageRecord& getPage() const { return page; }
     void setPage (const PageRecord& newPage) { page = newPage; }                 // another one that shares the tab
-    void setSelected (bool shouldBeSelected);                                    // fetches a caption that follows the page
+    void setSelected (bool shouldBeSelected);                                    // asks anew for a caption that changes with the page
     void setCaption (const juce::String& text);
     int getPreferredWidth() const;
 

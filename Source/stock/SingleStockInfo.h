@@ -45,7 +45,7 @@ private:
 
     juce::Rectangle<int> contentArea;                                            // in the layer
     juce::var tabDescription;
-    juce::Array<juce::var> contents;                                             // settings of the panels, one a tab
+    juce::Array<juce::var> contents;                                             // settings of the panels, one per tab
     int shownTab = -1;
     bool showsIndex = false;
 };

@@ -1,4 +1,4 @@
-// Browser objects: components that show a web page. The page itself lives in a program of its own (browser_host/), one a
+// Browser objects: components that show a web page. The page itself lives in a program of its own (browser_host/), one per
 // browser, so a page that breaks never takes the terminal with it.
 #pragma once
 

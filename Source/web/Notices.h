@@ -43,7 +43,7 @@ public:
     void checkAgreement();                               // whether there is one to sign; a failure waits for the next time
 
     std::function<void()> onUnread;                      // the user has a message to read
-    std::function<void()> onNotice;                      // one slides in: it rings
+    std::function<void()> onNotice;                      // a notice slides in: time for its sound
 
 private:
     void readAgreement (const juce::var& answer);

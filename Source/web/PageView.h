@@ -16,7 +16,7 @@ public:
     void load (const juce::String& url, bool force = false);
     void loadString (const juce::String& html);
     void hostMessageArrived (const HostMessage& message);
-    bool hasFailed() const { return failed || (browser != nullptr && browser->lacksParts()); }       // it says so, itself or by the page on show
+    bool hasFailed() const { return failed || (browser != nullptr && browser->lacksParts()); }       // the user is told, here or by the page itself
     bool isLoaded() const { return loaded; }             // the page is there, perhaps loading again
 
     void resized() override;

@@ -217,7 +217,7 @@ std::vector<v1::Dyna> Exchange::quotesOn (std::span<const std::string> codes, in
     const auto present = presentAt (std::min (now(), day + clock_times::afterHoursEnd));
     if (present.midnight != day)
         return list;
-    const ShareDays shares (inside->shares);             // those of the present day aren't disturbed
+    const ShareDays shares (inside->shares);             // a second set: that of the present day isn't disturbed
     const Quotes quotes (inside->directory, inside->model, shares, inside->blocks);
     inParts (codes.size(), [&] (size_t, size_t first, size_t last)
     {

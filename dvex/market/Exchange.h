@@ -71,7 +71,7 @@ public:
 
     // --- today
     Moment moment (const std::string& code) const;
-    // One value a member, as sorted by that field; NaN: none (suspended). Fast enough for 5,000 members every 3 seconds.
+    // One value per member, as sorted by that field; NaN: none (suspended). Fast enough for 5,000 members every 3 seconds.
     std::vector<double> fieldValues (std::span<const std::string> codes, int fieldId) const;
     // A number that grows when something about the security has changed; equal numbers mean an equal moment.
     uint64_t changeCount (const std::string& code) const;

@@ -42,7 +42,7 @@ private:
         int     daysInRow = 1;
         int64_t seenUntil = 0, reachedAt = 0;        // reachedAt: its first tick there; 0: only trades between two ticks were
         bool    atLimit = false, opened = false;     // by its last trade; opened: from its first one on
-        bool    isReported = false;                  // its last event says that it got there
+        bool    isReported = false;                  // its last event says that it reached the limit
     };
 
     void beginDay (int64_t midnight);

@@ -12,7 +12,7 @@ constexpr double northboundLimit = 5.2e10;               // yuan a day and chann
 struct NorthboundMinute { int64_t time = 0; double bought = 0, sold = 0, used = 0; };    // yuan, the day so far
 std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, bool shanghai);    // today's that are over
 
-// -100 to 100; the four scores of the money, a quarter each, add up to one.
+// -100 to 100; the last four, up to 25 each, add up to the score of the money.
 struct PositionScores { int trend = 0, fundamentals = 0, sentiment = 0, balance = 0, purchase = 0, shanghaiVolume = 0, shenzhenVolume = 0; };
 struct PositionWeight { int64_t time = 0; int tenths = 0; };             // time 0: none
 

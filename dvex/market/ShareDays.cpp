@@ -23,8 +23,8 @@ struct ShareDays::State
     int      windowStart = 0, windowEnd = 0;
     uint64_t pathKey = 0;
     int      open = 0;
-    std::shared_ptr<const DayPath> settled;   // a day that somebody changed is kept
-    std::shared_ptr<const DayPath> followed;  // and one whose trades are asked for
+    std::shared_ptr<const DayPath> settled;   // the whole day, kept once somebody has changed it
+    std::shared_ptr<const DayPath> followed;  // or once its trades are asked for
 
     // Sums of the minutes that are over.
     int     minute = 0;

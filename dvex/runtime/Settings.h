@@ -13,7 +13,7 @@ struct Settings
     market::Settings market;
     int  shortestDelay = 40, longestDelay = 150;         // milliseconds before an answer
     bool control = false;                                // dvexctl may talk to this program
-    std::vector<std::string> unreadable;                 // one sentence a line that was skipped
+    std::vector<std::string> unreadable;                 // one sentence per skipped line
 };
 
 Settings readSettings (const std::string& text);

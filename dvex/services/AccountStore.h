@@ -20,7 +20,7 @@ struct Account
     std::string salt, passwordHash;
     int  level = 2;                                      // one of the level bits, plus 1024 for some
     int  unreadMessages = 0, unreadNotices = 0;
-    bool agreement = false;                              // one waits for signature
+    bool agreement = false;                              // an agreement waits to be signed
     std::map<std::string, std::string> rights;           // function code -> usable, listed, gifted, none
     std::vector<Session> sessions;
 };

@@ -22,7 +22,7 @@ public:
     // A room of its own for the request; a former one of the same kind for this phone closes. Control needs no picture.
     // `display` is what a demonstration shows, "" a moving picture. An empty result: no such display, or no place.
     std::optional<Room> open (Request request, const Room& wanted, const std::string& display = {});
-    std::optional<Room> waiting (Request request, const std::string& phone);     // that he waits in
+    std::optional<Room> waiting (Request request, const std::string& phone);     // the room in which the adviser waits
 
     void accepted (const std::string& phone, const std::string& address, const std::string& password);       // takes over
     void refused (const std::string& phone);

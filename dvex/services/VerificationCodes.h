@@ -33,7 +33,7 @@ private:
     json::Value weChatCodes() const;
 
     std::mutex mutex;
-    std::vector<Code> codes, pictures, weChat;           // owner of a WeChat code: the union id; purpose: its name
+    std::vector<Code> codes, pictures, weChat;           // weChat: `owner` is the union id, `purpose` the user
     std::map<std::string, std::vector<int64_t>> asked;   // phone -> when it got codes
 };
 }

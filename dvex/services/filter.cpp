@@ -65,7 +65,7 @@ struct Term
     }
 };
 
-using Terms = std::vector<Term>;                         // all of them
+using Terms = std::vector<Term>;                         // all must hold
 
 std::vector<std::string> split (const std::string& text, const std::string& separator)
 {

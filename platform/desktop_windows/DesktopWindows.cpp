@@ -315,7 +315,7 @@ struct DesktopWindows::Watch
     } };
 
     // Does nothing. With each click beside a waiting dialog, the toolkit would put all waiting dialogs in order. Their owners keep
-    // them so, and some window managers would put them below all others, together with the main window.
+    // them in order, and some window managers would put them below all others, together with the main window.
     Replaced<juce::X11Symbols::XRestackWindows> stackWindows { table.xRestackWindows, [] (::Display*, Window*, int) {} };
 
     // The toolkit tells limits and place in turn, and each call undoes the other: so both go out together.

@@ -27,7 +27,7 @@ public:
 
     void setIcon (const juce::Image& icon);              // of the windows that open from now on, in the panels of the desktop
 
-    static void raise (juce::Component& window);         // that the window manager leaves alone; it gets no keys
+    static void raise (juce::Component& window);         // a window that the window manager leaves alone; it gets no keys
     static void keepUncovered (juce::Component& window); // by the program's other windows, also when they are clicked
     static void pageClicked (const juce::Component& page);                       // a web page in one of the windows, whose clicks aren't heard here
     static void letFilmCover (const juce::Component& page, bool isRunning);      // while a film of the page fills the screen, its window isn't kept on top

@@ -160,7 +160,7 @@ void DialogOwners::uncover() const
 {
     const auto* peer = uncovered != nullptr && uncovered->isVisible() ? uncovered->getPeer() : nullptr;
     if (peer == nullptr || uncovered->isCurrentlyBlockedByAnotherModalComponent())
-        return;                                          // what it waits for may lie over it
+        return;                                          // the dialog it waits for may lie over it
     const auto window = getWindow (*peer);
     const auto order = getWindowOrder();
     const auto place = std::find (order.begin(), order.end(), window);           // none: it is only about to open

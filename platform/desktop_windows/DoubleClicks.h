@@ -9,7 +9,7 @@ namespace platform
 class DoubleClicks
 {
 public:
-    void ignoreRest() { isDone = first.button <= Button3; }      // of the one that the last click may begin
+    void ignoreRest() { isDone = first.button <= Button3; }      // of the double click that the last click may begin
 
     bool isIgnored (const XEvent& event)                 // the toolkit takes a release without its press for a move
     {

@@ -21,7 +21,7 @@ public:
     void windowOpened (juce::Component& window);         // beside the minimised ones it will be in front
     void windowUsed() { front = nullptr; }               // with mouse or keyboard: they are all back
     bool areComingBack() const { return front != nullptr; }
-    void bringBackFront (DialogOwners& owners);          // they come one by one: after each
+    void bringBackFront (DialogOwners& owners);          // to be called after each window that goes or comes back
 
 private:
     std::set<Window> windows;                            // as the window manager told it last

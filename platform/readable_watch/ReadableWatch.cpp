@@ -64,7 +64,7 @@ private:
         }
     }
 
-    // One a round: a callback may end the others.
+    // One per round: a callback may end the others.
     void readNext()
     {
         epoll_event event {};

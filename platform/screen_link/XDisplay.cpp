@@ -136,7 +136,7 @@ public:
             || (control && ! XTestQueryExtension (display, &error, &error, &major, &minor)))
             return false;
         XFixesSelectCursorInput (display, root, XFixesDisplayCursorNotifyMask);
-        XSelectInput (display, root, StructureNotifyMask);                       // its size
+        XSelectInput (display, root, StructureNotifyMask);                       // for changes of the screen's size
         damage = XDamageCreate (display, root, XDamageReportBoundingBox);
         return takePicture (DisplayWidth (display, DefaultScreen (display)), DisplayHeight (display, DefaultScreen (display)));
     }

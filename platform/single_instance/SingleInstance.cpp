@@ -117,7 +117,7 @@ bool terminateOtherInstances()
 
 QuitRequests::QuitRequests (std::function<void()> quit) : onQuit (std::move (quit))
 {
-    jassert (pipeEnds[0] < 0);                           // one object a program
+    jassert (pipeEnds[0] < 0);                           // one object per program
     if (pipe2 (pipeEnds, O_CLOEXEC | O_NONBLOCK) != 0)
         return;
 

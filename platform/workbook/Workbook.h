@@ -7,6 +7,6 @@ namespace platform
 {
 enum class WorkbookResult { done, locked, damaged };     // locked: the file can't be opened
 
-// The cells of all sheets, one a line, row by row. Numbers without their decimals.
+// The cells of all sheets, one per line, row by row. Numbers without their decimals.
 WorkbookResult readWorkbook (const juce::File& file, juce::String& text);
 }

@@ -61,7 +61,7 @@ private:
 
 using Drawings = std::map<juce::String, std::function<void (Canvas&)>>;
 
-// The drawings by name, one file a group.
+// The drawings by name, one file per group.
 Drawings windowDrawings();
 Drawings controlDrawings();
 Drawings messageDrawings();

@@ -61,7 +61,7 @@ public:
     {
         if (event.x >= iconSize && hasOthers())
             return showMenu();
-        platform::DesktopWindows::ignoreRestOfDoubleClick();                     // it takes the tool once
+        platform::DesktopWindows::ignoreRestOfDoubleClick();                     // the second click would release the tool
         setPressed (! isPressed);
         owner.pressed (*this);
     }
@@ -265,7 +265,7 @@ void CDrawLineTools::openBrush()
     auto* page = getParentComponent();
     if (page == nullptr)
         return;
-    brushPanel = nullptr;                                // of one that is hidden
+    brushPanel = nullptr;                                // of a hidden brush
     brush = std::make_unique<Brush>();
     brush->onErased = [this]
     {

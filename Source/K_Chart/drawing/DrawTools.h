@@ -44,7 +44,7 @@ private:
     void closeBrush();
     void placeBrushPanel();
     void placeOnPage (juce::Point<int> position);        // as a whole
-    bool isBrushShown() const;                           // it may be hidden
+    bool isBrushShown() const;                           // false while the brush is hidden
 
     std::vector<std::unique_ptr<CDrawItem>> items;
     juce::ImageButton closeButton;

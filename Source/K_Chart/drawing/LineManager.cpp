@@ -441,7 +441,7 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
             continue;
         const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, tool, single && tool.snapsLast, false);
         if (! point || (tool.bars != BarRule::never && point->x < 0))
-            return;                                      // it would leave the bars
+            return;                                      // the drawing would leave the bars
         points[i] = *point;
     }
     arrangePoints (tool, points, draggedPoint, getChart());

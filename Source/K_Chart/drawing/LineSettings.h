@@ -1,4 +1,4 @@
-// The window 画线设置: one row a tool, beside it the style that all its objects share, or the text of the chosen note. The chart
+// The window 画线设置: one row per tool, beside it the style that all its objects share, or the text of the chosen note. The chart
 // follows while the user tries.
 #pragma once
 

@@ -281,7 +281,7 @@ void paintGround (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
     g.fillRect (canvas.area);
 }
 
-// Places in thousandths of the area, whatever its bars and values. Far outside it, one is like another.
+// Places in thousandths of the area, whatever its bars and values. Far outside it, all places are alike.
 void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
 {
     if (! Canvas::isTrue (draw.series[0], canvas.first))

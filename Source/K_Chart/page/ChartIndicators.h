@@ -13,7 +13,7 @@ public:
     struct Listener                                      // the chart
     {
         virtual ~Listener() = default;
-        virtual void panesChanged() = 0;                 // one came or went: places for all
+        virtual void panesChanged() = 0;                 // a pane came or went: all get new places
         virtual void indicatorsChosen() = 0;             // by the user: the choice is to be kept
         virtual void periodNeeded (int period) = 0;      // by an indicator that knows only one
         virtual void signInNeeded (const juce::String& reason) = 0;

@@ -289,7 +289,7 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
         selectPeriod (extend["Period"]);
     if (const auto formula = extend["Formula"].toString(); formula.isNotEmpty())
     {
-        deactivatePanes();                               // it goes where it belongs, not into the marked one
+        deactivatePanes();                               // the formula goes where it belongs, not into the marked pane
         chooser.show (formula);
     }
 

@@ -250,7 +250,7 @@ void CK_MainBlock::mouseExit (const juce::MouseEvent& event)
 
 void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
 {
-    if (drawings != nullptr && ! event.mods.isPopupMenu())                       // that asks for the selected drawing's menu
+    if (drawings != nullptr && ! event.mods.isPopupMenu())                       // a right click asks for the selected drawing's menu
         drawings->deselect();
     for (auto& indicator : indicators)
         if (indicator->isVisible())

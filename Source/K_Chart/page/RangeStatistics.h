@@ -35,7 +35,7 @@ private:
     struct Entry { juce::String title, text; juce::Colour colour; };
 
     juce::String startDate, endDate, count;
-    std::vector<Entry> entries;                          // two a row
+    std::vector<Entry> entries;                          // two per row
     std::vector<std::unique_ptr<juce::Button>> arrows;   // in the order of RangeMove
     juce::Font font;
 };

@@ -3,7 +3,7 @@
 
 #include "K_Chart/series/GraphData.h"
 
-struct BarSlots                                          // one slot a bar on show; two stay free beside the newest
+struct BarSlots                                          // one slot per bar on show; two stay free beside the newest
 {
     BarSlots() = default;
     BarSlots (juce::Range<int> area, int barCount, bool showsNewest);

@@ -80,7 +80,7 @@ public:
     bool hitTest (juce::Point<float> position) override;
     int indexAt (juce::Point<float> position, bool clamp) const override;
     int indexAtX (float x) const;                        // the nearest slot; -1 without bars
-    const std::vector<_KLINEDATA>& getBars() const { return bars; }              // one a slot on show
+    const std::vector<_KLINEDATA>& getBars() const { return bars; }              // one per slot on show
 
     _KLINEDATA layOut (const v1::HisQuote& bar, int slot) const;                 // also beside the range on show
 

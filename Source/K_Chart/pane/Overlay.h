@@ -24,7 +24,7 @@ private:
     CCalc_MaxMinValue& common;
     CK_Data& main;
     CK_Data own;
-    std::vector<v1::HisQuote> aligned;                   // one a bar on show
+    std::vector<v1::HisQuote> aligned;                   // one per bar on show
     double base = invalidValue;                          // close of the first
     CallbackHandle ownChanged;
 };

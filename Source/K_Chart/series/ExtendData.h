@@ -29,7 +29,7 @@ protected:
     juce::String code;
 };
 
-// One value a bar, from firstValid on. Bars before the first record of the answer have none.
+// One value per bar, from firstValid on. Bars before the first record of the answer have none.
 struct DayValues
 {
     std::vector<double> values;

@@ -1,4 +1,4 @@
-// The bars that a series holds, ascending, one a period. Answers of the library are merged in here.
+// The bars that a series holds, ascending, one per period. Answers of the library are merged in here.
 #pragma once
 
 #include <vector>

@@ -107,7 +107,7 @@ std::vector<v1::HisQuote> CK_HistoryDataMgr::loadHistory (const HistoryRequest& 
 void CK_HistoryDataMgr::askAhead (const juce::StringArray& codes, int period)
 {
     const auto now = juce::Time::getMillisecondCounter();
-    std::erase_if (ahead, [&] (const auto& entry)        // those of former neighbours would pile up
+    std::erase_if (ahead, [&] (const auto& entry)        // answers for former neighbours would pile up
     {
         const auto& [code, askedPeriod] = entry.first;
         return now - entry.second.askedAt > keepsFor || askedPeriod != period || ! codes.contains (juce::String (code));

@@ -106,7 +106,7 @@ public:
     juce::String filterNewText (juce::TextEditor&, const juce::String& newInput) override;
 };
 
-int getRemainingLength (const juce::TextEditor& editor); // of its text when what is marked goes
+int getRemainingLength (const juce::TextEditor& editor); // of the text without what is marked
 juce::String refuseInput (const juce::TextEditor& editor);       // for filters: the marked text, which the editor drops in any case
 
 void setUpNameField (CCustomTextEditor& field);          // colours, font and filter

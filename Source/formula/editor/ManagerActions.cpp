@@ -164,7 +164,7 @@ void CFormulaMainComponent::confirm()
     if (formula == nullptr)
         return;
     const SafePointer<juce::Component> alive (this);
-    if (const auto owner = std::exchange (listener, nullptr); owner != nullptr)  // it hears of the choice alone
+    if (const auto owner = std::exchange (listener, nullptr); owner != nullptr)  // the owner hears of the choice, not of the closing
         owner->formulaChosen (juce::String (formula->getName()));
     if (alive != nullptr)
         endDialog (*this, dialogOk);

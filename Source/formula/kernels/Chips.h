@@ -10,7 +10,7 @@ class Winner_Calc
 public:
     enum class Question { cost, winner };
 
-    // argument: one value a bar, or a number. Gives the index of the first valid result.
+    // argument: one value per bar, or a number. Gives the index of the first valid result.
     int calculate (Question question, double capital, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out);
 
 private:

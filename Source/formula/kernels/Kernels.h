@@ -30,7 +30,7 @@ struct KernelInput
     double number = 0;
 };
 
-// Inputs are valid; results go to out, one value a bar.
+// Inputs are valid; results go to out, one value per bar.
 struct KernelCall
 {
     int count = 0;                                    // bars

@@ -40,7 +40,7 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context) : BaseCom
         {
             if (isUsable (indicator))
                 choose (indicator);
-            indicators.mark (chosen);                    // one that can't be used isn't marked either
+            indicators.mark (chosen);                    // an indicator that can't be used isn't marked either
         });
     };
     addChildComponent (indicators);

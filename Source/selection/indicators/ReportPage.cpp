@@ -72,7 +72,7 @@ void ReportComponent::tabChanged (const TabEvent& tab)
 {
     showTab (tab.id, tab.index);
     if (tab.id.isNotEmpty() && tab.id != shownTab)
-        tabBar->selectTabByName (shownTab);              // one that can't be used isn't marked either
+        tabBar->selectTabByName (shownTab);              // a tab that can't be used isn't marked either
 }
 
 void ReportComponent::showTab (const juce::String& id, int index)

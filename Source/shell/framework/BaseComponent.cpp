@@ -68,7 +68,7 @@ void BaseComponent::handleMessage (const juce::Message& message)
             stockCommand = lastCommand;
             followSelection();
         }
-        const auto command = lastCommand;                                        // what it starts may bring the next one
+        const auto command = lastCommand;                                        // carrying it out may bring the next command
         commandArrived (command);
     }
     for (size_t i = 0; self != nullptr && i < innerPanels.size(); ++i)

@@ -102,7 +102,7 @@ private:
     const juce::String componentName, groupName;
     std::vector<InnerPanel*> innerPanels;                                        // each enters itself
     ComponentCommand stockCommand;                                               // the last stockChosen, for panels made later
-    bool isPlaceVisible = false, followsNothing = false;                         // what it is linked to has no security chosen
+    bool isPlaceVisible = false, followsNothing = false;                         // followsNothing: the panel it is linked to has no security
     std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (BaseComponent)

@@ -62,7 +62,7 @@ void InnerPanel::handleMessage (const juce::Message& message)
     if (panel == nullptr || ! followsCommands)
         return;
     if (owner.commandValid && owner.lastCommand.getFunctionNo() == HubCommand::stockChosen)
-        cancelPendingUpdate();                                                   // it hears of a newer one now
+        cancelPendingUpdate();                                                   // the panel hears of a newer security now
     panel->handleMessage (message);
 }
 

@@ -7,7 +7,7 @@
 #include <dvex/records.h>
 #include <dvex/status.h>
 
-// One header a request family
+// One header per request family
 #include <dvex/account.h>
 #include <dvex/assistance.h>
 #include <dvex/bxzj.h>

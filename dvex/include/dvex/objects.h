@@ -44,7 +44,7 @@ struct IKStock
     static std::vector<v1::HisQuote> to_former_kline (const norvek::GluedK&);  // forward: today's prices stay
     static std::vector<v1::HisQuote> to_latter_kline (const norvek::GluedK&);  // backward: the first prices stay
     static LabelExK                  to_khead        (const norvek::GluedK&);  // whose answer this is, as asked
-};                                           // bars ascend, one a time stamp
+};                                           // bars ascend, one per time stamp
 
 struct IMinStock
 {

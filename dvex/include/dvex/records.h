@@ -172,7 +172,7 @@ struct FiveOrder
 struct Tick
 {
     std::string code;
-    int64_t time = 0;                             // one tick a time stamp at most
+    int64_t time = 0;                             // at most one tick per time stamp
     double  price = 0;
     int64_t volume = 0, tradeCount = 0;
     bool    auction = false;                      // opening or closing auction
