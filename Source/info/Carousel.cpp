@@ -205,7 +205,7 @@ void CSellComponent::showPicture (int index)
 
 void CSellComponent::timerCallback()
 {
-    if (! isMouseOver (true))                            // else somebody looks at this one
+    if (! isMouseOver (true))                            // else somebody is looking at the picture
         showPicture ((current + 1) % juce::jmax (1, getNumPictures()));
 }
 

@@ -33,7 +33,7 @@ public:
     ~keyboardspirit() override;
 
     virtual bool handleKey (const juce::KeyPress& key, const juce::String& text);        // with the whole text after it; true: used
-    void loadHistory (int kindMask);                     // and shows it; other bits than above, see SearchHistory.h
+    void loadHistory (int kindMask);                     // and shows it; SearchHistory.h tells the bits of this mask
     void search (const juce::String& text);
 
     // Beside its field: within the parent, or as a window of its own that stays on the screen.

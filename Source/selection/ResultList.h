@@ -13,13 +13,13 @@
 class CSelectStockResult : public BaseComponent
 {
 public:
-    // That of the user's conditions is the panel "SelectStockResult": other panels tell it by commands what to show. The others
-    // belong to their page.
+    // The list for the user's own conditions is the panel "SelectStockResult": other panels tell it by commands what to show. Lists
+    // of the other kinds belong to their page.
     explicit CSelectStockResult (const PanelContext& context, ListKind kind = ListKind::conditions);
     ~CSelectStockResult() override;
 
-    // refreshList: a selection is running. The list waits for its shares and shows them from the top. Shares that come without it
-    // are the same list, only newer: the reader keeps his place, unless `fromTop`.
+    // refreshList: a selection is running, whose shares are then shown from the top. Without refreshList, showStocks brings the same
+    // list, only newer: the reader keeps his place, unless `fromTop`.
     void refreshList();
     void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
     void showFailure();                                  // says so. Shares of the former question go, but never those of the user's conditions

@@ -35,7 +35,7 @@ public:
     virtual void sendQuotation (const juce::String& /*json*/) {}
     virtual void sendClientData (const juce::String& /*codes*/) {}                      // the watch list
     virtual void take (const HostMessage& /*message*/) {}                               // of its host
-    virtual bool hasHost() const { return false; }                                      // false after an address was loaded: it can't be started
+    virtual bool hasHost() const { return false; }                                      // false after an address was loaded: the host can't be started
 
     virtual bool lacksParts() const { return false; }                                   // something that the page asked for could not be had
 

@@ -79,7 +79,7 @@ void CWebComponentMgr::deliver (const HostMessage& message)
     const juce::Component::SafePointer<BaseBrowser> alive (browser);
     browser->take (message);
     if (alive != nullptr && browser->listener != nullptr && browser->getId() == message.browserId && ! message.text.startsWith ("qz"))
-        browser->listener->hostMessageArrived (message); // with another id, it speaks of the page before
+        browser->listener->hostMessageArrived (message); // a message with another id speaks of the page before
 }
 
 void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&browser); }

@@ -17,7 +17,7 @@
 
 namespace
 {
-// Pages with figures of the day: they load again when a new one begins. Others may just be filled in or listened to.
+// Pages with figures of the day load again when a new day begins. Others stay: the user may be filling in a form or listening.
 constexpr const char* dailyPages[] { "#newsAddr#/", "#addr#/message?", "#addr#/dailySpecial", "#addr#/invest?", "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/",
                                      "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
 
