@@ -13,7 +13,7 @@ constexpr juce::uint32 outline = 0xffa9b0c4, focusedOutline = 0xff1f76c4, textCo
 juce::String CInputMyStockBlockFilter::filterNewText (juce::TextEditor& editor, const juce::String& newText)
 {
     const int room = longestName - (editor.getTotalNumChars() - editor.getHighlightedRegion().getLength());
-    return newText.removeCharacters (" /\\\t\r\n\u200b\ufeff"_s).substring (0, juce::jmax (0, room));
+    return newText.removeCharacters (" \u00a0\u3000/\\\t\r\n\u200b\ufeff"_s).substring (0, juce::jmax (0, room));
 }
 
 void CInputMyStockBlockTip::paint (juce::Graphics& g)

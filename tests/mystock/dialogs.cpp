@@ -68,8 +68,13 @@ TEST (GroupNames, ACopiedLineLeavesNoBlank)
 {
     juce::TextEditor field;
     field.setInputFilter (new CInputMyStockBlockFilter, true);
-    field.insertTextAtCaret ("\t科技 板块\n"_s);
-    EXPECT_EQ (field.getText(), "科技板块"_s);
+    for (const auto& [copied, name] : { std::pair ("\t\u3000科技 板块\n"_s, "科技板块"_s), { "科\u200b技/板块"_s, "科技板块"_s }, { "\u3000"_s, ""_s } })
+    {
+        field.setText ("新建组2"_s);
+        field.selectAll();
+        field.insertTextAtCaret (copied);
+        EXPECT_EQ (field.getText(), name);
+    }
 }
 
 TEST_F (Dialogs, BatchCountsItsTicks)
