@@ -156,8 +156,9 @@ void TableBody::mouseExit (const juce::MouseEvent&)
 
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    clickedCode.clear();                                 // the next click means the row that comes under the mouse
-    Component::mouseWheelMove (event, wheel);            // which the table does
+    if (! event.mods.isAnyMouseButtonDown())             // else the row is still held, to be dragged
+        clickedCode.clear();                             // the next click means the row that comes under the mouse
+    Component::mouseWheelMove (event, wheel);            // the table scrolls
 }
 
 void TableBody::mouseDown (const juce::MouseEvent& event)

@@ -162,7 +162,7 @@ TEST_F (TableFixture, DoubleClickMeansWhatItsFirstHalfMarked)
     EXPECT_THAT (clickAgain(), ElementsAre ("row 7 0", "click 7 2", "open 7 2")) << "the order changed between the clicks";
 
     click (table, cell (3, 2));
-    body.mouseWheelMove (second, { 0, -0.1f, false, false, false });
+    body.mouseWheelMove (makeMouseEvent (body, place, place, {}), { 0, -0.1f, false, false, false });
     EXPECT_THAT (clickAgain(), ElementsAre ("row 6 0", "click 6 2", "open 6 2")) << "the user scrolled between them";
     view.scrollToRow (0);
 
@@ -225,11 +225,14 @@ TEST_F (TableFixture, DraggedRowReportsItsNewPlace)
     body.mouseUp (makeMouseEvent (body, up, down, left));
     EXPECT_THAT (takeEvents(), ElementsAre());
 
-    // Another order meanwhile: the row that was taken is meant.
+    // Another order meanwhile, and a turn of the wheel before the mouse moves: the row that was taken is meant.
     store (2, "SH600000", "10.00");
     view.rowOfCode = [] (const juce::String&) { return 4; };
-    press (table, { cell (2, 2), view.getCellBounds (6, 2).getTopLeft() });
-    EXPECT_THAT (takeEvents(), testing::Contains ("moved 4 5"));
+    body.mouseDown (makeMouseEvent (body, down, down, left));
+    body.mouseWheelMove (makeMouseEvent (body, down, down, left), { 0, -0.1f, false, false, false });
+    body.mouseDrag (makeMouseEvent (body, up, down, left));
+    body.mouseUp (makeMouseEvent (body, up, down, left));
+    EXPECT_THAT (takeEvents(), testing::Contains ("moved 4 9"));
 }
 
 TEST_F (TableFixture, ChangedPriceIsMarkedForTheSameSecurityOnly)
