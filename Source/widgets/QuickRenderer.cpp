@@ -137,15 +137,16 @@ private:
         pixel = std::bit_cast<Pixel> ((juce::uint32) (sum | sum >> 24));
     }
 
-    // Each step, a column of a flat line or a row of a steep one, gets as much as the line covers of it. Neighbours share no step.
+    // A straight piece of a line. Each step, which is a column of pixels where the piece is flat and a row where it is steep, gets as
+    // much colour as the piece covers of it. Pieces that meet share no step.
     struct Segment
     {
         bool isFlat;
         int first, end;                                  // steps
-        int thickness, slope;                            // across the steps, in parts of a pixel
-        juce::int64 top;                                 // at the first step
+        int thickness, slope;                            // in each step, and from one to the next: as multiples of 1 / onePixel
+        juce::int64 top;                                 // at the first step, in the same unit
     };
-    static constexpr int partBits = 24, onePixel = 1 << partBits;
+    static constexpr int partBits = 24, onePixel = 1 << partBits;        // whole numbers are quicker here than floats
 
     static Segment measure (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
@@ -210,7 +211,7 @@ public:
         const bool isMostlyNew = changed.containsRectangle (g.getClipBounds()) || std::any_of (changed.begin(), changed.end(), isMostOfIt);
         valid.subtract (std::exchange (changed, {}));
         if (isMostlyNew && renderer != nullptr && owner.isOpaque() && owner.getAlpha() >= 1)
-            return owner.paintEntireComponent (g, true);         // not worth keeping: it may change again at once, as when a chart is scrolled
+            return owner.paintEntireComponent (g, true);         // a kept picture might be out of date at once, as when a chart is scrolled
         if (! hasPixelsOf (toWindow) || image.getBounds() != area.transformedBy (toPicture))
         {
             toPicture = toWindow.translated (-std::floor (toWindow.mat02), -std::floor (toWindow.mat12));
