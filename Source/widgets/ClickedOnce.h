@@ -4,7 +4,7 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// A button that a click changes into its opposite, or whose place another one takes then: a double click counts as one click.
+// A button that turns into its opposite when it is clicked, or makes room for another button: a double click counts as one click.
 template <typename Base> class ClickedOnce : public Base
 {
 public:

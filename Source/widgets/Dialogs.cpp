@@ -85,7 +85,7 @@ juce::BorderSize<int> CQZCommonDialog::getBorderThickness()
     return border ? juce::DocumentWindow::getBorderThickness() : juce::BorderSize<int>();
 }
 
-// The desktop can ask to close a dialog that lies below another one: its code could only go on after the other's.
+// The desktop can ask to close a dialog that lies below another one. It could only end after the upper one, which is shown instead.
 void CQZCommonDialog::closeButtonPressed()
 {
     if (modal && isCurrentlyBlockedByAnotherModalComponent())

@@ -27,7 +27,7 @@ class TabBarListener
 public:
     virtual ~TabBarListener() = default;
 
-    virtual void tabChanged (const TabEvent& /*tab*/) {}                          // another tab, the minimise button, or beside the tabs (no text)
+    virtual void tabChanged (const TabEvent& /*tab*/) {}                          // another tab, the minimise button, or a click beside the tabs (no text)
     virtual void tabClicked (const TabEvent& /*tab*/, TabClickKind /*kind*/) {}   // bars with menus only
     virtual bool wantsMinimizeButton() const { return false; }
 };

@@ -53,7 +53,7 @@ public:
 
 private:
     int  getRowAt (int y) const;                         // -1 below the last one
-    int  getClickedRow (int rowThen) const;              // where the row first clicked stands now; -1: it has left
+    int  getClickedRow (int rowThen) const;              // where the row first clicked stands now, -1 when it has left; without a code: rowThen
     int  getMeantRow (const juce::MouseEvent&) const;    // the rest of a double click means the row first clicked
     int  getColumnAt (int x) const;                      // -1 right of the last one
     int  getDropRow (int y) const;                       // the row goes before this one
@@ -63,6 +63,6 @@ private:
     CTableView& table;
     juce::Font font;
     int hoveredRow = -1;
-    juce::String clickedCode;                            // where the last double click or drag began; empty: elsewhere, or on a row without a code
+    juce::String clickedCode;                            // of the row on which the last double click or drag began; empty: elsewhere, or it has none
     int draggedRow = -1, dropRow = -1, rowsAtStart = 0;
 };

@@ -10,7 +10,7 @@ CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar
     setJustification (juce::Justification::centredLeft);
 }
 
-// Line ends and tabs around what was copied, and characters without a width: nobody sees them in a password, or can type them.
+// Leaves out what nobody sees in a password, or can type: line ends and tabs around the copied text, and characters without a width.
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
 {
     constexpr const char* around = "\t\r\n";
