@@ -1,4 +1,4 @@
-// Windows that slide over a series in constant time a bar and without the errors of a running difference: a window is the
+// Windows that slide over a series in constant time per bar and without the errors of a running difference: a window is the
 // end of one block and the beginning of the next.
 #pragma once
 
@@ -10,8 +10,7 @@
 #include <vector>
 
 // out[i] = fold of x[i - length + 1 .. i] for i from first + length - 1. out is not x.
-// onDone hears up to where they are final.
-template <typename Fold, typename Get, typename Done> void slideWindow (Get x, double* out, int first, int count, int length, Fold fold, Done onDone)
+template <typename Fold, typename Get> void slideWindow (Get x, double* out, int first, int count, int length, Fold fold)
 {
     for (int block = first; block + length <= count; block += length)
     {
@@ -35,13 +34,7 @@ template <typename Fold, typename Get, typename Done> void slideWindow (Get x, d
                 out[i] = fold (out[i], value);
             }
         }
-        onDone (end);
     }
-}
-
-template <typename Fold, typename Get> void slideWindow (Get x, double* out, int first, int count, int length, Fold fold)
-{
-    slideWindow (x, out, first, count, length, fold, [] (int) {});
 }
 
 // What values are taken relative to. Those that don't exist are no more equal than others.

@@ -80,26 +80,13 @@ template <auto better> int extreme (const KernelCall& call)
 
 WIDE int average (const KernelCall& call)
 {
-    const int length = getLength (call, 1, getValidBars (call)), first = call.x.first;
-    const double* x = call.x.values;
-    double* out = call.out;
+    const int length = getLength (call, 1, getValidBars (call)), start = call.x.first + length - 1;
     if (length < 0)
         return -1;
-    // Sums are divided while they are in the cache.
-    int finished = first + length - 1;
-    const auto finish = [&] (int end)
-    {
-        dropRounding (out + finished, end - finished, 1.0 / length, x + finished);
-        finished = end;
-    };
-    constexpr int finishedAtOnce = 1024;
-    slideWindow ([x] (int i) { return x[i]; }, out, first, call.count, length, std::plus<>(), [&] (int end)
-    {
-        if (end - finished >= finishedAtOnce)
-            finish (end);
-    });
-    finish (call.count);
-    return first + length - 1;
+    const double* x = call.x.values;
+    slideWindow ([x] (int i) { return x[i]; }, call.out, call.x.first, call.count, length, std::plus<>());
+    dropRounding (call.out + start, call.count - start, 1.0 / length, x + start);
+    return start;
 }
 
 int exponentialAverage (const KernelCall& call)
