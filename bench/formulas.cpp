@@ -19,7 +19,7 @@ using Lines = std::array<Line, 3>;
 Bars makeBars (int count, int seed = 0)
 {
     Bars bars (static_cast<size_t> (count));
-    std::minstd_rand numbers;
+    std::minstd_rand numbers (static_cast<uint32_t> (seed + 1));
     double close = 10;
     for (int i = 0; i < count; ++i)
     {
