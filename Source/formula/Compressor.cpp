@@ -8,7 +8,7 @@ namespace {
 
 constexpr int windowSize = 4096;
 constexpr int lookAhead = 60;
-constexpr int threshold = 2;                          // matches up to this are sent as literals
+constexpr int threshold = 2;                          // matches up to this length are sent as literals
 constexpr int symbolCount = 256 - threshold + lookAhead;
 constexpr int treeSize = 2 * symbolCount - 1;
 constexpr int root = treeSize - 1;

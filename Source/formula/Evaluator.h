@@ -12,8 +12,8 @@ struct RunContext
 {
     std::vector<const CFormula*> chain;               // formulas being run, outermost first
     int instructionsLeft = 2000000;
-    double workLeft = 1e9;                              // values it may still compute
-    double memoryLeft = 2e9;                           // bytes that series, texts and arrays may still take
+    double workLeft = 1e9;                            // values that may still be computed
+    double memoryLeft = 2e9;                          // bytes that series, texts and arrays may still take
     double loopEnd = 0;                               // when loops must have ended, in seconds of this thread; 0: none yet
     std::map<std::pair<std::string, int>, std::shared_ptr<const std::vector<v1::HisQuote>>> bars;      // by code and period
 };

@@ -136,7 +136,7 @@ void Evaluator::findRepeatedCalls()
 {
     const auto& program = formula->instructions;
     if (repeatedIn == formula && repeatedCalls.size() == program.size())
-        return;                                       // one formula over many securities. Another one at its address would cost time only
+        return;                                       // run again, for another security. Should a new formula lie at the address of a former one, wrong marks cost time only
     repeatedIn = formula;
     repeatedCalls.assign (program.size(), false);
     std::map<std::string, size_t> known;

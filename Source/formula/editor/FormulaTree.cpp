@@ -161,7 +161,7 @@ bool CTreeViewItemMain::unmarkBelow()
 // What is out of sight is closed when it comes back, and isn't marked: the buttons would act on it.
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
-    platform::DesktopWindows::ignoreRestOfDoubleClick(); // on the folder's picture, each click would turn it
+    platform::DesktopWindows::ignoreRestOfDoubleClick(); // the second click on a folder's picture would undo the first
     if (isNowOpen || level == rootLevel)                 // the view closes its root for a moment when it takes it
         return;
     for (int i = 0; i < getNumSubItems(); ++i)

@@ -107,7 +107,7 @@ public:
 };
 
 int getRemainingLength (const juce::TextEditor& editor); // of the text without what is marked
-juce::String refuseInput (const juce::TextEditor& editor);       // for filters: the marked text, which the editor drops in any case
+juce::String refuseInput (const juce::TextEditor& editor);       // what a filter gives to change nothing: the editor replaces the marked text in any case
 
 void setUpNameField (CCustomTextEditor& field);          // colours, font and filter
 bool isReservedGroupName (const juce::String& name);     // of a category, or of house indicators

@@ -41,7 +41,7 @@ bool CFormulaMainComponent::createGroup (const juce::String& name, int category)
     return save (change, "新建失败"_s);
 }
 
-// Its shipped formulas become the user's own; the shipped file never changes.
+// The group's shipped formulas become the user's own; the shipped file never changes.
 bool CFormulaMainComponent::renameGroup (const juce::String& name, const juce::String& newName, int category)
 {
     FormulaChange change (store());
@@ -227,7 +227,7 @@ void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>& formu
     keepDraft (formula);
 }
 
-// It is no draft any more: it stays on the chart.
+// A draft that has been saved stays on the chart.
 void CFormulaMainComponent::keepDraft (const std::shared_ptr<CFormula>& saved)
 {
     if (std::exchange (draftIsShown, false) && saved != nullptr)

@@ -13,7 +13,7 @@ class FormulaChange;
 class CFormulaMainComponent final : public FormulaPanel, private CTreeViewItemMain::CListener, private CFormulaEditorComponent::Listener
 {
 public:
-    // chooseTemplate: a formula whose text the user may see, for the caller.
+    // chooseTemplate offers only formulas whose text the user may see. The caller asks for the selected one.
     enum class Use { manage, choose, chooseAndMarkCommon, chooseTemplate };
     CFormulaMainComponent (Use use, FormulaMainComponentListener* listener);
     ~CFormulaMainComponent() override;
