@@ -130,7 +130,7 @@ const juce::String TarnwickApplication::getApplicationVersion() { return Program
 // Always true: the toolkit's own lock knows copies by their name only, and another installation may run beside this one.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
-    desktopWindows = std::make_unique<platform::DesktopWindows>();               // before the first window: the question below may be it
+    desktopWindows = std::make_unique<platform::DesktopWindows>();               // before the first window, which may be the question below
     platform::followTextSize (MainWindow::smallestWidth, MainWindow::smallestHeight);
     if (platform::isAnotherInstanceRunning())
     {

@@ -24,7 +24,7 @@ public:
     void resumed() override;
 
     void loginClosed() override { platform::quitProgram(); }
-    void signedIn();                                     // the first user of a start
+    void signedIn();                                     // for the first time since the start
 
 private:
     void startServices();

@@ -28,7 +28,7 @@ public:
     MainMenuComponent& getMenuBar() override { return mainMenu; }
     void confirmExit (const juce::String& source) override;
     void waitForConnection();                            // after the computer has slept
-    bool offerKey (const juce::KeyPress& key) { return actions.keyPressed (key); }                    // keys of windows beside the main window
+    bool offerKey (const juce::KeyPress& key) { return actions.keyPressed (key); }                    // while nothing has the focus
     void minimisationStateChanged (bool isNowMinimised) override;
 
     void goBack() override;

@@ -143,8 +143,8 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     }
 }
 
-// The window manager and the tray can ask while dialogs are open: one with unsaved work asks about that first. Its own code only
-// goes on after the exit question, so it is hidden here.
+// The window manager and the tray can close the program while dialogs are open. A dialog with unsaved work then asks about that
+// first. The code that opened the dialog goes on only after the exit question, so the dialog is hidden here.
 void MainWindow::closeButtonPressed()
 {
     auto& dialogs = *juce::ModalComponentManager::getInstance();

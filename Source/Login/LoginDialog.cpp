@@ -55,7 +55,7 @@ public:
     {
         CQZCommonDialog::globalFocusChanged (focused);
         if (getNumCurrentlyModalComponents() == 1)
-            exitModalState (0);                          // does nothing when that one is another dialog
+            exitModalState (0);                          // does nothing when the modal one is another dialog
     }
 
     void resized() override

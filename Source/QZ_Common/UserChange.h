@@ -18,8 +18,8 @@ enum class UserChangeStep { endSubscriptions, loadNewUser };
 [[nodiscard]] CallbackHandle keepUserChangeCallback (UserChangeStep step, std::function<void()> callback);    // ends with its handle
 [[nodiscard]] CallbackHandle keepSignInCallback (std::function<void (bool backToHome)> callback);             // also of the same user
 
-// At once when nothing has to end before, else as soon as it has. Ignored when code asks for it that was ended for the sake of
-// another user.
+// Changes the user at once, or when what waits has ended. Ignored while another user is about to replace the current one: the
+// call then comes from code whose dialog was cancelled for that.
 void changeUser (const UserRecord& user, bool backToHome = true);
 void changeToVisitor();                                  // signs out: a visitor without a name
 

@@ -108,7 +108,7 @@ bool isPageAllowed (const juce::String& file)
 }
 
 //======================================================================================================================
-// False: the user has no right to it. A visitor is asked to sign in.
+// False: the user has no right to the entry. A visitor is asked to sign in.
 bool FrameActions::mayOpen (const stMenuItem& entry)
 {
     const bool visitor = CUserMgr::getInstance()->isVisitor();

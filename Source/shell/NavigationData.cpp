@@ -223,7 +223,7 @@ void CNavigationData::applyFunctionRights()
     for (const auto& function : functions)
         open.insert (function.code);
 
-    // One entry for each function, and none without one.
+    // One entry for each function, and none for a function that the user doesn't have.
     for (auto& group : current)
         std::erase_if (group.children, [&] (const stMenuItem& entry) { return open.erase (entry.funcid) == 0 && entry.funcid != "0"; });
 

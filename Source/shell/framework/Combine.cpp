@@ -93,7 +93,7 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     context.componentName = name;
     context.primary = primary;
     if (content)
-        context.params.code.clear();                     // the page was opened for it, not the tab
+        context.params.code.clear();                     // the page was opened for that security, a later tab wasn't
     if (content && callback)                             // what the page was left with belongs to the first panel
         context.pageParams = [opened = callback]
         {
