@@ -218,60 +218,43 @@ TEST_F (Minutes, TimeAxis)
     EXPECT_EQ (axis.xOfTime (makeBeijingTime (20240510, 1000)), -1.0);
 }
 
-static juce::StringArray getPriceMarks (const Min_Data& data, int height)
+// Shanghai's B shares have a smaller tick than all others. An index has whole numbers while they differ.
+TEST_F (Minutes, NoTwoLinesOfAQuietDayHaveTheSamePrice)
 {
-    MainPercentY changeAxis (data);
-    MainNumberY priceAxis (data, changeAxis);
-    for (auto* axis : std::initializer_list<BasicYCoodinate*> { &changeAxis, &priceAxis })
-    {
-        axis->setSize (axisWidth, height);
-        axis->computeRange();
-    }
-    juce::StringArray texts;
-    for (const auto& mark : priceAxis.getMarks())
-        texts.add (mark.text);
-    texts.sort (false);
-    return texts;
-}
-
-// Shanghai's B shares have a smaller tick than all others.
-TEST_F (Minutes, AQuietDayHasALineForEachTick)
-{
-    constexpr struct { const char *code, *history, *marks; } quietShares[]
+    constexpr struct { const char *code, *history, *marks; } quietDays[]
     {
         { "SH900950", "2024-05-08,0.5,0.5,0.5,0.5,1000,500\n2024-05-09,0.5,0.501,0.499,0.5,90000,45000\n", "0.498 0.499 0.500 0.501 0.502" },
         { "SZ200030", "2024-05-08,5,5,5,5,1000,5000\n2024-05-09,5,5.01,4.99,5,90000,450000\n", "4.98 4.99 5.00 5.01 5.02" },
+        { "SH000003", "2024-05-08,300,300,300,300,1000,5000\n2024-05-09,300,301,299,301,90000,450000\n", "299.00 299.50 300.00 300.50 301.00" },
+        { "SH000016", "2024-05-08,3000,3000,3000,3000,1000,5000\n2024-05-09,3000,3004,2996,3004,90000,450000\n", "2996 2998 3000 3002 3004" },
     };
     const auto folder = juce::File::getCurrentWorkingDirectory().getChildFile ("market/bars");
     folder.createDirectory();
-    for (const auto& share : quietShares)
-        folder.getChildFile (juce::String (share.code) + ".csv").replaceWithText (juce::String ("date,open,high,low,close,volume,amount\n") + share.history);
+    for (const auto& day : quietDays)
+        folder.getChildFile (juce::String (day.code) + ".csv").replaceWithText (juce::String ("date,open,high,low,close,volume,amount\n") + day.history);
     dvx_fini();
     startMarket();
 
-    for (const auto& share : quietShares)
+    for (const auto& day : quietDays)
     {
-        folder.getChildFile (juce::String (share.code) + ".csv").deleteFile();
-        data.setCodeForDate (share.code, 20240509);
-        ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; })) << share.code;
-        EXPECT_EQ (getPriceMarks (data, 120).joinIntoString (" "), share.marks);
+        folder.getChildFile (juce::String (day.code) + ".csv").deleteFile();
+        data.setCodeForDate (day.code, 20240509);
+        ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; })) << day.code;
+        MainPercentY changeAxis (data);
+        MainNumberY priceAxis (data, changeAxis);
+        for (auto* axis : std::initializer_list<BasicYCoodinate*> { &changeAxis, &priceAxis })
+        {
+            axis->setSize (axisWidth, 120);
+            axis->computeRange();
+        }
+        juce::StringArray texts;
+        for (const auto& mark : priceAxis.getMarks())
+            texts.add (mark.text);
+        texts.sort (false);
+        EXPECT_EQ (texts.joinIntoString (" "), day.marks);
     }
     dvx_fini();
     startMarket();
-}
-
-TEST_F (Minutes, AnIndexHasWholeNumbersWhereTheyDiffer)
-{
-    data.setCodeForDate ("SH000003", 20240509);
-    ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
-    for (const auto& [height, decimals] : { std::pair { 600, false }, { 2000, true } })
-    {
-        auto marks = getPriceMarks (data, height);
-        EXPECT_EQ (marks[0].containsChar ('.'), decimals) << marks.joinIntoString (" ");
-        const int count = marks.size();
-        marks.removeDuplicates (false);
-        EXPECT_EQ (marks.size(), count) << marks.joinIntoString (" ");
-    }
 }
 
 TEST (Ranges, SecuritiesMeetInPercent)
