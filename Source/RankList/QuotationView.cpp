@@ -31,7 +31,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     addChildComponent (label);
     addChildComponent (failure);
     cells.loadColours (*this);
-    watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // rows mark the members of groups
+    watchListChanges = getWatchLists().changed.keep ([this] (auto...) { updateVisibleRows(); });        // rows mark the members of watch lists
 }
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }

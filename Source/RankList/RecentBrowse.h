@@ -1,4 +1,4 @@
-// The securities that the user looked at last, the newest first; one among the first twenty keeps its place.
+// The securities that the user looked at last, the newest first. One of the first twenty keeps its place when looked at again.
 #pragma once
 
 #include <vector>

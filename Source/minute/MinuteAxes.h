@@ -90,7 +90,7 @@ public:
 
 protected:
     virtual int getMarkTextY (int y) const;
-    int countIntervals() const;                                                  // an even number, of about 30 pixels or more
+    int countIntervals() const;                                                  // an even number; each is about 30 pixels high or more
     void showLabel (double y, const juce::String& text);
 
     ValueRange range;                                                            // from the bottom to the top edge

@@ -18,7 +18,7 @@ public:
     {
         virtual ~Listener() = default;
         virtual void minDataChanged() = 0;
-        virtual void minDataEmpty (bool /*dataBack*/) {}                         // no minutes on the past day asked for; true: that is over
+        virtual void minDataEmpty (bool /*dataBack*/) {}                         // false: no minutes on the past day asked for; true: another was chosen
     };
 
     static constexpr int maxDays = 5;

@@ -54,7 +54,7 @@ void MinFormulaData::compute()
     updateRange();
 }
 
-// The price pane's indicators and the flows end with the auction, as the average price does.
+// The price pane's indicators and the flows leave out the trading after hours.
 std::vector<v1::HisQuote> MinFormulaData::getBars (const Min_Data::Minutes& minutes) const
 {
     auto bars = minutes;

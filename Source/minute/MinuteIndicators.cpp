@@ -21,7 +21,7 @@ Series readBars (const std::vector<v1::HisQuote>& bars, double v1::HisQuote::* f
     return values;
 }
 
-// What all indicators share: the day's times, its prices, and the lines that they add one after the other.
+// What the indicators of this file share: the day's times, its prices, and the lines that they add one after the other.
 class LineIndicator : public QZFormula
 {
 public:

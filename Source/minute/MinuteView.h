@@ -115,8 +115,8 @@ private:
     bool isInColumn = false;                             // that scrolls with the wheel
     bool wantsBreakthrough = false;                                              // shown where right and security allow it
     juce::Point<int> lastMouse;
-    std::optional<juce::Point<int>> hover;                                       // the axes show its values
-    bool followsLine = false;                                                    // set by keys, hover stays on its minute
+    std::optional<juce::Point<int>> hover;                                       // the point whose values the axes show
+    bool followsLine = false;                                                    // keys set hover: it stays on its minute
     GroupMenus groupMenus;                                                       // of the last context menu
     CallbackHandle rightsCallback, watchListCallback;
 };

@@ -135,7 +135,7 @@ void MinuteView::showHoverAt (juce::Point<int> position, int64_t time)
     crossStar.setPosition ((position - crossStar.getPosition()).toFloat());
 }
 
-// Set by keys, hover stays on its minute; under the mouse, in its place.
+// After a change of the chart: a point set by keys stays on its minute, one under the mouse in its place.
 void MinuteView::refreshHover()
 {
     if (! hover)

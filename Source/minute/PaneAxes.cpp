@@ -85,7 +85,7 @@ void MainNumberY::buildMarks()
 
 void MainNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
 
-// An index has whole numbers where no two marks show the same one then.
+// An index has whole numbers, unless two marks would show the same one.
 juce::String MainNumberY::format (double price) const
 {
     const bool isWhole = data.getInfo().isIndex() && range.max - range.min >= countIntervals();

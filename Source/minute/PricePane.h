@@ -46,7 +46,7 @@ public:
     bool hasOverlay (const juce::String& code) const;
     void addOverlay (const juce::String& code);
     void removeOverlay (int index);                      // 0 all, 1 the first ...
-    void securityChanged();                              // an overlay of the same security is away until the next one
+    void securityChanged();                              // an overlay of the chart's own security is hidden until the chart shows another
     juce::StringArray getOverlayNames() const;
     void setOverlayDays (int days);
     void reloadOverlays();

@@ -180,7 +180,7 @@ void Stock_Detail::handleMessage (const juce::Message& message)
     if (lastCommand.getFunctionNo() == HubCommand::switchStockPage)
         return switchView (ComponentCommand (lastCommand));
 
-    auto command = lastCommand;                                                  // a panel may cause another one, which replaces it
+    auto command = lastCommand;                                                  // a copy: a panel may send a command that replaces lastCommand
     for (auto* panel : { static_cast<BaseComponent*> (sidebar.get()), static_cast<BaseComponent*> (analysis.get()) })
         if (panel != nullptr)
             panel->handleMessage (message);

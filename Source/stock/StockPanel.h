@@ -1,4 +1,4 @@
-// Base of the panels that show one security: it follows stockChosen, and holds no subscription while it is hidden.
+// Base of the panels that show one security: it follows the command stockChosen, and holds no subscription while it is hidden.
 #pragma once
 
 #include <dvex/lookups.h>
