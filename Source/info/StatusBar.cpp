@@ -19,13 +19,13 @@ juce::Font getSearchFont() { return makeYaHeiFont (16.0f).withHorizontalScale (0
 
 juce::String getMarketTime() { return juce::Time (dvex::marketTime() * 1000).formatted ("%Y-%m-%d %H:%M"); }
 
-// Users who have the middle one of the three upper tiers, and neither of the others, get a notice of their own.
+// The notice has other texts for users whose level has the mark 0x400, but neither 0x200 nor 0x800.
 void openRiskNotice()
 {
-    constexpr int tiers = 0xe00, middleTier = 0x400;
+    constexpr int upperMarks = 0xe00, yiYuanMark = 0x400;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    const bool hasMiddleOnly = user != nullptr && (user->level & tiers) == middleTier;
-    WebDialog::getInstance()->showUrl ("#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (hasMiddleOnly ? "true" : "false") + "&style=#style#", BaseAddress::none, "风险提示"_s);
+    const bool isYiYuan = user != nullptr && (user->level & upperMarks) == yiYuanMark;
+    WebDialog::getInstance()->showUrl ("#localfile#/Risk_Warning.html?isYiYuan=" + juce::String (isYiYuan ? "true" : "false") + "&style=#style#", BaseAddress::none, "风险提示"_s);
 }
 }
 
