@@ -86,7 +86,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     const double support = close > ma20 ? std::max (ma20, lowest) : lowest;
     const auto level = "支撑位" + price (support) + "，压力位" + price (std::max (highest, close)) + "，20日振幅" + fixedText (100 * (highest / lowest - 1), 1) + "%。";
     const double ratio = quote.volumeRatio;
-    const std::string notTraded = "当日没有成交。";      // suspended, or before the opening
+    const std::string notTraded = "当日暂无成交。";      // suspended, or before the opening
     const auto volume = quote.volume == 0 ? notTraded
                       : std::string (ratio > 1.5 ? "明显放量" : ratio > 1 ? "温和放量" : ratio > 0.6 ? "量能平稳" : "缩量") + "，量比" + fixedText (ratio, 2)
                         + "，换手率" + fixedText (quote.turnover, 2) + "%。";

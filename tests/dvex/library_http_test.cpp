@@ -159,7 +159,7 @@ TEST_F (LibraryHttp, PagesKnowTheDayAndWhetherItHasPrices)
     dvx_fini();
     startMarket ("2024-05-10 09:20:00");
     EXPECT_FALSE (static_cast<bool> (figures ("clock")["traded"])) << "during the opening auction nobody has a price, and nobody is suspended";
-    EXPECT_EQ (figures ("analysis?code=SH600000")["volume"].toString(), juce::String::fromUTF8 ("当日没有成交。"));
+    EXPECT_EQ (figures ("analysis?code=SH600000")["volume"].toString(), juce::String::fromUTF8 ("当日暂无成交。"));
     control ("clock 2024-05-11 10:00:00");               // a Saturday
     EXPECT_TRUE (static_cast<bool> (figures ("clock")["traded"]));
     const auto days = rowsOf (figures ("calendar")["days"]);
