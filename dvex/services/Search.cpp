@@ -36,7 +36,7 @@ const std::vector<Search::Row>& Search::securities() const
             row.keys = { upperCase (security.code), upperCase (security.shortCode), upperCase (security.name), std::string (exchange.initialsOf (security.code)),
                          otherInitials (security.name) };
             row.order = security.shortCode;
-            row.maskBit = security.type == 0 ? indices : security.type == 1 ? blocks : stocks;
+            row.maskBits = security.type == 0 ? indices : security.type == 1 ? blocks : stocks;
             row.rank = security.type == 0 ? 1 : security.type == 1 ? 2 : 0;
             row.security = &security;
             securityRows.push_back (std::move (row));
@@ -62,7 +62,7 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
         row.own.kind = row.own.subKind = kind;
         row.keys = { upperCase (codes[i]), upperCase (names[i]), market::initialsOfText (names[i]) };
         row.order = codes[i];
-        row.maskBit = kind == indicator ? indicatorNames : functionKeys;
+        row.maskBits = kind == indicator ? indicatorNames : functionKeys;
         row.rank = kind == indicator ? 4 : 3;
         rows.push_back (std::move (row));
     }
@@ -73,7 +73,7 @@ void Search::setRows (int kind, const std::vector<std::string>& codes, const std
 void Search::collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found)
 {
     for (const auto& row : rows)
-        if ((row.maskBit & mask) != 0 && std::any_of (row.keys.begin(), row.keys.end(), [&] (const auto& key) { return key.starts_with (text); }))
+        if ((row.maskBits & mask) != 0 && std::any_of (row.keys.begin(), row.keys.end(), [&] (const auto& key) { return key.starts_with (text); }))
             found.emplace_back (std::find (row.keys.begin(), row.keys.end(), text) == row.keys.end(), &row);
 }
 
@@ -83,7 +83,7 @@ void Search::collectSecurities (const std::string& text, int mask, std::vector<s
     const auto first = found.size();
     auto key = std::lower_bound (securityKeys.begin(), securityKeys.end(), text, [] (const auto& entry, const std::string& wanted) { return entry.first < wanted; });
     for (; key != securityKeys.end() && key->first.starts_with (text); ++key)
-        if ((key->second->maskBit & mask) != 0)
+        if ((key->second->maskBits & mask) != 0)
             found.emplace_back (key->first != text, key->second);
 
     // A security may be found by several keys; a whole one counts.

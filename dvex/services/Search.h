@@ -24,7 +24,8 @@ private:
     {
         std::array<std::string, 5> keys;                 // what the text is compared with, in capitals
         std::string order;                               // among rows of one kind
-        int maskBit = 0, rank = 0;                       // one bit of the mask; stocks, indices, blocks, functions, indicators
+        int maskBits = 0;                                // a search whose mask has one of them finds the row
+        int rank = 0;                                    // stocks, indices, blocks, functions, indicators
         const v1::ObjInfo* security = nullptr;
         v1::ObjInfo own;                                 // functions and indicators
     };
