@@ -11,7 +11,7 @@ namespace market
 {
 namespace
 {
-// An article among those of its security and day: the last digit of its id.
+// Tells apart the articles about one security on one day; the last digit of an article's id.
 enum Number { firstNews = 1, lastNews = 3, announcementNumber = 4, researchNumber = 5, focusNumber = 6, marketsNumber = 7, openingNumber = 8 };
 
 struct SubjectRow

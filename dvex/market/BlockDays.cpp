@@ -135,7 +135,7 @@ MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, b
     const auto count = static_cast<size_t> (last - first + 1);
     const auto addMember = [&] (const State::Member& member, ShareDays::Part& part, MinuteSums& sums)
     {
-        // A share from a file, whose day is over, counts in the first minute.
+        // The bars of some shares are fixed by a file: their whole day counts in the first minute.
         if (member.traded)
             shares.minutes (directory.shares()[static_cast<size_t> (member.share)], day, member.fixed || ! member.plain() ? 0 : first,
                             member.fixed ? minutesPerDay - 1 : last, part);

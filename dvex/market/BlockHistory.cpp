@@ -40,7 +40,7 @@ double BlockDays::baseOf (int block) const
     return 700 + 1600 * unitOf (hashText (code));
 }
 
-// One member's part in the days of its block.
+// What several members together bring into the days of their block.
 struct BlockDays::Sums
 {
     explicit Sums (size_t days) : value (days), open (days), volume (days), amount (days), flows (days), paid (days) {}

@@ -40,8 +40,8 @@ private:
     {
         double  limit = 0, previousClose = 0;
         int     daysInRow = 1;
-        int64_t seenUntil = 0, reachedAt = 0;        // reachedAt: its first tick there; 0: only trades between two ticks were
-        bool    atLimit = false, opened = false;     // by its last trade; opened: from its first one on
+        int64_t seenUntil = 0, reachedAt = 0;        // reachedAt: its first tick at the limit; 0: none yet, the high lay between two ticks
+        bool    atLimit = false, opened = false;     // atLimit: by its last tick; opened: already by its first
         bool    isReported = false;                  // its last event says that it reached the limit
     };
 

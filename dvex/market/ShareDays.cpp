@@ -95,7 +95,7 @@ struct ShareDays::State
         moment.next = next != slots.end() ? next->price : moment.last;
     }
 
-    // Those of the minutes that are over, and the running one's share of its own.
+    // The flows of the minutes that are over, and those of the running one so far.
     void addFlows (const PathView& path, int running, ShareMoment& moment)
     {
         const auto addTo = [&] (FlowCursor& cursor, int added) { cursor.add (path[added], path.openOf (added), mix (key, static_cast<uint64_t> (added))); };
