@@ -16,7 +16,7 @@ protected:
     Articles articles { exchange, 1 };
 };
 
-TEST_F (MarketArticles, EachIsFoundAgainByItsLinkAndOnItsDay)
+TEST_F (MarketArticles, EachIsFoundAgainByItsLink)
 {
     for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets })
     {
