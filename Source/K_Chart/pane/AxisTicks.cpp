@@ -10,6 +10,12 @@ constexpr double tickDistance = 32, labelDistance = 16, largest = 100000;
 
 double powerBelow (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }
 
+double roundDown (double value)                          // to one digit
+{
+    const double digit = 10 * powerBelow (value);
+    return digit * std::floor (value / digit);
+}
+
 juce::String unitText (double unit)
 {
     const int digits = static_cast<int> (std::lround (std::log10 (unit)));
@@ -85,9 +91,11 @@ std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale
 
     if (scale.minimum < 0 && scale.maximum > 0)
     {
-        const double furthest = std::max (scale.maximum, -scale.minimum);              // the last step beside the 0 may stand closer to it
-        while (span / step > height / (2 * step <= furthest ? tickDistance : 1.25 * labelDistance))
+        while (span / step > height / tickDistance)
             step *= 2;
+        const double furthest = std::max (scale.maximum, -scale.minimum), rounded = roundDown (furthest);
+        if (step > furthest && rounded >= 0.01 && scale.height * rounded / span > 1.5 * labelDistance)
+            step = rounded;                              // else only the 0 would have a label
         for (double value = 0; value <= scale.maximum && add (value);)
             value += step;
         for (double value = -step; value >= scale.minimum && add (value);)
@@ -123,7 +131,7 @@ std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Recta
     const double unit = settings.type == 1 ? getUnit ({ linearScale.minimum / settings.hand, linearScale.maximum / settings.hand }) * settings.hand : 1;
     const auto values = computeTickValues (linearScale, area, settings.type == 1);
     if (values.size() > 1 && std::abs (values[1].second - values[0].second) < 1)
-        settings.wholeNumbers = false;                   // some would be the same
+        settings.wholeNumbers = false;                   // two labels would read the same
     for (const auto& [y, value] : values)
     {
         if (settings.type == 2)

@@ -14,7 +14,7 @@ struct AxisSettings
 {
     int type = 1;                                        // 1 values, 2 percent, 3 logarithms
     int decimals = 2;
-    bool wholeNumbers = false;                           // where no two labels are the same then
+    bool wholeNumbers = false;                           // unless two labels would read the same
     double percentBase = 0;
     int hand = 1;                                        // volumes: shares that count as one
 };
@@ -23,6 +23,7 @@ double roundStep (double hundredths);                    // between two ticks: 5
 double getUnit (juce::Range<double> range);              // what large values are divided by; 1: as they are
 juce::Range<double> roundOutwards (juce::Range<double> range);                   // large ends to two digits
 
-// From the top value down in even steps, at least 32 pixels apart; from 0 both ways when it lies between.
+// From the top value down in even steps, at least 32 pixels apart. With 0 between the ends from there both ways; the first
+// step may then be shorter, so that the 0 isn't the only value.
 std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom);
 std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings);
