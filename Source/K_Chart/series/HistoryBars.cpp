@@ -14,7 +14,7 @@ namespace
 {
 constexpr int64_t newest = 0x7fffffff;
 constexpr juce::uint32 keepsFor = 60'000;                // then the last bars are asked for again
-constexpr juce::uint32 forgottenAfter = 600'000;         // when nobody reads them any more
+constexpr juce::uint32 triesFor = 600'000;               // after a failure, from the last time somebody wanted them
 constexpr unsigned barsAhead = 500;                      // as many as a subscription begins with
 }
 
@@ -68,29 +68,34 @@ struct CK_HistoryDataMgr::History
     bool requestRuns = false;
     Renewal retry { [this]
     {
-        if (juce::Time::getMillisecondCounter() - readAt < forgottenAfter)
+        if (juce::Time::getMillisecondCounter() - readAt < triesFor)
             request();
     } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (History)
 };
 
-CK_HistoryDataMgr::CK_HistoryDataMgr() = default;
+// Stepping through a list leaves bars of many securities behind, some megabytes of each. When others arrive, everybody reads
+// again what he still needs; what nobody has read for a minute then is dropped.
+CK_HistoryDataMgr::CK_HistoryDataMgr()
+{
+    arrived.add ([this]
+    {
+        callLater (*this, [this]
+        {
+            const auto now = juce::Time::getMillisecondCounter();
+            std::erase_if (histories, [now] (const auto& entry) { return now - entry.second->readAt > keepsFor; });
+        });
+    });
+}
+
 CK_HistoryDataMgr::~CK_HistoryDataMgr() { clearSingletonInstance(); }
 
 std::vector<v1::HisQuote> CK_HistoryDataMgr::find (const LabelExK& label, int barCount, int adjustMode)
 {
     auto& history = histories[{ label.code, label.period, barCount, adjustMode }];
     if (history == nullptr)
-    {
-        // Who steps through a list leaves many behind, with some megabytes each. What hasn't come yet takes no room.
-        const auto now = juce::Time::getMillisecondCounter();
-        std::erase_if (histories, [now] (const auto& entry)
-        {
-            return entry.second != nullptr && now - entry.second->readAt > (entry.second->bars.isEmpty() ? forgottenAfter : keepsFor);
-        });
         history = std::make_unique<History> (arrived, label, barCount, adjustMode);
-    }
     return history->read();
 }
 
