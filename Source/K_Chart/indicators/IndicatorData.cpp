@@ -173,7 +173,7 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
     auto* histories = CK_HistoryDataMgr::getInstance();
     if (! std::exchange (readsOthers, true))
         historyArrived = histories->keepCallback ([this] { changed.call (newBars); });
-    const int adjustMode = period == dayBars ? main.getAdjustMode() : notAdjusted;                   // the wanted bars are compared with ours
+    const int adjustMode = period == dayBars ? main.getAdjustMode() : notAdjusted;                   // as the chart's bars, with which they are compared
     return histories->loadHistory ({ .requester = juce::String (getFormulaName()), .code = wanted, .period = barsPeriod, .adjustMode = adjustMode });
 }
 
@@ -290,7 +290,7 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
 
         IndicatorValue entry { juce::String (line->name), line->data->getValue (bar), getColour (i), line->getDecimals() };
         if (common != nullptr && entry.decimals < 0)
-            entry.decimals = main.getDecimal();          // over candles, it is a price
+            entry.decimals = main.getDecimal();          // over the candles, values are prices
         if (isCalled ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && i < formula->params.size())
             entry.name = "MA" + juce::String (formula->params[i].getValue());
         if (extras != nullptr)

@@ -89,7 +89,7 @@ private:
     std::shared_ptr<CUniverseSymbol> badges;             // of 轮动乾坤
     std::unique_ptr<CY_BasicCoordinate> axis;            // this and the following: only below the candles
     std::unique_ptr<CLegend> legend;
-    ClickedOnce<juce::ImageButton> closeButton;          // the next pane's takes its place
+    ClickedOnce<juce::ImageButton> closeButton;          // after a click, the next pane's lies under the mouse
     std::unique_ptr<LearnFormulaButton> learnButton, changeButton;
     std::unique_ptr<NumberButton> rangeButton;
     int rangeWidth = 0;

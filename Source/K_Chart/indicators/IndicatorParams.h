@@ -6,7 +6,7 @@
 #include "formula/Formula.h"
 #include "widgets/Buttons.h"
 
-// onChanged: one of them has other parameters now.
+// onChanged: an indicator has other parameters now.
 void showIndicatorParams (const juce::StringArray& indicators, std::function<void()> onChanged);
 
 // What becomes of a text typed for a parameter.

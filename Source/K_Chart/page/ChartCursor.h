@@ -45,7 +45,8 @@ private:
     int getLastSlot() const;
     int findSlot (juce::Point<float> position) const;
     juce::Point<float> getPosition() const;              // of the cross-hair
-    void standOn (int slot, juce::Point<float> position);        // position: used if there is no such bar
+    // On the bar's close after a key, else over the bar at the height of the position. No such bar: at the position.
+    void standOn (int slot, juce::Point<float> position);
     void showLabels (juce::Point<float> position);       // and the legends' values there
     void showAxisLabels (juce::Point<float> position);
     void hideLabels();

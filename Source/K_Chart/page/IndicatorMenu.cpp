@@ -159,7 +159,7 @@ void IndicatorMenu::editParameters (const juce::StringArray& names)
     {
         if (alive == nullptr)
             return;
-        for (const auto& below : alive->indicators.getPanes())               // formulas may refer to it
+        for (const auto& below : alive->indicators.getPanes())               // their formulas may refer to the changed indicator
             below->updateView();
         alive->pricePane.relayout (CGraphBasicData::barsChanged);
         alive->legend.updateLegend();                    // also names the parameters

@@ -50,7 +50,7 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     return true;
 }
 
-// Later: who changes the period for another indicator replaces the misfit right after that.
+// Later, because an indicator that changed the period to its own is about to take the misfit's place.
 void CK_MainBlock::tellMisfit()
 {
     callLater (*this, [this]
