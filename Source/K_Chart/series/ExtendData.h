@@ -99,7 +99,6 @@ public:
 private:
     void clear() override;
     void ask() override;
-    void add (const juce::var& record);
 
     std::map<int64_t, int> flags, newestFlags;           // by day
     LibraryQuestion history, newest;
