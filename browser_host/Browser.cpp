@@ -203,11 +203,14 @@ void Browser::closeStage()
         return;
     moveView (view, plug);
     gtk_widget_destroy (std::exchange (stage, nullptr));
-    gdk_display_sync (gtk_widget_get_display (plug));    // some window managers pass the keyboard over the window that the program then puts on top again
+
+    // The stage must be gone before the program puts the page's window on top again. Otherwise some window managers give the
+    // keyboard to another window.
+    gdk_display_sync (gtk_widget_get_display (plug));
     send ("qzFilm=0");
 
-    // The engine breaks down when a page changes its size while accelerated painting ends. This one answers after it has taken
-    // its size here.
+    // The engine breaks down when a page changes its size while accelerated painting ends. So that painting ends only once the page
+    // has answered: by then it has its size here.
     gtk_container_check_resize (GTK_CONTAINER (plug));
     webkit_web_view_evaluate_javascript (view, "0", -1, nullptr, nullptr, nullptr, [] (GObject* page, GAsyncResult*, gpointer self)
     {
@@ -321,8 +324,8 @@ void Browser::openTarget()
     webkit_web_view_go_to_back_forward_list_item (view, target);
 }
 
-// A page that hangs, or has a question open, would keep the next one waiting, and one of others could stop that or lead elsewhere:
-// its process ends.
+// A page that hangs, or has a question open, would keep the next one waiting. One that isn't the program's own could also stop the
+// next one, or lead elsewhere. So the process of such a page ends.
 void Browser::endLeftPage()
 {
     if (! leaving || ! webkit_web_view_is_loading (view))        // the way back can also lead to a place in the same page, which stays

@@ -60,8 +60,8 @@ static bool wouldHide (juce::ComponentPeer& uncovered, juce::ComponentPeer& dial
     return uncovered.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
 }
 
-// The foremost window that can own it. One that doesn't wait belongs to no other such dialog, which may close first, and to a waiting or
-// an uncovered one only when it was opened from there, or couldn't be seen otherwise.
+// The foremost window that can own the dialog. A dialog that doesn't wait belongs to no other of its kind, which may close first; to a
+// waiting or an uncovered one it belongs only when it was opened from there, or couldn't be seen otherwise.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
     const auto& desktop = juce::Desktop::getInstance();
@@ -132,7 +132,7 @@ void DialogOwners::update()
     }
 }
 
-// Also the desktop's file dialog, which belongs to one of them.
+// A window of the program, or the desktop's file dialog, which belongs to one.
 static bool isOurs (Window window) { return findPeer (window) != nullptr || findPeer (getOwner (window)) != nullptr; }
 
 // Its user was there last, or it waits for him, as the login and the desktop's file dialog always do.

@@ -40,7 +40,7 @@ void followTextSize (int smallestWidth, int smallestHeight)
     juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
     findScreens();
 
-    double scale = std::max (1, readSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi + 0.125;            // to the nearest quarter, below
+    double scale = std::max (1, readSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi + 0.125;            // half a quarter, since it is rounded down below
     for (const auto& screen : desktop.getDisplays().displays)                    // the window may go to each
     {
         const auto size = screen.totalArea.toDouble();

@@ -36,8 +36,8 @@ void WindowKeys::giveBack (Window callOut, Window window)
         give (window, RevertToParent, lastPress);
 }
 
-// A window notes who had its keyboard when it hears of the loss, which is too late when the next one has given the keyboard to somebody
-// by then: so it hears of it here.
+// A window remembers which of its components had the keyboard when it is told of the loss. That is too late once the next window has
+// given the keyboard to a component of its own, so the former one is told here.
 void WindowKeys::foundIn (Window window)
 {
     const auto* peer = findPeer (window);

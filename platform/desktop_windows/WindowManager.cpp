@@ -83,7 +83,7 @@ Window getOwner (Window window)
 }
 
 // Some window managers keep only what calls itself a dialog above a maximised owner. And what belongs to another window is above that
-// one by itself: always on top, it would also cover other programs. So would one without an owner, when all others are minimised.
+// one by itself: always on top, it would also cover other programs. So would a dialog that has no owner, since all others are minimised.
 void setOwner (Window window, Window owner)
 {
     if (owner != 0)

@@ -377,7 +377,7 @@ struct InputMethod::Bridge : private juce::Timer
     AnswerLimit limit { mailbox };
     XIM method = nullptr;
     XIC context = nullptr;
-    Window window = noWindow, asked = noWindow;          // asked: the method's, to learn whether it is there
+    Window window = noWindow, asked = noWindow;          // asked: the input method's own, which was asked whether it is there
     Window told = noWindow;                              // that a field in it has the focus
     bool isNewField = false;                             // no key has come since
     XEvent latest {};

@@ -64,7 +64,7 @@ private:
         }
     }
 
-    // One per round: a callback may end the others.
+    // One callback per round: it may end the other watches.
     void readNext()
     {
         epoll_event event {};
