@@ -611,6 +611,8 @@ bool Browser::messageArrived (WebKitUserMessage* message)
 // Once it comes back by itself; a page that ends its process again and again stays away.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
+    if (stage != nullptr)
+        return gtk_main_quit();                          // the engine wouldn't leave the full screen any more: the program starts another host
     if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
         return;
     const auto address = addressOf (view);

@@ -349,13 +349,21 @@ class Lessons(ProgramCase):
         self.expect_keys(recorded)
         left, top, *_ = self.desktop.window(recorded)
         colour = lambda x, y: self.desktop.colour(left + x, top + y)
-        self.expect(lambda: colour(250, 60) != colour(250, 500), "no lessons")
-        self.desktop.click(left + 60, top + 60)
-        self.expect(lambda: colour(100, 230) == "12121A", "no film")
-        self.desktop.move(left + 300, top + 300)         # which brings the buttons in sight
-        self.desktop.xdotool("sleep", 1, "mousemove", left + 42, top + 196, "sleep", 1, "mousedown", 1, "sleep", 0.1,
-                             "mousemove", left + 43, top + 196, "mouseup", 1)    # no hand holds it quite still
-        self.expect_keys(full_screen)
+
+        def fill_screen():
+            self.expect(lambda: colour(250, 60) != colour(250, 500), "no lessons")
+            self.desktop.click(left + 60, top + 60)
+            self.expect(lambda: colour(100, 230) == "12121A", "no film")
+            self.desktop.move(left + 300, top + 300)     # which brings the buttons in sight
+            self.desktop.xdotool("sleep", 1, "mousemove", left + 42, top + 196, "sleep", 1, "mousedown", 1, "sleep", 0.1,
+                                 "mousemove", left + 43, top + 196, "mouseup", 1)          # no hand holds it quite still
+            self.expect_keys(full_screen)
+
+        fill_screen()
+        host = self.desktop.xdotool("getactivewindow", "getwindowpid")
+        subprocess.run(["pkill", "-KILL", "-P", host, "WebKitWebProc"], check=True)        # the page breaks down
+        self.expect_keys(recorded)
+        fill_screen()
         self.desktop.key("Escape")
         self.expect_keys(recorded)
         self.expect(lambda: colour(100, 230) == "12121A", "the film is lost")
