@@ -1,7 +1,7 @@
 // What a shared screen costs: the display named by DISPLAY, seen by a second process. Prints the share of one core that the
 // sharing and the watching side take, while nothing moves, while three places change, and while everything does.
 //
-//     xvfb-run -s "-screen 0 1920x1080x24" build/bench/bench_screens
+//     xvfb-run -s "-screen 0 1920x1080x24" build/bench/bench/bench_screens
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>

@@ -1,5 +1,5 @@
 // The vocabulary of the formula language: names, help and how each function is called. A new function has its row in
-// FunctionTable.cpp, the types of its arguments in Signatures.cpp, and what it computes in kernels/. A function that
+// FunctionTable.cpp, the types of its arguments and result in Signatures.cpp, and what it computes in kernels/. A function that
 // needs more than a kernel gets is a member of Evaluator, listed in EvaluatorCalls.cpp.
 #pragma once
 
