@@ -224,6 +224,7 @@ void TableBody::mouseUp (const juce::MouseEvent&)
 
     repaint();
     from = getClickedRow (from);
+    clickedCode.clear();                                 // the next press means the row that lies there by then, however soon it comes
     if (to > from)                                       // counted without the row itself
         --to;
     if (from >= 0 && to != from && table.getNumRows() == rowsAtStart && table.listener != nullptr)        // else the rows are others now

@@ -233,6 +233,12 @@ TEST_F (TableFixture, DraggedRowReportsItsNewPlace)
     body.mouseDrag (makeMouseEvent (body, up, down, left));
     body.mouseUp (makeMouseEvent (body, up, down, left));
     EXPECT_THAT (takeEvents(), testing::Contains ("moved 4 9"));
+
+    const auto soon = makeMouseEvent (body, down, down, left, 2);
+    body.mouseDown (soon);
+    body.mouseDrag (makeMouseEvent (body, up, down, left, 2));
+    body.mouseUp (soon);
+    EXPECT_THAT (takeEvents(), testing::Contains ("moved 5 9")) << "a second drag from there, so soon that it counts as a double click";
 }
 
 TEST_F (TableFixture, ChangedPriceIsMarkedForTheSameSecurityOnly)
