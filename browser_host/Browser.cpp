@@ -612,7 +612,10 @@ bool Browser::messageArrived (WebKitUserMessage* message)
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (stage != nullptr)
-        return gtk_main_quit();                          // the engine wouldn't leave the full screen any more: the program starts another host
+    {
+        closeStage();
+        return gtk_main_quit();                          // the engine would never fill the screen again: the program starts another host
+    }
     if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
         return;
     const auto address = addressOf (view);
