@@ -1,5 +1,6 @@
 // What the main content does with the commands that reach it through the hub.
 #include "MainComponent.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/ComponentMgr.h"
@@ -51,13 +52,19 @@ void MainContentComponent::openPageOfCommand()
     const auto file = lastCommand.getText ("Page");
     if (! actions.mayOpen ({ .menu_name = pageTitleOf (file), .page_name = file }))
         return;
-    pages.openPage ({ .file = file,
-                      .params = { .code = lastCommand.getText ("Code"),
-                                  .sourceLinkage = lastCommand.getText ("SourceLinkage"),
-                                  .typeLinkage = lastCommand.getInt ("TypeLinkage"),
-                                  .stockList = lastCommand.getTexts ("StockList") },
-                      .extend = lastCommand.get ("extend"),
-                      .openSource = lastCommand.getTexts ("openSource") });
+
+    const ComponentParams wanted { .code = lastCommand.getText ("Code"),
+                                   .sourceLinkage = lastCommand.getText ("SourceLinkage"),
+                                   .typeLinkage = lastCommand.getInt ("TypeLinkage"),
+                                   .stockList = lastCommand.getTexts ("StockList") };
+    const auto extend = lastCommand.get ("extend");
+
+    // Panels of the stock page ask for another of its views like this: the page stays, so that Escape leads back to the former view.
+    const auto shown = pages.getShownParams();
+    if (isStockDetailPage (file) && pages.getStockView() && shown.code == wanted.code && shown.stockList == wanted.stockList && readText (extend, "ex_URL").isEmpty())
+        return openStockDetail (static_cast<StockView> (readInt (extend, "DetailType")), {}, extend);
+
+    pages.openPage ({ .file = file, .params = wanted, .extend = extend, .openSource = lastCommand.getTexts ("openSource") });
 }
 
 void MainContentComponent::openWebPageOfCommand()

@@ -3,7 +3,7 @@ import unittest
 
 from program_case import ProgramCase
 
-FOLD_COLUMN, UNFOLD_COLUMN = (1233, 472), (1594, 472)
+FOLD_COLUMN, UNFOLD_COLUMN, TRADES_IN_COLUMN = (1233, 472), (1594, 472), (1400, 750)
 CHART, TRADES = "IMinStock", "ITick"
 
 
@@ -39,6 +39,10 @@ class StockPage(ProgramCase):
         self.desktop.key("Next")
         self.expect_shown(TRADES, second)
         self.desktop.key("Escape")                                               # back to the chart, with the security chosen since
+        self.expect_shown(CHART, second)
+        self.desktop.click(*TRADES_IN_COLUMN, times=2)
+        self.expect_shown(CHART, [])
+        self.desktop.key("Escape")
         self.expect_shown(CHART, second)
 
 
