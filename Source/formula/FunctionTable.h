@@ -1,6 +1,7 @@
 // The vocabulary of the formula language: names, help and how each function is called. A new function has its row in
-// FunctionTable.cpp, the types of its arguments and result in Signatures.cpp, and what it computes in kernels/. A function that
-// needs more than a kernel gets is a member of Evaluator, listed in EvaluatorCalls.cpp.
+// FunctionTable.cpp, the types of its arguments and result in Signatures.cpp, and what it computes in kernels/. One that gives a
+// number for a number has a row for that, too: numberFunctions in EvaluatorCalls.cpp. A function that needs more than a kernel
+// gets is a member of Evaluator, listed in the same file.
 #pragma once
 
 #include <span>
@@ -13,7 +14,7 @@ struct FormulaFunction
     static constexpr int documentationOnly = 65535;   // words of the language that can't be called
     static constexpr int lineStyleCategory = 21;      // words that describe an output: STICK ... LINEDASHDOT have ids of their own
 
-    int id;
+    int id;                                           // formula files hold it: it never changes, and is no number of Instruction.h
     std::string_view name;
     std::string_view alias;
     std::string_view chineseName;

@@ -1,7 +1,9 @@
 // What functions give, over ten known days.
 #include "Market.h"
 
+#include "formula/FunctionTable.h"
 #include "formula/Inputs.h"
+#include "formula/Signatures.h"
 
 #include <random>
 
@@ -176,6 +178,25 @@ TEST (Values, ofNumbersAndTexts)
     {
         ASSERT_EQ (market.evaluate (std::string ("X:") + test.expression + ";"), 0) << test.expression;
         EXPECT_NEAR (market.line().getLast(), test.expected, std::abs (test.expected) * 1e-9 + 0.00006) << test.expression;
+    }
+}
+
+// As the length of a window, a series would give nothing.
+TEST (Values, areNumbersWhereTheCompilerExpectsThem)
+{
+    Market market;
+    for (const auto& function : getFormulaFunctions())
+    {
+        const auto types = getArgumentTypes (function.id);
+        const auto takesNumber = [] (int type) { return (type & typeNumber) != 0; };
+        if (types.empty() || ! std::ranges::all_of (types, takesNumber) || getResultType (function.id, std::vector<int> (types.size(), typeNumber)) != typeNumber)
+            continue;
+        std::string call = std::string (function.name) + "(1";
+        for (size_t i = 1; i < types.size(); ++i)
+            call += ",1";
+        call += ")";
+        ASSERT_EQ (market.evaluate ("WMA(C,1+0*" + call + ");"), 0) << call;
+        EXPECT_EQ (market.line().firstValid, 0) << call;
     }
 }
 
