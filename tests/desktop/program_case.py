@@ -64,12 +64,21 @@ class ProgramCase(unittest.TestCase):
     def expect(cls, condition, message):
         result = cls.desktop.wait_for(condition, PATIENCE)
         if not result:
-            raise cls.failureException(f"{message}; windows: {cls.desktop.windows()}")
+            raise cls.failureException(f"{message}; windows: {cls.desktop.windows()}; screen: {cls.keep_picture()}")
         return result
 
-    def expect_equal(self, read, value, message=None):
-        self.desktop.wait_for(lambda: read() == value, PATIENCE)
+    def expect_equal(self, read, value, message=""):
+        if not self.desktop.wait_for(lambda: read() == value, PATIENCE):
+            message += f" (screen: {self.keep_picture()})"
         self.assertEqual(read(), value, message)
+
+    @classmethod
+    def keep_picture(cls):
+        """Of the screen, for whoever looks into the failure: the desktop's own folder goes with the test."""
+        descriptor, file = tempfile.mkstemp(prefix=f"tarnwick-{cls.__name__}-", suffix=".png")
+        os.close(descriptor)
+        cls.desktop.shot(file)
+        return file
 
     @classmethod
     def expect_window(cls, title):
