@@ -10,12 +10,6 @@ constexpr double tickDistance = 32, labelDistance = 16, largest = 100000;
 
 double powerBelow (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }
 
-double roundDown (double value)                          // to one digit
-{
-    const double digit = 10 * powerBelow (value);
-    return digit * std::floor (value / digit);
-}
-
 juce::String unitText (double unit)
 {
     const int digits = static_cast<int> (std::lround (std::log10 (unit)));
@@ -93,9 +87,10 @@ std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale
     {
         while (span / step > height / tickDistance)
             step *= 2;
-        const double furthest = std::max (scale.maximum, -scale.minimum), rounded = roundDown (furthest);
-        if (step > furthest && rounded >= 0.01 && scale.height * rounded / span > 1.5 * labelDistance)
-            step = rounded;                              // else only the 0 would have a label
+        const double furthest = std::max (scale.maximum, -scale.minimum), secondDigit = powerBelow (furthest);
+        for (const double digit : { 10 * secondDigit, std::max (secondDigit, 0.01) })
+            if (const double rounded = digit * std::floor (furthest / digit); step > furthest && rounded >= 0.01 && scale.height * rounded / span > 1.5 * labelDistance)
+                step = rounded;                          // else only the 0 would have a label
         for (double value = 0; value <= scale.maximum && add (value);)
             value += step;
         for (double value = -step; value >= scale.minimum && add (value);)
