@@ -370,6 +370,14 @@ class Lessons(ProgramCase):
         state = ["xprop", "-id", self.desktop.find(f"^{recorded}$")[-1], "_NET_WM_STATE"]
         self.expect(lambda: b"_ABOVE" in subprocess.run(state, env=self.desktop.environment(), capture_output=True).stdout, "it is no longer pinned")
 
+        fill_screen()
+        window = self.minimise(recorded)
+        self.desktop.key("Escape")
+        self.expect_gone(full_screen)
+        self.desktop.restore(window)
+        self.expect_keys(recorded)
+        self.expect(lambda: colour(100, 230) == "12121A", "the film stands still, with its buttons over it")
+
 
 if __name__ == "__main__":
     unittest.main()
