@@ -5,15 +5,15 @@
 
 #include "QZ_Common/LiveObject.h"
 
-// The rows of a growing list that fit on a panel. At its end it follows the newest ones, with two rows left empty below them
-// where there is room; a page looked at further up stays where it is.
+// The rows of a growing list that fit on a panel. At the list's end the window follows the newest ones, with two rows left
+// empty below them where there is room; a page looked at further up stays where it is.
 class RowWindow
 {
 public:
     void clear();                                        // back to the end of an empty list
     void setRoom (int rows);
     void setCount (int rows);                            // how long the list is
-    void moveTo (int firstRow);                          // this row leads the page, unless it follows the end
+    void moveTo (int firstRow);                          // this row leads the page, unless the page follows the end
 
     bool pageUp();                                       // false: nothing moved
     bool pageDown();

@@ -17,7 +17,7 @@ public:
     void visibilityChanged() override;
 
 protected:
-    // Of params.code, only while the panel is visible. Called again when it becomes visible, and for another security.
+    // Gets the data of params.code while the panel is visible. Called again when it becomes so, and for another security.
     virtual void startFollowing() = 0;
     virtual void stopFollowing() {}
 

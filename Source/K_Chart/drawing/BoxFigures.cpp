@@ -60,7 +60,7 @@ void fitBox (Points& points, const FigureChart& chart)
     right.price = lowest.low;
 }
 
-// As high as the bars that it spans.
+// A box as high as the bars that it spans.
 Figure fittedBox (const FigureInput& input)
 {
     auto figure = rectangle (input);
@@ -111,7 +111,7 @@ Figure parallelogram (const FigureInput& input)
 //======================================================================================================================
 namespace
 {
-// Turning points after the first wave; heights in parts of it.
+// Heights of the turning points that follow the first wave: 0 is its start, 1 its end.
 struct WavePattern { int tool; std::vector<float> heights; };
 
 const WavePattern& findPattern (int tool)

@@ -11,7 +11,7 @@ constexpr juce::uint32 red = 0xffff0000;
 constexpr juce::uint32 brushColours[] { 0xffffe400, red, 0xfffd7dfe, 0xff2367cc, 0xff00ffff, 0xffffffff };
 constexpr int penPicture = 24;
 
-// Of the dots and the arrow.
+// The colour of the dots for the widths, and of the arrow beside the colours.
 juce::Colour getPanelInk (const juce::Component& panel)
 {
     return panel.findColour (skin::drawPalette::body) == juce::Colours::white ? juce::Colour (0xff1c2234) : juce::Colours::white;

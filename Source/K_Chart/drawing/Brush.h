@@ -1,4 +1,4 @@
-// The free-hand brush: scribbles over the chart that last as long as it is open. It begins red and thin each time.
+// The free-hand brush: scribbles over the chart that last as long as the brush is open. It begins red and thin each time.
 #pragma once
 
 #include "K_Chart/drawing/LineData.h"
@@ -16,7 +16,7 @@ public:
     void setErasing (bool shouldErase);
     void clearStrokes();
 
-    std::function<void()> onErased;                      // back to the pen
+    std::function<void()> onErased;                      // one stroke is gone, and the brush draws again
 
     void mouseMove (const juce::MouseEvent& event) override;
     void mouseDown (const juce::MouseEvent& event) override;
@@ -41,7 +41,7 @@ public:
     explicit CSetBrush (Brush& brush);
     ~CSetBrush() override;
 
-    void showStyle();                                    // after the brush got one elsewhere
+    void showStyle();                                    // after the brush got another style elsewhere
 
     void paint (juce::Graphics& g) override;
     void resized() override;

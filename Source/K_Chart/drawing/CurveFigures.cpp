@@ -21,7 +21,7 @@ std::vector<Point> ellipsePoints (Point centre, float a, float b, float from = 0
     return points;
 }
 
-// Of a curve that has one value for each x.
+// The figure of a curve that has one value for each x.
 template <typename Function> Figure plot (float from, float to, const FigureChart& chart, Function yAt)
 {
     std::vector<Point> points;

@@ -23,7 +23,7 @@ juce::Image iconOf (const PaletteEntry& entry, int picture)
 }
 }
 
-// One button: a tool, or the one chosen last of a group, whose others its arrow offers.
+// One button: for a tool, or for a group of them. Then it stands for the tool chosen last, and its arrow offers the others.
 class CDrawLineTools::CDrawItem final : public juce::Component, public juce::SettableTooltipClient
 {
 public:
@@ -194,7 +194,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
             if (other.get() != &item)
                 other->setPressed (false);
     if (target != nullptr && (findTool (id) != nullptr || id == deleteOne || id == freeBrush))
-        target->deselect();                              // or gives up what was begun
+        target->deselect();                              // also gives up what is being placed
 
     switch (id)
     {
@@ -219,7 +219,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
                 target->onPaletteAction (id);
             return;
 
-        // While the brush can be seen, these are meant for it.
+        // While the brush can be seen, these commands are meant for it.
         case deleteOne:
             if (isBrushShown())
                 brush->setErasing (item.isPressed);

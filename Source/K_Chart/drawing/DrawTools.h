@@ -16,7 +16,7 @@ public:
 
     int getPreferredWidth() const;
     int getPreferredHeight() const;
-    int getActiveToolId() const;                         // -1 none; else the chart ignores presses
+    int getActiveToolId() const;                         // -1 none. While there is one, presses are for it, not for the chart
     void releaseTool (int id = -1);                      // -1: all
     bool isHidePressed() const;
     void showHidden (const CLine_Manager& drawings);     // presses 隐藏|显示 when they are hidden
@@ -43,8 +43,8 @@ private:
     void openBrush();
     void closeBrush();
     void placeBrushPanel();
-    void placeOnPage (juce::Point<int> position);        // as a whole
-    bool isBrushShown() const;                           // false while the brush is hidden
+    void placeOnPage (juce::Point<int> position);        // the whole palette stays in sight
+    bool isBrushShown() const;                           // open, and not hidden
 
     std::vector<std::unique_ptr<CDrawItem>> items;
     juce::ImageButton closeButton;

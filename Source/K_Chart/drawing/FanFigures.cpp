@@ -14,10 +14,10 @@ void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> 
         figure.add (extendRay ({ corner, { opposite.x, corner.y + slope * (opposite.y - corner.y) } }, chart), stroke);
 }
 
-// Parallels at every multiple of `by` that cross the chart. Which they are follows from its corners.
+// Parallels at every multiple of `by` that cross the chart. Its corners tell the first and the last of them.
 void addParallels (Figure& figure, const Line& line, Point by, const FigureChart& chart)
 {
-    constexpr int most = 2000;                           // of the whole figure
+    constexpr int most = 2000;                           // lines in the whole figure
     const float spacing = by.getDotProduct (by);
     if (spacing < 1)
         return;

@@ -17,7 +17,7 @@ struct FigureChart
     float barStep = 8;                                   // from bar to bar
     std::function<float (const KeyPoint& base, double price)> yOfPrice {};
     std::function<double (Point place)> priceAt {};
-    std::function<std::vector<_KLINEDATA> (Point from, Point to)> barsBetween {};          // ordered, all that are held
+    std::function<std::vector<_KLINEDATA> (Point from, Point to)> barsBetween {};          // oldest first, also those out of view
 };
 
 struct Figure
@@ -31,7 +31,7 @@ struct Figure
     void addPath (std::vector<Point> points, Stroke stroke = Stroke::styled, Fill fill = Fill::none) { pieces.push_back ({ std::move (points), stroke, fill }); }
     void addLabel (const juce::String& text, juce::Rectangle<float> area, int justification = juce::Justification::centredLeft) { labels.push_back ({ text, area, justification }); }
 
-    void fitLabels (const juce::Font& font);             // as wide as their texts, each from its own side of its area
+    void fitLabels (const juce::Font& font);             // each as wide as its text, aligned within its former area
     juce::Rectangle<float> getBounds() const;            // without the width of the lines
     bool contains (Point place, float tolerance = 3.0f) const;
     void paint (juce::Graphics& g, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible) const;

@@ -74,7 +74,7 @@ Figure fittedBox (const FigureInput&);
 void fitBox (Points& points, const FigureChart& chart);                          // from the highest to the lowest price between them
 Figure triangle (const FigureInput&);
 Figure parallelogram (const FigureInput&);
-Figure waves (const FigureInput&);                       // of the tool in the data
+Figure waves (const FigureInput&);                       // the tool in the data says which
 Points addWaves (const FigureInput&);
 
 // Marks

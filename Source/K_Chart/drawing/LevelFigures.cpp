@@ -16,7 +16,7 @@ constexpr float handleWidth = 10;
 juce::String fixed (double value, int decimals) { return juce::String (value, decimals); }
 juce::String ratioText (double ratio, double price) { return fixed (ratio, 3) + "(" + fixed (price, 2) + ")"; }
 
-// Just below the left end of the line, beside the handle that may lie on the chart's edge.
+// The text stands just below the left end of the line, beside the handle that may lie on the chart's edge.
 void addLevel (Figure& figure, const Line& line, const juce::String& text, Figure::Stroke stroke)
 {
     const auto left = line.getStartX() < line.getEndX() ? line.getStart() : line.getEnd();
@@ -193,7 +193,7 @@ Figure solutionPoint (const FigureInput& input)
     const double sine30 = std::sin (juce::MathConstants<double>::pi / 6), length = line.getLength();
     const double fromRight = length * std::sin (juce::degreesToRadians (105.0)) / sine30, fromLeft = length * std::sin (juce::degreesToRadians (45.0)) / sine30;
 
-    // Both meetings of the circles have these angles; the one further right counts.
+    // The tip is where the circles with these radii around both points meet; of the two places, the one further right counts.
     const double lx = left.x, ly = left.y, rx = right.x, ry = right.y;
     const double w = (lx - rx) / (ly - ry), c = (fromRight * fromRight - fromLeft * fromLeft + lx * lx - rx * rx + ly * ly - ry * ry) / (2 * (ly - ry));
     const double a = 1 + w * w, b = -2 * (rx + w * (c - ry)), d = rx * rx + juce::square (c - ry) - fromRight * fromRight;

@@ -150,7 +150,7 @@ void fitRegression (Points& points, const FigureChart& chart)
 Figure regression (const FigureInput& input)
 {
     auto figure = segment (input);
-    if (input.placing && input.size() > 1)               // the bars that count
+    if (input.placing && input.size() > 1)               // marks the bars that count
         for (size_t i = 0; i < 2; ++i)
             figure.add (verticalAt (input.at (i).x, input.chart), Figure::Stroke::solid);
     return figure;

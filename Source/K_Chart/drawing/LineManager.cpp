@@ -23,7 +23,7 @@ juce::MouseCursor makeCursor (const juce::Image& picture, juce::Point<int> tip, 
 // A line colour of either skin; null for any other.
 const SkinColour* findLineColour (juce::uint32 argb)
 {
-    static const auto colours = []                       // asked for with each painted line
+    static const auto colours = []                       // kept, as each painted line needs them
     {
         std::vector<SkinColour> lines;
         std::ranges::copy_if (getSkinColours(), std::back_inserter (lines), [] (const auto& entry) { return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9; });
@@ -106,7 +106,7 @@ void CLine_Manager::setRecoveryRight (int adjustMode)
     linesReplaced();
 }
 
-// Only days are adjusted.
+// Only daily bars are adjusted, so only their drawings belong to one adjustment.
 bool CLine_Manager::isCurrent (const Line_Data& line) const
 {
     return line.unreadable.isVoid() && line.timePeriod == period && (period != dayBars || line.recoveryRight == recoveryRight);
@@ -291,7 +291,7 @@ std::optional<KeyPoint> CLine_Manager::placePoint (juce::Point<float> place, con
     return point;
 }
 
-// Like the others of its tool, as the user chose it last, or in one of the indicators' colours.
+// A new object looks like the others of its tool, else as the user chose last, else it has the tool's or an indicator's colour.
 LineOption CLine_Manager::getFirstStyle (const DrawingTool& tool) const
 {
     for (const auto& line : lines->getAll())
@@ -324,7 +324,7 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
 
 void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 {
-    layOut();                                            // the chart may have moved under the points that stand
+    layOut();                                            // the chart may have moved under the points already placed
     const auto point = placePoint (place, *draft->tool, draft->tool->snapsLast, isDragged);
     if (! point)
         return;
@@ -340,13 +340,13 @@ void CLine_Manager::fixDraftPoint (juce::Point<float> place)
 {
     const bool isFitted = draft->tool->rule == PointRule::regression, isNewPress = (int) draft->points.size() <= draft->fixed;
     if (draft->tool->bars == BarRule::always && ! isFitted && ! placePoint (place, *draft->tool, draft->tool->snapsLast, false))
-        return;                                          // it waits for a bar; what is fitted ends with those that it has
+        return;                                          // the draft waits for a bar; a fitted one ends at the last bar that it reached
     moveDraft (place, false);
     if ((int) draft->points.size() <= draft->fixed)
-        return;                                          // not there
+        return;                                          // a point can't stand there
     if (isNewPress && isFitted)
     {
-        draft.reset();                                   // a click without a stroke
+        draft.reset();                                   // a click without a drag
         return repaint();
     }
     if (++draft->fixed < draft->tool->clicks)

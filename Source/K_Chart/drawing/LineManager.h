@@ -32,7 +32,7 @@ public:
     void relayoutLines();                                // the chart's scale changed
 
     bool hasSelectedLine() const { return selected != nullptr; }
-    bool isEditingLine() const;                          // or has a tool for it: the mouse is the drawings'
+    bool isEditingLine() const;                          // also with a tool pressed: the mouse is the drawings' then
     void deselect();                                     // gives up what is being placed, too
     void showContextMenu();                              // of the selected object
     void onToolCommand (int id);                         // deleteOne or lineSettings
@@ -67,13 +67,13 @@ private:
         Line_Data data;
         std::vector<KeyPoint> points;                    // the last one follows the mouse
         Figure figure;
-        int fixed = 0;                                   // points that stand
+        int fixed = 0;                                   // points already placed
     };
 
     bool isCurrent (const Line_Data& line) const;
     void loadLines();
     void linesReplaced();                                // others are shown now
-    void layOut();                                       // when something has changed since
+    void layOut();                                       // if something has changed since the last time
     FigureChart getChart() const;
     Figure draw (const Line_Data& data, const std::vector<KeyPoint>& points, bool placing) const;
     void drawDraft();

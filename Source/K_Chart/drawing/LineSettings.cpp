@@ -16,7 +16,7 @@ const juce::Colour textColour (0xff333333), white (0xfffafafa);
 const auto emptyNote = "输入文字"_s;
 
 //======================================================================================================================
-// The style of one tool. It changes the first object; the window carries that to the others.
+// The controls for the style of one tool. They change its first object; the window carries that to the others.
 class CLinePropty_Component : public juce::Component
 {
 public:
@@ -170,7 +170,7 @@ public:
         text.setMultiLine (true);
         text.setReturnKeyStartsNewLine (true);
         text.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
-        text.setExplicitFocusOrder (1);                  // typed at once
+        text.setExplicitFocusOrder (1);                  // gets the keyboard first
         text.setInputRestrictions (200);
         text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));
         if (line.text != emptyNote)

@@ -10,7 +10,7 @@
 
 void styleDialogButtons (CHvButton& ok, CHvButton& cancel, float fontHeight = 16);
 
-// A swatch that opens a colour selector, which goes with it.
+// A swatch that opens a colour selector. The selector closes when the swatch is deleted.
 class ColorButton final : public juce::Button, private juce::ChangeListener
 {
 public:

@@ -38,5 +38,5 @@ std::span<const PaletteEntry> getPaletteEntries();       // tools and actions in
 
 inline juce::String nameOf (const DrawingTool& tool) { return juce::String (tool.name).isNotEmpty() ? tool.name : tool.entry.caption; }
 
-// After point `moved` was placed or dragged, or all (-1).
+// Applies the tool's rule after point `moved` was placed or dragged, or all were (-1).
 void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, int moved, const FigureChart& chart);

@@ -37,7 +37,7 @@ public:
     juce::Colour getColour (size_t output) const;
     std::vector<IndicatorValue> getLegend() const;       // at the bar under the cross-hair, else the last on show
 
-    int getValuationDays() const { return valuationDays; }           // 估值顶底, 估值方位 look back so far
+    int getValuationDays() const { return valuationDays; }           // how far 估值顶底 and 估值方位 look back
     void setValuationDays (int days);
     void reloadExtras();                                 // the connection is back
 

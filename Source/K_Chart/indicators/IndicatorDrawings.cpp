@@ -105,7 +105,7 @@ void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& 
     strokeDrawing (g, path, draw);
 }
 
-// PARTLINE leads to each marked bar from the one before it.
+// PARTLINE leads to each marked bar from the bar before it.
 void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw)
 {
     juce::Path path;

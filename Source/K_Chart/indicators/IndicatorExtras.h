@@ -20,7 +20,7 @@ public:
     bool isAnswered() const                 { return reader->isAnswered(); }
 
     virtual void setDays (int /*days*/) {}                           // that valuations look back
-    virtual juce::String getIndustryName() const { return {}; }      // "INDUST" in the names of lines
+    virtual juce::String getIndustryName() const { return {}; }      // takes the place of "INDUST" in the names of lines
 
     virtual void adjustBars (Bars&) const {}                         // before the run
     virtual ExtraSeries getSeries (const Bars&) const { return {}; } // for the run

@@ -11,7 +11,7 @@ struct LegendText
 };
 LegendText makeLegendText (const juce::String& text, juce::Colour colour);
 std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool applicable = true);    // not applicable: "--"
-int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, juce::Rectangle<int> area);    // the end of the last
+int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, juce::Rectangle<int> area);    // returns where the last one ends
 
 class CLegend final : public juce::Component
 {

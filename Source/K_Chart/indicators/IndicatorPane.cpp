@@ -267,7 +267,7 @@ void CFormulaBlock::setUpRangeButton()
     rangeButton->onChosen = [this] (const juce::String& text)
     {
         if (listener != nullptr)
-            listener->rangeChosen (text);                // this pane is among them
+            listener->rangeChosen (text);                // sets it in every pane, this one too
         else
             setRangeText (text);
     };

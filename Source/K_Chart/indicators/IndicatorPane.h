@@ -40,7 +40,7 @@ public:
     bool attachFormulaByName (CK_Data& bars, const juce::String& name, CCalc_MaxMinValue* range);    // false: unknown, drop the pane
 
     void setFormula (const std::shared_ptr<CFormula>& formula);
-    void setIndicatorName (const juce::String& name);    // unknown: nothing
+    void setIndicatorName (const juce::String& name);    // unknown: nothing changes
     bool reloadFormula();                                // after the store changed; false: gone
 
     // For events of the series and changes of the chart

@@ -20,7 +20,7 @@ struct TypedNumber
 };
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text);
 
-// The lines of MA: those that are on are calculated, the others keep their days for when they are.
+// The lines of MA: those that are on are calculated, the others keep their days until they are on again.
 struct AverageRow { float days = 0; bool on = false; };
 std::vector<AverageRow> readAverages (const CFormula& formula);
 void writeAverages (CFormula& formula, const std::vector<AverageRow>& rows);

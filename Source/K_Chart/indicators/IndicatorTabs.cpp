@@ -106,7 +106,7 @@ CK_FormulaTools::CK_FormulaTools()
     content.owner = this;
     addAndMakeVisible (content);
 
-    // The rights are read anew each day; only another list brings the user to the house indicators.
+    // The rights are read anew each day; only a changed list brings the user to the house indicators.
     knownRights = listRights();
     rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
     {

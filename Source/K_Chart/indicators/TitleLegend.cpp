@@ -81,7 +81,7 @@ void Title_Legend::removeTitle (int formulaType)
     updateLegend();
 }
 
-// An indicator that isn't made for the security or period has no title either; it comes back with them.
+// An indicator that isn't made for the present security or period has no title until they suit it again.
 void Title_Legend::updateLegend()
 {
     for (const auto& [label, data] : titles)

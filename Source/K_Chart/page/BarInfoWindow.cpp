@@ -20,7 +20,7 @@ int toneOf (double difference)
     return difference > 0.0 ? skin::kline::rise : difference < 0.0 ? skin::kline::fall : skin::kline::flat;
 }
 
-// A share of something that may be missing or 0.
+// In percent; "--" if a value is missing or the whole is 0.
 juce::String formatRatio (double part, double whole)
 {
     return isKnown (part) && isKnown (whole) && whole > 0.0 ? formatFixed (part / whole * 100.0, 2) + "%" : juce::String ("--");

@@ -349,5 +349,5 @@ void ChartIndicators::rightsChanged()
         else if (panes[(size_t) i]->getIndicatorName() != wanted[i])
             panes[(size_t) i]->setIndicatorName (wanted[i]);
 
-    pricePane.getData().changed.call (CGraphBasicData::barsChanged);             // what the user's own ones refer to may have come or gone
+    pricePane.getData().changed.call (CGraphBasicData::barsChanged);             // the user's own formulas may read others that came or went
 }

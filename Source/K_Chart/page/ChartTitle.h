@@ -22,7 +22,7 @@ public:
     bool isInMyStock() const;
     void refreshMyStock();
 
-    std::function<void()> onScaleChanged;                // of the price pane, by itself
+    std::function<void()> onScaleChanged;                // the price pane changed its scale by itself
 
 private:
     void mainFormulaShown (CFormula_Data& data) override;

@@ -12,7 +12,7 @@ class IndicatorChooser final : private CK_FormulaTools::Listener, private Formul
 public:
     explicit IndicatorChooser (ChartIndicators& chartIndicators) : indicators (chartIndicators) {}
 
-    // The strip. Small charts have none, and nothing happens to it there.
+    // The strip. Small charts create none; the other calls do nothing there.
     CK_FormulaTools& createTabs();
     CK_FormulaTools* getTabs() const { return tabs.get(); }
     void updateTabs();                                   // marks what is on show
@@ -25,7 +25,7 @@ public:
     void show (const juce::String& name);                // an indicator or a combination of them
     void groupChosen (const juce::String& group) override;
 
-    // Both open once the click or the menu that asked for them is done: its pane may go meanwhile.
+    // Both windows open once the click or the menu that asked for them is done: its pane may go while they are open.
     void chooseIndicator() override;
     void editFormula (const std::shared_ptr<CFormula>& formula);
 

@@ -19,7 +19,7 @@ namespace
 constexpr int titleRowHeight = 20, timeAxisHeight = 25, newsHeight = 18;
 constexpr int barsOfPage = 100, barsOfSmallChart = 60;
 
-int numberOf (const juce::KeyPress& key)                 // 1 to 9 in either row; 0 none
+int numberOf (const juce::KeyPress& key)                 // 1 to 9, also of the number pad; 0 none
 {
     const int code = key.getKeyCode();
     if (code >= '1' && code <= '9')
@@ -270,7 +270,7 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
         case HubCommand::maximizeChart:
             if (minimizeMode == 0)
                 return;
-            minimizeMode = minimizeMode == 1 ? 2 : 1;    // the page beside the chart gets its room
+            minimizeMode = minimizeMode == 1 ? 2 : 1;    // the web page gets the chart's room, or gives it back
             if (container != nullptr)
                 container->onPanelLayoutChanged();
             return;
@@ -374,7 +374,7 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
         stepSecurity (wheel.deltaY > 0.0f ? -1 : 1);
 }
 
-// Escape hides the cross-hair or the tools, and doesn't leave the page.
+// So that Escape hides the cross-hair or the tools, and doesn't leave the page.
 void QZ_KChart::keepKeyboard()
 {
     if ((cursor->isCrossHairOn() || hasDrawingTools()) && isShowing() && ! hasKeyboardFocus (true))
@@ -463,7 +463,7 @@ void QZ_KChart::saveArchive()
 
 void QZ_KChart::restoreArchive (const juce::var& newDefaults)
 {
-    defaults = juce::var (newDefaults);                  // it may be the same
+    defaults = juce::var (newDefaults);                  // copied first, should newDefaults be `defaults` itself
     const juce::ScopedValueSetter<bool> restoring (isReady, false);
     auto state = isFull() && archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
     if (! state.isObject())

@@ -66,7 +66,7 @@ void CK_MainBlock::addOverlay (const juce::String& code)
     overlay.getData().subscribe();
 }
 
-// After another security, period or adjustment. A security isn't laid over itself; it comes back with the next one.
+// After another security, period or adjustment. A security isn't laid over itself; it comes back when the chart shows another.
 void CK_MainBlock::changeOverlays (bool loadAnew)
 {
     const auto before = getOverlayCodes();

@@ -108,7 +108,7 @@ void InfoLandMine::refresh()
     {
         code = data.getCode();
         news.clear();
-        retry.dataArrived();                             // a new question begins with the shortest pause
+        retry.dataArrived();                             // retries begin with the shortest pause again
         reload();
     }
 

@@ -19,7 +19,7 @@ public:
     int findBorder (juce::Range<int> area, int y) const;                         // above that pane, 1 ...; 0 none
     void dragBorder (juce::Range<int> area, int border, int y);
 
-    // pane: 1 ... of two or more below. It takes nearly all of their height; again: back.
+    // pane: from 1, of two or more below the price pane. It takes nearly all of their height; again: back.
     void toggleEnlarged (int pane);
 
 private:

@@ -61,7 +61,7 @@ bool AreaOperator::endAt (juce::Point<float> position)
 {
     dragTo (position);
     if (state != State::dragging)
-        return cancel(), false;                          // a click: the next release may belong to a press elsewhere
+        return cancel(), false;                          // only a click: its start is forgotten, as the next release may belong to a press elsewhere
     if (startTime > endTime)
     {
         std::swap (startTime, endTime);
@@ -182,7 +182,7 @@ void AreaOperator::barsChanged()
     repaint();
 }
 
-// Of the page; the band of the statistics stands over all of its height. Empty: nothing is marked.
+// In the page's coordinates; the band of the statistics stands over all of its height. Empty: nothing is marked.
 juce::Rectangle<int> AreaOperator::getArea() const
 {
     const auto& data = pane.getData();

@@ -15,7 +15,7 @@ struct RangeFigures
     double inflow = 0, outflow = 0;
 };
 
-// The average is that of the trades, in the prices that the bars stand at: adjusted prices aren't those that were paid.
+// A share's average is made of the bars' average prices, weighted by volume: amount / volume wouldn't fit adjusted prices.
 RangeFigures computeRange (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& security);
 
 enum class RangeMove { startEarlier, startLater, endEarlier, endLater };

@@ -23,7 +23,7 @@ double roundStep (double hundredths);                    // between two ticks: 5
 double getUnit (juce::Range<double> range);              // what large values are divided by; 1: as they are
 juce::Range<double> roundOutwards (juce::Range<double> range);                   // large ends to two digits
 
-// From the top value down in even steps, at least 32 pixels apart. With 0 between the ends from there both ways; the first
-// step may then be shorter, so that the 0 isn't the only value.
+// From the top value down in even steps, at least 32 pixels apart. With 0 between the ends, they go from 0 both ways, and may
+// then be shorter, so that the 0 isn't the only value.
 std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale, juce::Rectangle<int> area, bool unitAtBottom);
 std::vector<AxisTick> makeValueTicks (const ValueScale& linearScale, juce::Rectangle<int> area, AxisSettings settings);

@@ -9,7 +9,7 @@
 namespace
 {
 constexpr float labelHeight = 14;
-constexpr int markSize = 4, markEvery = 3;               // bars
+constexpr int markSize = 4, markEvery = 3;               // pixels; bars
 
 int pixel (float position) { return static_cast<int> (std::lround (position)); }
 }

@@ -1,5 +1,5 @@
-// Small circled characters on the bars of an indicator, one for each kind of buyer that its value names. The lowest of a bar
-// shows; the mouse on it opens the whole column.
+// Small circled characters on the bars of an indicator, one for each kind of buyer that its value names. Only a bar's lowest
+// one shows; the mouse on it opens the whole column.
 #pragma once
 
 #include <map>

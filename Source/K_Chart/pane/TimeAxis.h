@@ -25,7 +25,7 @@ private:
     CVernier vernier { CVernier::Axis::time };
 };
 
-// Labels with room between them: a new year, month, day or hour is named by it.
+// Labels with room between them. Each names what changed since the one before: year, month, day, hour or minute.
 std::vector<AxisTick> makeTimeTicks (const CGraphBasicData& series, const BarSlots& slots);
 
 // "05/10 10:31" within a day, "2024-05-10 五" for longer bars.

@@ -58,7 +58,7 @@ public:
     void zoomToSlots (int first, int last);              // from the first on show; zooming out leads back
     void loadBackTo (int64_t time);                      // what is drawn there needs its bars
 
-    // Shared while somebody holds them.
+    // Shared by the indicators that use them, and deleted with the last one.
     std::shared_ptr<CForecast_F10> getForecastData();
     std::shared_ptr<CExtend_MTrading> getMarginTradingData();
 

@@ -210,7 +210,7 @@ void CExtend_LDQK::clear()
 
 DayValues CExtend_LDQK::align (const Bars& bars) const
 {
-    auto all = newestFlags;                              // these hold for their days
+    auto all = newestFlags;                              // on days that both have, the newest count
     all.insert (flags.begin(), flags.end());
     return alignDays (bars, all, [] (const int* flag, bool) { return flag != nullptr ? *flag : 0.0; });
 }

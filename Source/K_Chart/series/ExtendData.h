@@ -105,7 +105,7 @@ private:
     CallbackHandle feedArrived, feedRenewed;
 };
 
-// 估值顶底, 估值方位: the price-earnings ratios of a share and of the middle of its industry, to the newest bar.
+// 估值顶底, 估值方位: the price-earnings ratios of a share and the medians of its industry, to the newest bar.
 class CExtend_Valuation final : public ExtendReader
 {
 public:

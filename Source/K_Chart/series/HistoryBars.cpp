@@ -75,8 +75,8 @@ struct CK_HistoryDataMgr::History
     JUCE_DECLARE_WEAK_REFERENCEABLE (History)
 };
 
-// Stepping through a list leaves bars of many securities behind, some megabytes of each. When others arrive, everybody reads
-// again what he still needs; what nobody has read for a minute then is dropped.
+// Stepping through a list leaves bars of many securities behind, some megabytes of each. When new ones arrive, every listener
+// reads again what it still needs; what none has read for a minute then is dropped.
 CK_HistoryDataMgr::CK_HistoryDataMgr()
 {
     arrived.add ([this]

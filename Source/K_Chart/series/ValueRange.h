@@ -8,7 +8,7 @@
 
 #include "formula/Results.h"
 
-// The part of one contributor in the bars on show.
+// The range of one contributor in the bars on show.
 struct ValueSeries
 {
     std::string name {};                                 // an indicator or a code; empty: the candles

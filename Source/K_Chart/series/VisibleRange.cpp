@@ -97,7 +97,7 @@ BarWindow CalcKRang::narrower (const BarWindow& window, int count, int total)
         result.first = std::max (0, total - count);
     else
     {
-        // Off both sides alike, after the longer side of the bar under the cross-hair has come down to the other's.
+        // The surplus goes off the longer side of the bar under the cross-hair until both sides are equal, then off both alike.
         const int surplus = std::max (window.size() - count, 0);
         const int sides = window.anchor < 0 ? 0 : (window.size() - 1 - window.anchor) - window.anchor;   // right minus left
         const int offLonger = std::min (std::abs (sides), surplus);

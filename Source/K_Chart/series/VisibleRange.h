@@ -22,7 +22,7 @@ public:
     void moveWindows (int bars);                         // so many came in front
     bool hasWindows() const { return ! saved.empty(); }
 
-    // Each changes the window over so many held bars; false: it stays.
+    // Each changes the window; total: bars held. False: the window stays.
     bool zoomIn (BarWindow& window, int total);
     bool zoomOut (BarWindow& window, int total, int configuredCount);
     bool zoomToSlots (BarWindow& window, int first, int last, int total);
