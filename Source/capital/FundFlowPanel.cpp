@@ -113,7 +113,7 @@ void TipFundComponent::showPart (int newPart)
     repaint();
 }
 
-// Captions and amounts side by side, whatever the pie has left.
+// Room for captions and amounts side by side, however little that leaves for the pie.
 int TipFundComponent::getNeededWidth()
 {
     return margin + std::max (getTextWidth (figureFont(), "主力净流入"_s) + 8 + getTextWidth (figureFont(), "1234.56亿"_s),

@@ -136,7 +136,7 @@ void CFundFlowView::amountsArrived()
             refreshResultStocks (found);
         else if (model->getNumRows() > 0)
             model->request (model->getBlock());
-        else if (isVisible())                            // else a search has found nothing, and its end starts the list
+        else if (isVisible())                            // when hidden, a search has found nothing, and its end starts the list
             startBlock (juce::String (model->getBlock().blockId));
         showAmounts();                                   // the rows may have brought a scroll bar
     }
@@ -188,7 +188,7 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), true); };
     searchBar.onEmptied = [this] { showBlock (getBlock()); };                    // perhaps another search follows, over the same days
     searchBar.onCleared = [this] { restoreLists(); };
-    searchBar.noticeArea = this;                         // the bar is so short that it would cover the text
+    searchBar.noticeArea = this;                         // the bar is so short that the notice would cover its text
     addAndMakeVisible (searchBar);
 
     for (const auto& [label, text] : { std::pair (&customTimeLabel, "自定义时间"_s), std::pair (&toLabel, "至"_s) })

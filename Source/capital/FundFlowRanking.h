@@ -54,7 +54,7 @@ public:
 private:
     bool isRankedByPeriod() const;
     void amountsArrived();
-    void showAmounts();                                  // their column is the last one
+    void showAmounts();                                  // scrolls to their column, the last one
 
     const dvex::SecType type;
     FlowPeriod period;
@@ -74,12 +74,12 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    void selectTab (const juce::String& blockId) override;                       // its sectors get the period, too
+    void selectTab (const juce::String& blockId) override;                       // the tab's sectors get the period, too
     void layOutTop (juce::Rectangle<int> area) override;
     int getTopHeight() const override { return 40; }
     CFundFlowView& listIn (RankingView& view) const { return static_cast<CFundFlowView&> (view); }
 
-    void limitDays();                                    // of each field by the other
+    void limitDays();                                    // of each date field by the day in the other
     void compute();
     void showPeriod();
     void restoreLists();                                 // neither search nor period

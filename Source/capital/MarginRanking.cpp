@@ -80,7 +80,7 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
                 updateVisibleRows();
             },
             [this] { loading.stopLoading(); }),
-      // The figures are others once the pool that is made of them is. The reader stays where he is.
+      // When the pool that is made of these figures changes, they have changed, too. The list stays scrolled as it is.
       poolNews (poolStampFeed().keepCallback ([this] (const std::string& json, const std::string&)
       {
           if (parseNode (json).path.contains ("LrclStockPool"))

@@ -16,7 +16,7 @@ std::optional<NorthAmounts> readNorthAmounts (const juce::var& object);         
 
 struct NorthPoint { double netBuy = 0, netIn = 0; };                             // yuan, the day so far
 
-// Asks for what there is, and takes what comes. Whoever asks also hears of each change.
+// Asks for the day's amounts, and passes them and each change of them to onAmounts.
 class NorthAmountData
 {
 public:

@@ -65,7 +65,7 @@ void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
     showList();
 }
 
-// In its order from the beginning. Without the holdings, their quotes are still worth a look.
+// The list waits for the holdings, to be in its order from the beginning. Without them, the quotes are still worth a look.
 void CNWardFund_TableView::showList()
 {
     if (! std::exchange (isListed, true))

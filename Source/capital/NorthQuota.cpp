@@ -135,7 +135,7 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (*detail);
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
     {
-        detail->isClear = true;                          // until its first amounts
+        detail->isClear = true;                          // until the day's first amounts
         detail->repaint();
     });
 }

@@ -60,6 +60,6 @@ private:
     const Tables tables;
     InnerPanel sectorPanel { *this }, stockPanel { *this };
     juce::String currentBlock, searched;
-    bool searchesShare = false;                          // sectors on show are those that it belongs to
+    bool searchesShare = false;                          // sectors on show are those that the searched share belongs to
     Lists shown = Lists::stocks;
 };

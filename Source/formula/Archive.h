@@ -8,7 +8,7 @@
 #include <string_view>
 #include <type_traits>
 
-// A short or damaged file. It never leaves the store.
+// Thrown for a short or damaged file, and for a formula too long to be stored. The store catches it.
 struct ArchiveError : std::runtime_error
 {
     using std::runtime_error::runtime_error;

@@ -93,7 +93,7 @@ private:
     Token token;
     FormulaError error;
     std::vector<CVariableTable> variables;
-    std::vector<size_t> variableOperands;             // instructions that name a variable, counted without the parameters
+    std::vector<size_t> variableOperands;             // instructions whose variable number doesn't count the parameters yet
     std::vector<std::vector<int>> breaks;             // jumps out of the open loops
     int depth = 0;
     uint16_t usage = 0;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int dayBarsOnly = 105, failed = 108, outOfRange = 114, stackFull = 115;
 constexpr size_t maxStack = 1023;
-constexpr double textCost = 20;                       // texts are made anew all the time
+constexpr double textCost = 20;                       // bytes charged for each byte of a text: texts are copied all the time
 constexpr int dayPeriod = 5;
 constexpr double longestLoop = 0.6;                   // seconds
 
@@ -368,7 +368,7 @@ Evaluator::Series Evaluator::makeSeries()
     for (const auto& free : pool)
         if (free.use_count() == 1)
         {
-            // The last holder may have been another thread: taking it this way waits for what that did.
+            // The last holder may have been another thread: lock() synchronises with it, use_count() doesn't.
             auto series = std::weak_ptr (free).lock();
             series->setSize (barCount, -1);
             return series;

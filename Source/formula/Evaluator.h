@@ -39,7 +39,7 @@ struct Value
     double number = 0;
     Series series;
     std::string text;
-    std::shared_ptr<const PendingSteps> pending;      // a series that is still to be computed: only on the stack, views in variables too
+    std::shared_ptr<const PendingSteps> pending;      // a series still to be computed: only on the stack; a shifted one (isView) in variables, too
 };
 
 class Evaluator
@@ -102,7 +102,7 @@ private:
     Value combineTexts (int operation, const Value& left, const Value& right) const;
     Value combineOr (Value& left, Value& right);
 
-    // Steps that wait for each other. None: not possible here
+    // Steps that wait, to be computed together; no value when they can't wait
     bool canWait() const;
     static bool isView (const Value& value);
     static bool addSteps (PendingSteps& all, const Value& value);

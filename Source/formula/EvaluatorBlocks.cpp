@@ -23,7 +23,7 @@ template <typename Yes, typename No> void choose (const double* condition, doubl
     }
 }
 
-// A number in the place of a branch that is null.
+// Where a branch is null, its number takes its place.
 WIDE void chooseElements (const double* condition, const double* yes, double yesNumber, const double* no, double noNumber, double* out, int count)
 {
     const auto read = [] (const double* values) { return [values] (int i) { return values[i]; }; };
@@ -40,7 +40,7 @@ WIDE void chooseElements (const double* condition, const double* yes, double yes
 
 }
 
-// In the order in which a stack machine takes them.
+// Steps in the order in which a stack machine takes them.
 struct PendingSteps
 {
     enum Kind { series, number, choose, operation };
@@ -62,7 +62,7 @@ bool Evaluator::canWait() const { return barCount >= fewestBars; }
 
 bool Evaluator::isView (const Value& value) { return value.pending != nullptr && value.pending->steps.size() == 1; }
 
-// A series, number or waiting steps as a part of more steps; false: it is none of them, or invalid.
+// Adds a valid series, a number or waiting steps to `all`. False: the value is none of these, or the steps are too many.
 bool Evaluator::addSteps (PendingSteps& all, const Value& value)
 {
     if (value.pending != nullptr)
@@ -111,7 +111,7 @@ std::optional<Value> Evaluator::postponeIf (Arguments arguments)
     for (const auto& argument : arguments)
         if (! addSteps (steps, argument))
             return {};
-    // A branch that begins later leaves the beginning to the condition, bar by bar.
+    // If a branch begins later than the condition, the condition's values decide where the result begins: they are needed now.
     if (std::max (firstOf (arguments[1]), firstOf (arguments[2])) > firstOf (arguments[0]))
         return {};
     steps.steps.push_back ({ .kind = PendingSteps::choose });

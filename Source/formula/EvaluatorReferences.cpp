@@ -159,7 +159,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     if (nested.barCount == 0)
         throw Failure { barsMissing };
 
-    // Over the same bars it goes on with our columns and series.
+    // Over the same bars the nested run goes on with our columns and series.
     const bool sameBars = nested.bars == bars;
     const auto swapSeries = [&] { std::swap (columns, nested.columns); std::swap (pool, nested.pool); };
     if (sameBars)

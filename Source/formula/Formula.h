@@ -79,12 +79,12 @@ public:
     int64_t modifiedTime = 0;                         // seconds since 1970
     std::string extraTextA, extraTextB, keyText;
 
-    // What the compiler leaves. Descriptions of the outputs stand in the order in which a run delivers them.
+    // What the compiler makes. Descriptions of the outputs stand in the order in which a run delivers them.
     enum UsageFlag : uint16_t { dayOnly = 0x10, usesVolume = 0x20, usesTicks = 0x40, usesOtherSecurity = 0x80, usesBreadth = 0x100 };
     struct Output : OutputAttributes { int kind = 0; };
 
     std::vector<Instruction> instructions;
-    std::vector<int32_t> variableSlots;               // one per variable: ordinal of its output, or ordinal | 0x10000
+    std::vector<int32_t> variableSlots;               // one per variable: ordinal among the outputs, or among all others | 0x10000
     std::vector<std::string> texts;                   // literals of the source
     std::vector<ReferenceRecord> references;
     std::vector<Output> outputs;

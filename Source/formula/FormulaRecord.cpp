@@ -214,7 +214,7 @@ void CFormula::load (ArchiveReader& archive)
         reference.name = archive.readText();
         reference.output = archive.readText();
     }
-    outputs.resize (archive.readCount (27));          // the shortest description
+    outputs.resize (archive.readCount (27));          // bytes of the shortest description
     for (auto& output : outputs)
     {
         output.kind = archive.read<int32_t>();

@@ -19,7 +19,7 @@ struct SecurityRecord
 {
     std::string code;
     std::string name;
-    std::string indexCode;                            // its market's index, for INDEXC and the others
+    std::string indexCode;                            // its market's index, for INDEXO ... INDEXDEC
     double capital = 0;                               // circulating shares
 };
 

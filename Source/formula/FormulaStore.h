@@ -38,8 +38,8 @@ public:
 
     // Shipped formulas, the user's, the common list and the parameters. A missing user's file is a fresh installation.
     bool loadFormulas();
-    bool hasReadAll() const { return allRead; }       // else formulas that the user's settings name may come back
-    bool loadFile (const std::string& path);                                          // false: damaged, what was read stays
+    bool hasReadAll() const { return allRead; }       // else formulas named in the user's settings may still come back
+    bool loadFile (const std::string& path);                                          // false: missing or damaged, what was read stays
     bool writeFormulaFile (const std::string& path, bool systemFormulas = false) const;
     bool saveCustomFormulas();
     bool saveCustomParams();
@@ -111,7 +111,7 @@ private:
     std::vector<FormulaIdRecord> formulaIdRecords;
     std::map<std::string, std::vector<std::string>> groupCatalogue;
     std::vector<std::string> savedCommonNames;        // as the file has them
-    std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by their shipped names. Only text and parameters stay as they were
+    std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by shipped name; text and parameters never change
     mutable std::set<std::string> damagedFiles;       // not replaced yet
     std::set<std::string> missingCommon;              // what the user set for formulas that aren't there: they may come back
     std::map<std::string, std::vector<std::pair<std::string, float>>> missingParams;

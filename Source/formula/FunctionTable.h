@@ -27,7 +27,7 @@ struct FormulaFunction
 std::span<const FormulaFunction> getFormulaFunctions();
 const FormulaFunction* findFunction (std::string_view name);          // by name, Chinese name or alias, in any case
 const FormulaFunction* findFunction (int id);
-int getFunctionId (std::string_view name);                            // of a function that exists: no name that a user has typed
+int getFunctionId (std::string_view name);                            // the function must exist: not for names that a user has typed
 std::vector<int> getFunctionIds (std::string_view names);             // separated by spaces
 std::string_view getFunctionCategoryName (int category);
 

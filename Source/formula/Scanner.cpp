@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr size_t maxNameLength = 15, maxLiteralLength = 1000;         // as in GBK
+constexpr size_t maxNameLength = 15, maxLiteralLength = 1000;         // counted as in GBK
 constexpr int tabWidth = 4;
 
 bool isDigit (char c) { return c >= '0' && c <= '9'; }

@@ -8,7 +8,7 @@
 struct MinuteIndicatorName { const char *name, *caption, *functionCode; };
 constexpr MinuteIndicatorName minuteIndicators[] = { { "VOL", "成交量", "" }, { "CJE", "成交额", "" }, { "MACD", "MACD", "" },
                                                      { "FIFLOW", "资金流入", "10117" }, { "STZF", "分时冲关", "10116" } };
-juce::String findMinuteIndicator (const juce::String& anyName);                  // its name by any of the three; or empty
+juce::String findMinuteIndicator (const juce::String& anyName);                  // by name, caption or function code; empty: there is none
 
 // Whether the account may use an indicator. Rights that have not been read yet are unknown.
 enum class IndicatorRight { unknown, notListed, notUsable, usable };

@@ -83,7 +83,7 @@ public:
     const std::vector<AxisMark>& getMarks() const { return marks; }
     const ValueRange& getRange() const { return range; }
     double valueAtY (double y) const;                                            // 0 without a range
-    double yOfValue (double value) const;                                        // half the height without one
+    double yOfValue (double value) const;                                        // half the height without a range
 
     void paint (juce::Graphics&) override;
     void resized() override;

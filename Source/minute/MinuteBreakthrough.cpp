@@ -83,7 +83,7 @@ const std::vector<FormulaOutput>& STZF::compute()
     const auto riseAgain = allOf ({ seriesGreaterEqual (seriesCount (breakout, 0), 1.0), seriesGreater (sinceHigh, 10.0), pause, notTooHigh, heavy,
                                     seriesGreater (last, beforeLast), seriesGreater (price, last), seriesGreater (price, average), beforeEnd });
 
-    // The day's first two that have no other in the quarter of an hour before them
+    // The day's first two signals that have no other in the quarter of an hour before them
     const auto signal = seriesOr (seriesAnd (breakout, seriesGreater (minute, 45.0)), riseAgain);
     const auto alone = seriesAnd (seriesEqual (seriesCount (signal, 15), 1.0), signal);
     const auto marked = seriesAnd (seriesLessEqual (seriesCount (alone, 0), 2.0), alone);

@@ -18,7 +18,7 @@ public:
     {
         virtual ~Listener() = default;
         virtual void minDataChanged() = 0;
-        virtual void minDataEmpty (bool /*dataBack*/) {}                         // false: no minutes on the past day asked for; true: another was chosen
+        virtual void minDataEmpty (bool /*dataBack*/) {}                         // false: the past day has no minutes; true: something else is chosen
     };
 
     static constexpr int maxDays = 5;
@@ -34,7 +34,7 @@ public:
     juce::String getName() const { return juce::String (info.name); }
     const v1::ObjInfo& getInfo() const { return info; }
     int getDays() const { return choice.days; }                                  // wanted
-    int getAvailableDays() const;                                                // of those; a young share has fewer
+    int getAvailableDays() const;                                                // of the wanted ones; a young share has fewer
     int getHistoryDate() const { return choice.date; }                           // 0: the live day
     bool isMainIndex() const;
     int getDecimals() const { return info.decimals > 0 ? info.decimals : 2; }

@@ -29,4 +29,4 @@ void drawSticks (juce::Graphics& g, const QZFormulaLine& line, double zero, juce
 // From the bottom, each in the colour that colourIdOf (index) names.
 void drawVolumeBars (juce::Graphics& g, const QZFormulaLine& line, int bottom, const std::function<int (size_t index)>& colourIdOf,
                      const juce::Component& colours);
-int getVolumeColourId (const QZFormulaLine& line, size_t index);                // fall when the price fell in that minute
+int getVolumeColourId (const QZFormulaLine& line, size_t index);                // skin::minute::fall when the price fell in that minute

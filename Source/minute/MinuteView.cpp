@@ -298,7 +298,7 @@ bool MinuteView::showIndicator (const juce::String& anyName)
     return isBreakthroughOn();
 }
 
-// On when the user chose it, the account has it and the security is a share.
+// 分时冲关 is on when the user chose it, the account has it and it applies to the security.
 void MinuteView::applyBreakthrough()
 {
     if (wantsBreakthrough && getIndicatorRight ("STZF") == IndicatorRight::usable && getKindWithoutBreakthrough (data.getInfo()).isEmpty())
@@ -385,7 +385,7 @@ void MinuteView::refreshRights()
 
 void MinuteView::onLoginChanged()
 {
-    if (! isLite)                                        // another user has chosen others
+    if (! isLite)                                        // another user has chosen other indicators
     {
         restoreIndicators();
         matchVolumeIndicator();
@@ -421,7 +421,7 @@ void MinuteView::commandArrived (const ComponentCommand& command)
             else
                 setStockCode (code);
             if (const auto formula = command.get ("extend")["Formula"].toString(); formula.isNotEmpty())
-                showIndicator (formula);                 // of the new security: not every one has them all
+                showIndicator (formula);                 // only now: the former security may not have this indicator
             break;
         case HubCommand::showFormula:
             if (isMainModule)

@@ -98,7 +98,7 @@ void MinuteView::tabChanged (const TabEvent& tab)
     }
 }
 
-// None of the tabs is on while a list's security is shown.
+// None of the index tabs is on while a security from a list is shown.
 void MinuteView::showIndexTab()
 {
     if (tabBar == nullptr)

@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr int halfText = 7;                                                      // height of a mark's text
+constexpr int halfText = 7;                                                      // half the height of a mark's text
 constexpr int headRoom = 20;                                                     // over the highest value of an indicator
 
 // From the middle to both edges, where marks have no line and stand inside.

@@ -21,7 +21,7 @@ private:
     std::vector<LegendEntry> items;
 };
 
-// What isn't possible isn't there: the watch list and the overlays need their feature, 分时冲关 its right.
+// Buttons for what isn't possible are hidden: the watch list and the overlays need their feature, 分时冲关 must be listed in the rights.
 class M_Title_Button final : public juce::Component
 {
 public:

@@ -169,7 +169,7 @@ juce::CodeDocument::Position CCodeEditorCtrl::findPosition (juce::Point<int> pla
 
 juce::Rectangle<int> CCodeEditorCtrl::getCaretRectangleForCharIndex (int index) const { return getCharacterArea ({ getDocument(), index }); }
 
-// The same character, where the toolkit takes it to be.
+// The event at the place where the toolkit expects the character under the mouse.
 juce::MouseEvent CCodeEditorCtrl::toToolkit (const juce::MouseEvent& event) const
 {
     return event.withNewPosition (juce::Point<int> (getCharacterBounds (findPosition (event.getPosition())).getX() + 1, event.y));
@@ -178,7 +178,7 @@ juce::MouseEvent CCodeEditorCtrl::toToolkit (const juce::MouseEvent& event) cons
 // ---------------------------------------------------------------------------------------------------------------------
 // Text
 
-// A change may also colour the word before it, which waits for its colon.
+// A change may also recolour the word before it: a name before a colon has a colour of its own.
 void CCodeEditorCtrl::textChanged (int index)
 {
     int line = juce::CodeDocument::Position (getDocument(), index).getLineNumber();

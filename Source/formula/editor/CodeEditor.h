@@ -66,7 +66,7 @@ private:
     std::unique_ptr<Look> look;
     int gutterWidth = 0;
     mutable std::vector<Line> lines;                     // read so far
-    mutable bool lastIsStale = false;                    // what follows the last of them has changed
+    mutable bool lastIsStale = false;                    // what follows the last of these lines has changed
     mutable std::unordered_map<juce::juce_wchar, float> widths;
     std::unique_ptr<Completions> completions;
     std::unique_ptr<juce::ListBox> completionList;       // lies over the parent

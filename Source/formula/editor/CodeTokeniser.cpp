@@ -4,7 +4,7 @@
 
 namespace
 {
-constexpr int longestWord = 20, longWord = 10;           // completions sort by length up to the second
+constexpr int longestWord = 20, longWord = 10;           // completions are sorted by length; words beyond longWord count as equally long
 
 // Words that are followed by a number: LINETHICK3, PXUP10.
 constexpr const char* numberedWords[] { "ALIGN", "LINETHICK", "PRECISION", "PXDN", "PXUP", "SHIFT" };

@@ -46,7 +46,7 @@ public:
     juce::Button& getButton (const juce::String& text) const;
 
     void loadFormula (CFormula& formula);                // into the fields
-    bool buildFormula (bool withName);                   // from the fields; false: the test line or the name tells why
+    bool buildFormula (bool withName);                   // from the fields; false: the test line or the bubble under the name tells why
     const std::shared_ptr<CFormula>& getBuiltFormula() const { return working; }
 
     void saveChanges() override;

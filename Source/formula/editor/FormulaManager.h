@@ -14,16 +14,16 @@ struct FormulaMainComponentListener
     virtual void commonFlagChanged (const CFormula& /*formula*/, bool /*isCommon*/) {}
     virtual void formulasChanged() {}                    // one was added, changed or deleted
     virtual void formulaChosen (const juce::String& /*name*/) {}
-    // Shows it, or says why not. One that is still being edited is the chart's to borrow, not to keep.
+    // Shows the formula, or says why not. One that is still being edited is only a preview, which the chart doesn't keep.
     virtual bool previewOnChart (const std::shared_ptr<CFormula>& /*formula*/, juce::String& /*errorText*/) { return false; }
-    virtual void formulaEditCancelled() {}               // what was borrowed goes back
+    virtual void formulaEditCancelled() {}               // the preview ends
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (FormulaMainComponentListener)
 };
 
 enum class ManagerMode { manage, choose, chooseAndMarkCommon };
 
-// Runs the window. A DialogResult, or managerIsOpen: there is only one.
+// Runs the window. Gives a DialogResult, or managerIsOpen when it runs already.
 constexpr int managerIsOpen = -2;
 int showFormulaManager (FormulaMainComponentListener& listener, ManagerMode mode);
 

@@ -188,7 +188,7 @@ bool CFormulaEditorComponent::differsFrom (const CFormula& formula) const
 }
 
 // ---------------------------------------------------------------------------------------------------------------------
-// What becomes of it
+// What becomes of the edited formula
 
 void CFormulaEditorComponent::previewOnChart()
 {
@@ -232,8 +232,8 @@ bool CFormulaEditorComponent::saveNew()
     return true;
 }
 
-// Panes that show the formula follow its new name; then the finished one takes its place. When nothing of the user's is left in a
-// shipped one, it is the shipped one again.
+// Panes that show the formula follow its new name; then the finished one takes its place. If that doesn't differ from the shipped
+// formula any more, the shipped one comes back.
 bool CFormulaEditorComponent::saveChanged()
 {
     auto& store = *CFormulaMgr::getInstance();

@@ -139,7 +139,7 @@ void CTreeViewItemMain::itemDoubleClicked (const juce::MouseEvent&)
         setOpen (! isOpen());
 }
 
-// The item that was marked before goes without a word: the note beside the tree stays where it is.
+// The item that was marked before isn't reported: the note beside the tree would slide out and in again.
 void CTreeViewItemMain::itemSelectionChanged (bool isNowSelected)
 {
     if (isNowSelected)
@@ -189,7 +189,7 @@ void FormulaTreeView::focusGained (FocusChangeType cause)
 
 void FormulaTreeView::show (const FormulaNode& node)
 {
-    std::map<juce::String, bool> known;                  // open or not, by the way there
+    std::map<juce::String, bool> known;                  // open or not, by the item's path in the tree
     std::optional<juce::String> marked;
     const auto remember = [&] (const juce::TreeViewItem& item, const auto& self) -> void
     {

@@ -44,7 +44,7 @@ public:
 
     CTreeViewItemMain* find (const juce::String& name, int wantedLevel);         // itself or below it
     void collectFormulas (std::set<juce::String>& names) const;
-    void openAll();                                      // also all below it, which closing closes
+    void openAll();                                      // with all items below it, as closing it closes them, too
 
     bool mightContainSubItems() override { return getNumSubItems() > 0; }
     juce::String getUniqueName() const override { return juce::String (level) + text; }

@@ -152,7 +152,7 @@ void CInputTipBox::showUnder (juce::TextEditor& field, const juce::String& compl
     field.setColour (juce::TextEditor::backgroundColourId, juce::Colour (isWrong ? errorGround : 0xffffffff));
     setBounds (field.getX(), field.getBottom() - tipHeight, field.getWidth(), field.getHeight() + tipHeight);
     setVisible (isWrong);
-    field.repaint();                                     // the field itself paints anew what is inside its outline
+    field.repaint();                                     // by itself, the field repaints only what is inside its outline
     toFront (false);
     repaint();
 }

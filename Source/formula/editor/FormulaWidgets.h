@@ -109,7 +109,7 @@ public:
 int getRemainingLength (const juce::TextEditor& editor); // of the text without what is marked
 juce::String refuseInput (const juce::TextEditor& editor);       // what a filter gives to change nothing: the editor replaces the marked text in any case
 
-void setUpNameField (CCustomTextEditor& field);          // colours, font and filter
+void setUpNameField (CCustomTextEditor& field);          // font and filter
 bool isReservedGroupName (const juce::String& name);     // of a category, or of house indicators
 
 // Asks before changes are lost.

@@ -9,7 +9,7 @@ class CKeyWordTip final : public juce::Component
 public:
     explicit CKeyWordTip (const FormulaWord& word);
 
-    // line: left end and height of the word's line. In the lower half of the editor it stands above that.
+    // line: left end and height of the word's line. In the lower half of the editor the tip stands above the line.
     void placeAt (juce::Rectangle<int> line, juce::Rectangle<int> editor, juce::Rectangle<int> room);
 
     void paint (juce::Graphics&) override;

@@ -75,7 +75,7 @@ juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
 
 void CFormulaMainComponent::refresh()
 {
-    const bool withHouse = use != Use::chooseTemplate;   // their text belongs to paid levels
+    const bool withHouse = use != Use::chooseTemplate;   // the text of house indicators belongs to paid account levels
     trees[0]->show (makeGroupTree (store(), withHouse));
     trees[1]->show (makeCommonTree (store(), withHouse));
     trees[1]->setVisible (head.getTab() == 1 && trees[1]->getRoot()->getNumSubItems() > 0);

@@ -72,7 +72,7 @@ public:
     void focusLost (FocusChangeType cause) override
     {
         CCustomTextEditor::focusLost (cause);
-        moveCaretToTop (false);                          // what was marked looks marked otherwise
+        moveCaretToTop (false);                          // else marked text would still look marked
         owner.markRow();
     }
 

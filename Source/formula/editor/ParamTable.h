@@ -23,7 +23,7 @@ public:
     void setRows (const std::vector<ParamRow>& rows);    // without telling anybody
     // What became of the rows elsewhere: those that changed there change here, and all others stay, also half-filled ones.
     void takeChanges (const std::vector<ParamRow>& former, const std::vector<ParamRow>& current);
-    bool readRows (std::vector<ParamRow>& rows) const;   // the complete ones; false: something stands behind them
+    bool readRows (std::vector<ParamRow>& rows) const;   // the complete ones; false: something stands below them
     bool isEditing() const;
 
     std::function<void()> onEdited;                      // by the user

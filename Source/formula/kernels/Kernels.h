@@ -78,7 +78,7 @@ inline std::optional<int> toCount (double number)
     return static_cast<int> (std::min (number + 0.10000000149011612, 1e9));
 }
 
-// The same for one bar of a series: its size decides, and nonsense is 0.
+// The same for a number from a series: its sign doesn't matter, and nonsense is 0.
 inline int toWindow (double number, double rounding)
 {
     return std::isfinite (number) ? static_cast<int> (std::min (std::abs (number) + rounding, 1e9)) : 0;

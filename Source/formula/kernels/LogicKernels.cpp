@@ -139,8 +139,8 @@ int smoothedAverage (const KernelCall& call)
     return first + 1;
 }
 
-// Where X is set, some bars after (or before) it get a value of their own; all others the second series. The latest wins:
-// so from the end on each bar is set once, and next leads from every bar to the last unset one before it.
+// Each bar at which X is set gives some bars after (or before) it a value of its own; all others get that of the second series.
+// The latest such bar wins: so from the end on each bar is set once, and next leads from every bar to the last unset one before it.
 int setValues (const KernelCall& call)
 {
     const int start = std::max (getStart (call), call.c.first);

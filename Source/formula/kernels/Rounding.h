@@ -37,14 +37,14 @@ inline double orNewest (double average, double decimal, double newest)
 }
 }
 
-// A sum or average as the decimal that it is: of prices, exactly the number that the same price is. 12 to 14 digits are left.
+// Rounds a sum or average to 12 to 14 digits, so that it is exactly the same number as a price with these digits.
 inline double dropRounding (double value)
 {
     const double size = std::abs (value), decimal = rounding::toDecimal (value, rounding::scaleOf (size));
     return rounding::hasDecimals (size) ? decimal : value;
 }
 
-// The same for an average, which also equals values that are no decimals: it is exactly the newest when it can't be told from it.
+// The same for an average. If only rounding tells it from the newest value, it becomes exactly that, even if that has more digits.
 inline double dropRounding (double average, double newest)
 {
     return rounding::orNewest (average, dropRounding (average), newest);

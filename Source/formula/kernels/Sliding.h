@@ -37,15 +37,15 @@ template <typename Fold, typename Get> void slideWindow (Get x, double* out, int
     }
 }
 
-// What values are taken relative to. Those that don't exist are no more equal than others.
+// What values are taken relative to: 0 in place of a missing one, or a window of missing values would pass for one of equal values.
 inline double toPivot (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
 
-// Calls take (i, sums, pivot) for each window of length values that ends at i, from start up to end. from (pivot) gives the function
-// that adds to sums what stands at a distance from the pivot. It adds the difference between the two: the pivot lies in all of these
-// windows, so equal values give exactly 0. And nothing is ever taken off a sum: a huge or missing value goes with its last window.
+// Calls `take` (i, sums, pivot) for each window of `length` values that ends at i, from start up to end. `from` (pivot) gives the
+// function that adds to sums the value at a distance from the pivot, minus the pivot's own: the pivot lies in all of these windows,
+// so equal values give exactly 0. And nothing is ever taken off a sum: a huge or missing value goes with its last window.
 template <typename Sums, typename From, typename Take> void slideSums (int start, int end, int length, From from, Take take)
 {
-    std::vector<Sums> before (static_cast<size_t> (length)), after (before);      // from there to the pivot, from the pivot to there
+    std::vector<Sums> before (static_cast<size_t> (length)), after (before);      // of each window: its part up to the pivot, and from the pivot on
     for (int pivot = start; pivot < end; pivot += length)
     {
         const auto add = from (pivot);

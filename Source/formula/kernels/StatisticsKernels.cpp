@@ -135,13 +135,13 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     for (int i = 0; i < length; ++i)
         squares += (values[i] - mean) * (values[i] - mean);
     const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
-    return isSample && length < 2 ? 0 : finishDeviation<kind> (squares, getScale<kind> (length));       // a constant window of 1 gives no value
+    return isSample && length < 2 ? 0 : finishDeviation<kind> (squares, getScale<kind> (length));       // unlike `deviation`, which gives no value
 }
 
 // The line through the values: its slope, and its value at the last of them.
 struct Line { double slope, end; };
 
-// A slope that is no more than the rounding of the values is none: it must not cross 0.
+// A slope that is no more than the rounding of the values counts as 0: it must not change its sign by chance.
 Line makeLine (double slope, double mean, double length, double newest)
 {
     constexpr double rounding = 32 * DBL_EPSILON;
