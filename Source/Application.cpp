@@ -151,7 +151,7 @@ void TarnwickApplication::initialise (const juce::String& commandLine)
         return;
     }
 
-    // Closing a session or another copy that takes over ends the program as its user would.
+    // When the desktop session ends, or another copy takes over, the program ends in good order.
     quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);
 
     inputMethod = std::make_unique<platform::InputMethod>();

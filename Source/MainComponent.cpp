@@ -37,7 +37,7 @@ juce::String nameOfCurrentUser()
     return user != nullptr ? user->userName : juce::String();
 }
 
-// Tells whoever listens to a user's sign-ins on other devices.
+// Reports a user's sign-ins on other devices.
 std::unique_ptr<DataFeed<std::string, std::string>> makeSignInFeed (const std::string& userId, const std::string& deviceId)
 {
     using Feed = DataFeed<std::string, std::string>;
@@ -230,7 +230,7 @@ void MainContentComponent::confirmExit (const juce::String&)
 void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
     if (isUserLeaving())
-        return;                                          // asked by code of the former user
+        return;                                          // asked by code that still runs for the former user
     if (showRunningLogin (loginWindow.get(), request))
         return;                                          // it goes on, with what was typed
     loginWindow = showLoginDialog (request, *this);
@@ -240,7 +240,7 @@ void MainContentComponent::loginClosed()
 {
     getTopLevelComponent()->setVisible (true);
     if (loginsBeforeVisitor > 0)
-        callLater (*this, [this]                         // not from inside the window
+        callLater (*this, [this]                         // not from inside the login window
         {
             if (--loginsBeforeVisitor > 0)
                 showLoginWindow ({ .source = "登录对话框"_s });
@@ -271,7 +271,7 @@ void MainContentComponent::restoreWindow()
 
 void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (isPageAllowed); }
 
-// What the former user had open. The home page is a new beginning; elsewhere his pages go on for the new user.
+// The former user's live room closes. His other windows close with a return to the home page, else they go on for the new user.
 void MainContentComponent::updateAccountWindows (bool backToHome)
 {
     if (auto* live = CLiveWindow::getInstanceWithoutCreating())
@@ -345,7 +345,7 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 //======================================================================================================================
 void MainContentComponent::goBack()
 {
-    // The stock page goes back view by view first: a web page among its views asks for this too.
+    // The stock page first goes back view by view: the web page that asks may be in one of its views.
     if (auto* page = dynamic_cast<Stock_Detail*> (pages.getMainPanel()); page != nullptr && page->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)))
         return;
     pages.goBack();

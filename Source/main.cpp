@@ -15,8 +15,8 @@
 
 int main (int argc, char* argv[])
 {
-    // Day, week and minute are the market's, and numbers are never written in a country's own way: the toolkit takes the
-    // user's locale for a moment with each key, and the browser host for good.
+    // Times are the market's, and numbers have a decimal point in every country: the toolkit uses the locale in these
+    // variables for a moment at each key press, and the browser host all the time.
     setenv ("TZ", "Asia/Shanghai", 1);
     tzset();                                             // a library may have asked for the time before
     if (const char* locale = std::getenv ("LC_ALL"); locale != nullptr && *locale != 0)
@@ -27,7 +27,7 @@ int main (int argc, char* argv[])
     }
     setenv ("LC_NUMERIC", "C", 1);
 
-    // What this program tells others, and hears from them, is UTF-8: without it no file dialog would take a Chinese title.
+    // What this program tells other programs, and hears from them, is UTF-8: without it no file dialog would take a Chinese title.
     if (std::setlocale (LC_ALL, "") == nullptr)
         setenv ("LC_ALL", "C.UTF-8", 1);                 // the locale isn't installed: file dialogs would take no title at all
     else if (std::strcmp (nl_langinfo (CODESET), "UTF-8") != 0)

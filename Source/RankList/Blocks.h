@@ -1,4 +1,4 @@
-// Which members a list shows: keys of page files, ids and codes of blocks.
+// Names for the block whose members a list shows: its key in page files, its id and its code.
 #pragma once
 
 #include <juce_core/juce_core.h>

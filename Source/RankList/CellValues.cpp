@@ -132,7 +132,7 @@ constexpr FlowCell flowCells[] =
     { "ZhuLiJingE_10_Day", &v1::FundFlow::mainNet10Days },
 };
 
-struct OrderSize                                         // the other keys of money flows begin with it
+struct OrderSize                                         // the other keys of money flows begin with its prefix
 {
     const char* prefix;
     v1::FlowBySize v1::FundFlow::* flow;
@@ -184,7 +184,7 @@ CellTone getTone (Colouring colouring, double value, const juce::String& text, c
         case Colouring::special: return CellTone::special;
         case Colouring::rise: return CellTone::rise;
         case Colouring::fall: return CellTone::fall;
-        case Colouring::sign: return text.containsAnyOf ("123456789") ? toneOf (value) : CellTone::flat;    // 0.00 is neither
+        case Colouring::sign: return text.containsAnyOf ("123456789") ? toneOf (value) : CellTone::flat;    // 0.00 is neither rise nor fall
         case Colouring::price: return priceTone (quote);
         case Colouring::comparison: return toneOf (value - quote.previousClose);
     }

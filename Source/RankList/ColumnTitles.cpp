@@ -157,7 +157,7 @@ const stTableColumn* findColumnByKey (const juce::String& key)
     {
         std::map<juce::String, stTableColumn> byKey;
         for (const auto& row : QuoteColumnCatalogue)
-            byKey.emplace (row.key, makeColumn (row));   // the first row of a key holds
+            byKey.emplace (row.key, makeColumn (row));   // the first row of a key counts
         return byKey;
     }();
     const auto found = columns.find (key);

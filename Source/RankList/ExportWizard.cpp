@@ -140,7 +140,7 @@ public:
             toggle.onClick = [this] { repaint(); };
             list.addAndMakeVisible (toggle);
         }
-        viewport.setWantsKeyboardFocus (false);          // its list has it
+        viewport.setWantsKeyboardFocus (false);          // the list in it has the keyboard
         viewport.setViewedComponent (&list, false);
         viewport.setScrollBarsShown (true, false);
         viewport.setScrollBarThickness (12);

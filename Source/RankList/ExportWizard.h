@@ -7,6 +7,6 @@ class CQuotationViewBase;
 
 void showExportWizard (CQuotationViewBase& view);        // modal
 
-// The file's content: a line of titles, then one for each row. Code and name alone: all rows, else those on screen.
+// The file's content: a line of titles, then one for each row. With code and name only: all rows, else those on screen.
 juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, juce::juce_wchar separator);
 bool exportsAllRows (const juce::StringArray& columnKeys);

@@ -1,4 +1,4 @@
-// A panel of several lists speaks for them: the linked panels know its name only, and one row of all lists is marked.
+// A panel of several lists speaks for them: the linked panels know its name only.
 #pragma once
 
 #include "RankList/QuotationView.h"

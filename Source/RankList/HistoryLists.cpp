@@ -36,7 +36,7 @@ void CQuotationWithHistory::setDay (int64_t time)
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     question.forget();
-    setEmptyNotice (day == 0 ? noData : juce::String()); // a past day that is on its way isn't without data
+    setEmptyNotice (day == 0 ? noData : juce::String()); // of a past day, only the answer tells whether there is data
     if (day == 0)
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 
@@ -100,7 +100,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.getFunctionNo() == HubCommand::changeDay)
     {
-        const auto chosen = selectedCode;                // stays chosen, and its members follow to the other day
+        const auto chosen = selectedCode;                // the sector stays chosen, and its members follow to the other day
         setDay (command.getInt64 ("Time"));
         setBlock (juce::String (model->getBlock().blockId), chosen);
         if (day == 0 && chosen.isNotEmpty())
@@ -148,7 +148,7 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
 
 void CStarStockComponent::showMembers (const juce::String& code, int64_t time)
 {
-    // The sector on show may be told once more: the list stays as it is, unless it has to be asked for again.
+    // The sector on show may be named once more: the list stays as it is, unless it has to be asked for again.
     const bool isShown = time == day && showsBlock (code);
     if (code.isNotEmpty() && (isShown || ! model->getSecurity (code.toStdString()).isIndex()))
         return;

@@ -56,7 +56,7 @@ void CLiteQuotationComponent::load()
     if (recent)
     {
         for (const auto& security : CRecentBrowseDataMgr::getInstance()->getRecentBrowse())
-            if (! model->getSecurity (security.code).shortCode.empty())          // else nobody knows it any more, or yet
+            if (! model->getSecurity (security.code).shortCode.empty())          // else the library doesn't know it any more, or yet
                 codes.push_back (security.code);
     }
     else if (getWatchLists().getGroupStocks)
@@ -168,7 +168,7 @@ void CLiteQuotationComponent::showRowMenu (const juce::String& code)
     }
 
     const SafePointer self (this);
-    const auto shown = group;                            // another one takes its place when it is deleted elsewhere
+    const auto shown = group;                            // another group takes its place when it is deleted elsewhere
     const int id = menu.show();
     if (self == nullptr || id == 0)
         return;
@@ -264,7 +264,7 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
 
     const auto& security = model->getSecurity (code.toStdString());
     const auto nameFont = makeYaHeiFont (18.0f), codeFont = makeYaHeiFont (17.0f);
-    const auto name = juce::String (security.name), shortCode = code.substring (2);          // of an unknown one, too
+    const auto name = juce::String (security.name), shortCode = code.substring (2);          // also of a security that the library doesn't know
     const auto widthOf = [] (const juce::Font& font, const juce::String& text) { return static_cast<int> (std::ceil (font.getStringWidthFloat (text))) + 5; };
 
     auto area = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);

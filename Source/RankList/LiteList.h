@@ -38,7 +38,7 @@ private:
     void openBatchOperation();
     void openFullList (const juce::String& code);
 
-    // Of the list box
+    // Called by the list box
     int  getNumRows() override;
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent& event) override;
@@ -46,7 +46,7 @@ private:
     void backgroundClicked (const juce::MouseEvent& event) override;
     void listWasScrolled() override { updateRange(); }
 
-    // Of the quotes
+    // Called by the model
     void listChanged() override;
     void rowChanged (const std::string& code) override;
 

@@ -87,7 +87,7 @@ void MultiStockComponent::showCell (size_t index, const juce::String& code)
     cell.code = code;
     if (! *cell.chart)
         return;
-    cell.chart->get()->setVisible (code.isNotEmpty());   // beyond the end of the list
+    cell.chart->get()->setVisible (code.isNotEmpty());   // empty: beyond the end of the list
     if (code.isNotEmpty())
         cell.chart->get()->setStockCode (code);
 }
@@ -141,7 +141,7 @@ void MultiStockComponent::select (int index)
 }
 
 //======================================================================================================================
-// What others are told
+// Commands and state
 
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {

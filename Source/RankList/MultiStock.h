@@ -19,7 +19,7 @@ public:
     bool nextPage();
     bool previousPage();
 
-    void mouseDown (const juce::MouseEvent& event) override;                     // over the cells too; so does the next
+    void mouseDown (const juce::MouseEvent& event) override;                     // over the cells, too, like mouseWheelMove
     void mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel) override;
     bool keyPressed (const juce::KeyPress& key) override;
     bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return keyPressed (key); }  // before the cell with the focus

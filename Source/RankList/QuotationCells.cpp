@@ -107,7 +107,7 @@ void QuotationCells::fillBasicCell (CCellBase& cell, const std::string& code, co
 
     const auto fullCode = juce::String (code);
     const auto& name = data.getSecurity (code).name;
-    cell.text = columnKey == "DaiMa" || name.empty() ? fullCode.substring (2) : juce::String (name);          // what nobody knows has a code only
+    cell.text = columnKey == "DaiMa" || name.empty() ? fullCode.substring (2) : juce::String (name);          // the library may not know the name
     const auto& isMyStock = getWatchLists().isMyStock;
     cell.textColour = marksMyStocks && isMyStock && isMyStock (fullCode) ? colours.myStock : colours.code;
     if (codeColourHook)

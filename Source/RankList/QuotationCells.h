@@ -1,4 +1,4 @@
-// Makes the cells of lists of securities by the column's key: the full, the narrow and the top lists share it.
+// Makes the cells of quotation lists by the column's key.
 #pragma once
 
 #include "RankList/CellValues.h"
@@ -15,7 +15,7 @@ public:
     // Null without code or column.
     std::shared_ptr<CCellBase> create (const std::string& code, const juce::String& columnKey, int row) const;
 
-    // Stars instead of values, but for number and change. Null before the first quote.
+    // Stars instead of values, except for row number and percent change. Null before the first quote.
     std::shared_ptr<CCellBase> createMasked (const std::string& code, const juce::String& columnKey, int row) const;
 
     std::function<void (const juce::String& code, juce::Colour& colour)> codeColourHook;     // code and name cells

@@ -196,7 +196,7 @@ void CQuotationData::removeRow (const std::string& code)
     if (std::erase_if (rows, [&] (const auto& row) { return row.code == code; }) == 0)
         return;
     numExpected = static_cast<int> (rows.size());
-    order = nullptr;                                     // the next answer would bring it back
+    order = nullptr;                                     // its next answer would bring the row back
     isBlock = false;
     quotes.erase (code);
     updateSubscriptions();
@@ -302,7 +302,7 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
         else if (const auto* quote = findQuote (row.code))
         {
             key.value = columnCategoryOfField (field) == fundFlowColumn ? fundFlowFieldValue (quote->flow, field) : dynaFieldValue (quote->dyna, field);
-            key.missing = std::isnan (key.value) || (quote->dyna.last <= 0 && field != 34);      // suspended, but it has its last close
+            key.missing = std::isnan (key.value) || (quote->dyna.last <= 0 && field != 34);      // 34: a suspended share still has its last close
         }
         else
             key.missing = true;

@@ -73,7 +73,7 @@ public:
     const BlockRequest& getBlock() const { return block; }
 
     // Rows are numbered from the top of the whole list.
-    int getNumRows() const;                                                      // as announced while the first answer is on its way
+    int getNumRows() const;                                                      // the number of members while the first answer is on its way
     bool hasFailed() const { return order != nullptr && orderFailed; }           // the order could not be had, and is asked for again
     const v1::Minimal* getRow (int row) const;                                   // null: not known yet
     std::vector<v1::Minimal> getAllRows() const { return rows; }

@@ -34,7 +34,7 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
     const auto place = codes.empty() ? Place() : takePlace (model->getBlock().blockId);
     const bool isMarked = std::ranges::find (codes, place.code.toStdString()) != codes.end();
     resetToTop (isMarked ? place.code : juce::String());
-    model->listener = nullptr;                           // the first row is chosen once they are in order
+    model->listener = nullptr;                           // the first row is chosen once the rows are in order
     model->reset();
     model->setStockList (codes);
     model->listener = this;
@@ -111,7 +111,7 @@ void CQuotationViewWithResult::arrange (std::vector<std::string> codes)
         if (codes != getCodes())
             model->setStockList (codes);
         if (isAsked)
-            return market->model->reload();              // on its way, unless the library didn't know the block yet
+            return market->model->reload();              // the order is on its way, unless the library didn't know the block yet
         market = std::make_unique<Market> (*this);
         market->model->listener = market.get();
         market->model->setActive (isVisible());

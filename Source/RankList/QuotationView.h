@@ -26,7 +26,7 @@ public:
     virtual void updateRow (const std::string& code);
     void updateVisibleRows();
     void setEmptyNotice (const juce::String& text);                              // what the list says while it has no rows
-    void resetToTop (const juce::String& codeToSelect = {}, int rowToSelect = 0);        // until the new rows are here
+    void resetToTop (const juce::String& codeToSelect = {}, int rowToSelect = 0);        // the code, or else the row, is selected when new rows come
 
     // Selection
     virtual void selectStock (const juce::String& code);                         // scrolls to it
@@ -72,13 +72,13 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     void onLoginChanged() override;
     void reloadData() override;
-    bool hasFailed() const override;                                             // its order, or a question of showFailuresOf
+    bool hasFailed() const override;                                             // its order, or a question given to showFailuresOf
     juce::String getStockCode() const override;
     juce::String getStockName() const override;
     const ComponentParams& getComponentParams() override;
     juce::var getPageState() const override;                                     // the block and the list's state
 
-    // Order, place and marked share, for coming back. What is restored holds once the same list is shown.
+    // Order, place and marked share, for coming back. Place and mark take effect when the same list is shown.
     juce::var getListState() const;
     void restoreListState (const juce::var& state);
     void showWarmPrompt (std::function<void()> onClick) override;                // below the last row
@@ -90,14 +90,14 @@ public:
     void resized() override;
 
 protected:
-    // Of the list
+    // Called by the model
     void listChanged() override;
     void failedOrRecovered() override;                                           // while it has failed, the list says so in place of its rows, or below them
     void rowChanged (const std::string& code) override { updateRow (code); }
     void financialsArrived (const std::vector<std::string>& codes) override;
     void rowsRemoved() override;
 
-    // Of the table
+    // Called by the table
     void cellClicked (int row, int columnId) override;
     void cellDoubleClicked (int row, int columnId) override;
     void cellRightClicked (int row, int columnId) override;
@@ -116,7 +116,7 @@ protected:
     void markNextOf (const juce::SparseSet<int>& deleted);                       // the row that stands where the user deleted the marked ones
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    void startBlock() { startBlock (juce::String (model->getBlock().blockId), selectedRow); }          // the settings', or what the page showed when it was left
+    void startBlock() { startBlock (juce::String (model->getBlock().blockId), selectedRow); }          // the block of the settings, or as restored
     void startBlock (const juce::String& blockId, int rowToSelect = 0);          // from the top, or as restored
     int  findSortColumn() const;                                                 // the one with the mark, 0 none
     void markSortColumn();
@@ -132,8 +132,8 @@ protected:
     int  gap = 1;                                                                // between the table and its label or tabs
     juce::var pageState;                                                         // void: opened anew
 
-    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; };                  // code: marked by the reader
-    Place takePlace (const std::string& blockId);                                // none but the first time
+    struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; };                  // code: marked by the user
+    Place takePlace (const std::string& blockId);                                // the awaited place, for the first call only
     Place awaited;                                                               // where the list was left
 
 private:
@@ -147,10 +147,10 @@ private:
     CTableController table { this };
     juce::Range<int> shownRows;
     bool isSelectedAgain = false;
-    bool isMarkedByItself = false;                                               // the first row is, until the reader chooses one
+    bool isMarkedByItself = false;                                               // the first row is, until the user chooses one
     juce::String sortColumnKey;                                                  // clicked last
     juce::String emptyNotice;
-    std::vector<LibraryQuestion*> questions;                                     // of showFailuresOf
+    std::vector<LibraryQuestion*> questions;                                     // given to showFailuresOf
     CallbackHandle watchListChanges;
     GroupMenus groupMenus;                                                       // of the last row menu
 
@@ -169,7 +169,7 @@ public:
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same one, newer: marked rows, order and place stay
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // no result any more
-    void setMarketBlock (const juce::String& blockId);                           // whose order is taken, before the result is set. Empty: all shares
+    void setMarketBlock (const juce::String& blockId);                           // whose order the result takes; set before it. Empty: all shares
 
     void sortByColumn (int columnId, bool forwards) override;
     void visibilityChanged() override;

@@ -90,7 +90,7 @@ void CRankComponent::periodChosen()
         return;
     setSortField (chosen->field, false);
     setTableType (rankingTable);
-    model->reset();                                      // the first ten of the other period are none of this one
+    model->reset();                                      // the first ten of the other period don't belong here
     setBlock (juce::String (model->getBlock().blockId), {}, selectedCode.isNotEmpty() ? 0 : -1);         // the mark stays in the list that has it
 }
 
@@ -128,7 +128,7 @@ void CRankComponent::resized()
     const int former = getTable().getWidth();
     placeTable (getLocalBounds().withTrimmedTop (titleHeight));
     if (getTable().getWidth() != former)
-        setTableType (rankingTable);                     // widths
+        setTableType (rankingTable);                     // new widths for the columns
 }
 
 //======================================================================================================================

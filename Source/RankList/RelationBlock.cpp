@@ -40,7 +40,7 @@ void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& s
 void CRelationBlockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto chosen = command.getFunctionNo() == HubCommand::stockChosen ? command.getText ("Code") : juce::String();
-    if (chosen.isNotEmpty() && chosen != code)           // told once more, the marks stay
+    if (chosen.isNotEmpty() && chosen != code)           // the same share once more: the marks stay
     {
         code = chosen;
         loadRelatedBlocks();

@@ -23,6 +23,6 @@ private:
     CQuotationViewBase& listIn (const InnerPanel& place) const { return *static_cast<CQuotationViewBase*> (place.get()); }
 
     juce::String code;
-    juce::var markedBefore;                              // what was marked when the page was left, until its share is told
+    juce::var markedBefore;                              // what was marked when the page was left, until its share is known again
     InnerPanel blocks { *this }, members { *this };
 };

@@ -10,7 +10,8 @@
 
 #include "widgets/Buttons.h"
 
-// Opens it above the tab whose top left corner is given, on the screen; below it when there is no room. Empty code: closed.
+// Opens the picker above the tab whose top left corner on the screen is given, or below the tab when there is no room.
+// Empty code: closed without a choice.
 void showSectorMenu (const std::vector<v1::stBlock>& blocks, juce::Point<int> bottomLeft, std::function<void (const juce::String& code)> onChosen);
 
 class SectorMenu : public juce::Component, private juce::Timer

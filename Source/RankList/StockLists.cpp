@@ -14,7 +14,7 @@ struct SectorTab { ConstantText id; v1::eBlockType type; };
 
 constexpr SectorTab sectorTabs[] = { { "hangye", v1::eBlockType::industry }, { "gainian", v1::eBlockType::conceptBlock },
                                      { "diyu", v1::eBlockType::region } };
-constexpr int stockTableTypes[] = { 2, 27 };             // others take no notice of their tabs
+constexpr int stockTableTypes[] = { 2, 27 };             // lists of other types ignore their tabs
 }
 
 void StockListComponent::applyLayoutParams (const juce::var& settings)
@@ -74,7 +74,7 @@ void StockListComponent::showSector (const juce::String& code)
         return;
     if (code.isEmpty())
     {
-        tabBar->selectTabByName (shownTab);              // nothing chosen: the list is still that one's
+        tabBar->selectTabByName (shownTab);              // nothing chosen: the list still belongs to that tab
         return;
     }
 
@@ -103,7 +103,7 @@ void StockListComponent::showLinkedStock (const juce::String& code, const juce::
 
 void StockListComponent::showMembers (const juce::String& code)
 {
-    // A page that comes back tells the index on show once more: the list stays where it was left.
+    // A page that comes back names the index on show once more: the list stays where it was left.
     if (! showsBlock (code) && code.isNotEmpty() && model->getSecurity (code.toStdString()).isIndex())
         setBlock (code);
 }

@@ -28,7 +28,7 @@ private:
     std::unique_ptr<End> highest, lowest;                // null: all members are shown
 };
 
-// On the home page, where it counts what is looked at.
+// On the home page, it also tells the usage records what is looked at.
 class BlockTopListComponnet final : public CTopCountComponent
 {
 public:

@@ -32,7 +32,7 @@ inline constexpr stFormulaType FormulaTypeNames[] =
 };
 
 inline constexpr int FormulaManagerGroups[] = { formula_types::indicator, formula_types::selection, formula_types::trading, formula_types::combination,
-                                                formula_types::house };          // the last one can be left out
+                                                formula_types::house };          // the last one is shown on request only
 
 namespace indicator_parameters
 {

@@ -1,4 +1,5 @@
-// Where the program's servers are. Host names are settings (system/servers.ini, read once); everything else is fixed here.
+// Where the program's servers are. Host names, telephone numbers and the analytics token are settings (system/servers.ini,
+// read once); everything else is fixed here.
 #pragma once
 
 #include <juce_core/juce_core.h>

@@ -11,7 +11,7 @@ void postToChart (HubCommand::Number command)
 }
 }
 
-// Once the key or the menu that asked for it is done.
+// Waits until the key or the menu that asked for the window is done.
 void FormulaWindows::openFormulaManager()
 {
     callLater (*this, [this] { showFormulaManager (*this, ManagerMode::manage); });

@@ -154,7 +154,7 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
     }
 }
 
-// Views of the stock page: switched there, else the page opens on them.
+// Entries that are views of the stock page: the page changes to the view when it is on show, else it opens with the view.
 bool FrameActions::openStockViewOf (const stMenuItem& entry, const juce::StringArray& names)
 {
     using Opener = void (*) (const StockPageRequest&);

@@ -105,9 +105,9 @@ void PageHost::closeOtherPages()
         if (! isHomePage (page.pageFile))
             closed.add (page.pageFile);
     if (closed.isEmpty())
-        return;                                          // the home page stays on show, and is kept as it will be left
+        return;                                          // only the home page is open, and stays as it is
     backQueue.remove (closed);
-    CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, {});     // nor does the home page show what it was left with
+    CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, {});     // the home page opens anew, not as it was left
     shownFile.clear();
     tabs.closeAllButFirst();
 }
@@ -122,7 +122,7 @@ void PageHost::closePagesUnless (const std::function<bool (const juce::String& f
         return;
     backQueue.remove (closed);
     if (closed.contains (shownFile))
-        shownFile.clear();                               // nor is it kept as it was left
+        shownFile.clear();                               // the closed page's state isn't saved any more
     tabs.closePages (closed);
 }
 

@@ -204,7 +204,7 @@ void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
     if (tab.isVisible())
         return;
 
-    // Hidden in both views: it changes its place, right after the home page.
+    // Hidden in both views: the tab moves to the place right after the home page.
     const auto found = std::find_if (tabs.begin(), tabs.end(), [&] (const auto& other) { return other.get() == &tab; });
     std::rotate (tabs.begin() + 1, found, found + 1);
     overflow = Overflow::showFirst;

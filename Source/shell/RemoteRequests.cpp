@@ -56,7 +56,7 @@ void RemoteRequests::followUser()
     if (key.empty())
         return;
 
-    // The answers open dialogs, which may end the subscription they came from: on the next turn.
+    // A request is handled on the next turn: it opens a dialog, which may end the subscription that the request came from.
     const auto later = [this] (void (RemoteRequests::*handle) (const juce::String&, const juce::var&))
     {
         return [this, handle, phone = getPhone()] (const std::string& json, const std::string&)

@@ -82,7 +82,7 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
     const auto* part = BaseContent::getKeyboardContainer();
     if (auto* used = part != nullptr ? part->getPanel() : nullptr; used != nullptr)
     {
-        // Another panel would show another company, and change the watch list by what nobody chose.
+        // These keys mean the panel in use: others would show another company, or change the watch list by a share that nobody chose.
         const bool showsSecurity = used->getStockCode().isNotEmpty();
         if (code == juce::KeyPress::F10Key && showsSecurity)
             return showCompanyData (*used), true;

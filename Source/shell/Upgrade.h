@@ -13,7 +13,7 @@ public:
     CUpgrade() = default;
     ~CUpgrade() override;
 
-    // Without showResult only a newer version is told. onFinished is called once in every case.
+    // Without showResult only a newer version is reported. onFinished is called once in every case.
     void checkForUpdate (bool showResult = false, std::function<void()> onFinished = {});
 
     JUCE_DECLARE_SINGLETON (CUpgrade, true)

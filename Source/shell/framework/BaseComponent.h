@@ -52,7 +52,7 @@ public:
     virtual void saveArchive() {}
     virtual void refreshSelection() {}                                           // selects the current entry again
     virtual void onLoginChanged();                                               // user, level or rights changed
-    virtual bool hasFailed() const { return false; }                             // says that its content could not be had: choosing it again asks again
+    virtual bool hasFailed() const { return false; }                             // its content could not be had: choosing the panel again retries
     virtual void reloadData();                                                   // connection is back, pre-market data came, or another day has begun
     virtual bool showFormula (const std::shared_ptr<CFormula>& formula);         // a chart shows it; true when taken
 
@@ -84,14 +84,14 @@ public:
     bool commandValid = false;
 
 protected:
-    // The panel inside whose security, parameters and keys are those of this one. Null: it has its own.
+    // The inner panel that speaks for this one: its security, parameters and keys count. Null: none does.
     virtual BaseComponent* getSpeaker() const { return nullptr; }
 
     void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it
     juce::Rectangle<int> placeTabBar();                                          // returns what is left for the content
 
     int minimizeMode = 0;
-    bool needsStock = true;                                                      // hidden while what it is linked to has none chosen
+    bool needsStock = true;                                                      // hidden while the panel it is linked to has no security
     std::unique_ptr<juce::Component> warmPrompt;                                 // placed by the panel
 
 private:

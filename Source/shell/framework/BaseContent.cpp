@@ -348,7 +348,7 @@ void BaseContent::setVisible (bool shouldBeVisible)
         reloadData();
 }
 
-// Some panels have windows of their own, so they must hear of it themselves. Parts keep their state: a folded one stays so.
+// Some panels have windows of their own, so each must hear whether it is on show. Parts keep their state: a folded one stays so.
 void BaseContent::tellPanels (bool visible)
 {
     for (auto* part : { firstContent.get(), secondContent.get() })
@@ -383,7 +383,7 @@ void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
 
 void BaseContent::paint (juce::Graphics& g)
 {
-    g.fillAll (getSkinColour (panel != nullptr ? skin::window::background : skin::window::pageGaps));    // a panel without a share is hidden
+    g.fillAll (getSkinColour (panel != nullptr ? skin::window::background : skin::window::pageGaps));    // seen when a panel without a share hides
     if (foldButton != nullptr && ! isStacked)
         paintFoldStrip (g, *foldButton);
 }

@@ -4,7 +4,7 @@
 #include "QZ_Common/UsageRecords.h"
 #include "shell/framework/BaseComponent.h"
 
-// Ground above and below a button that folds a part of the page, beside a dividing line of one pixel.
+// Fills the strip above and below a button that folds a part of the page, except for the dividing line of one pixel.
 void paintFoldStrip (juce::Graphics& g, const juce::Component& button);
 
 class BaseContent : public juce::Component, public BaseComponent::Listener, public CBuriedPoint
@@ -20,7 +20,7 @@ public:
     BaseComponent* findActiveComponent() const;                                  // the page's main panel, or null
     BaseComponent* findActiveComponentEx() const;                                // the panel whose state is the page's, or null
 
-    juce::var getPageState() const;                                              // of the page's own panel, and under "Panels" of each by name
+    juce::var getPageState() const;                                              // of the page's own panel; under "Panels" those of all, by name
 
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first

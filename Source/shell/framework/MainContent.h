@@ -10,8 +10,8 @@ struct LoginRequest
     juce::String source {};                              // who asks, for usage records
     bool backToHome = true;                              // afterwards close other tabs and show the first page
     bool directLogin = false;                            // sign in at once with the record
-    bool asAnother = false;                              // the page begins empty
-    const UserRecord* record = nullptr;                  // fills the page
+    bool asAnother = false;                              // the login page begins empty
+    const UserRecord* record = nullptr;                  // fills the login page
 };
 
 class MainContent

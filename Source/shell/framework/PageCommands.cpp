@@ -72,7 +72,7 @@ void postShowFormulaCommand (const juce::String& formulaName)
 void requestLoginDialog (const juce::String& source)
 {
     if (isUserLeaving())
-        return;                                          // asked by code of the former user
+        return;                                          // asked by code that still runs for the former user
     post (toMainContent (HubCommand::logIn)
               .set ("BackToHome", false)
               .set ("DirectlyLogin", false)

@@ -14,7 +14,7 @@ struct RemoteSessions
     // Joins the room and starts the client, which reports its address and session once it is ready.
     std::function<void (const RoomLogin& room, std::function<void (const juce::String& address, const juce::String& session)> onReady)> startAssistance;
     std::function<bool()> isAssistanceRunning;           // the agent is there
-    std::function<void()> endAssistance;                 // also one where he hasn't come yet
+    std::function<void()> endAssistance;                 // also while the agent hasn't come yet
 
     std::function<bool()> askInvitation;                 // modal; true: enter the demonstration
     std::function<void (const RoomLogin& room)> showDemonstration;

@@ -54,7 +54,7 @@ juce::String getNeighbourStock (const ComponentParams& shown, int step)
         if (group.contains (shown.code))
             return getNeighbour (group, shown.code, step);
 
-        auto former = shown.stockList;                   // the security was taken out: on from where it stood
+        auto former = shown.stockList;                   // the security was taken out: go on from where it stood
         former.strings.removeIf ([&] (const juce::String& code) { return code != shown.code && ! group.contains (code); });
         return getNeighbour (former, shown.code, step);
     }
