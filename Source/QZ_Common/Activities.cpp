@@ -36,7 +36,7 @@ void QZEvent_Mgr::reload()
 void QZEvent_Mgr::readActivities (const juce::var& answer)
 {
     const auto entries = readElements (readNested (answer, "data"));
-    if (readInt (answer, "code") != 200 || entries.isEmpty())                    // those that are over are listed, too
+    if (readInt (answer, "code") != 200 || entries.isEmpty())                    // the list is never empty: activities that are over are in it, too
         return question.reject();
 
     const auto former = std::exchange (activities, {});

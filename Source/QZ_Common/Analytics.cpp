@@ -97,7 +97,7 @@ private:
             dropped = 0;
             if (batch.isEmpty())
                 return false;
-            // The toolkit sends an empty line ahead of this, without counting it: the server misses the last two letters.
+            // The toolkit sends an empty line ahead of this, without counting it: the server misses the last two letters, the "&&".
             const auto body = "&data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]")) + "&&";
             request = std::make_unique<juce::WebInputStream> (juce::URL (address).withPOSTData (body), false);
             request->withConnectionTimeout (5000);

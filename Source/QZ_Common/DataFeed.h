@@ -1,5 +1,5 @@
-// The program's only subscription of a library family. It subscribes with its first listener, unsubscribes with its last,
-// and renews a subscription that the library ended after a growing pause.
+// The program's only subscription of a request family, which is one header of the library. It subscribes with its first
+// listener and unsubscribes with its last. When the library ends the subscription, it is renewed after a growing pause.
 #pragma once
 
 #include <dvex/status.h>

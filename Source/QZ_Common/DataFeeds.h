@@ -7,6 +7,6 @@
 
 using JsonFeed = DataFeed<std::string, std::string>;
 
-JsonFeed& poolStampFeed();                               // qzxg: /celue/<node>, that pool has a newer version
+JsonFeed& poolStampFeed();                               // qzxg: /celue/<node>, the pool of this node has a newer version
 JsonFeed& northboundStampFeed();                         // bxzj: /celue/beixiang, with day and minute
 JsonFeed& rotationFeed();                                // ldqk: /ldqk/zijin_bs, there are newer results

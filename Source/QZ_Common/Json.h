@@ -23,7 +23,7 @@ juce::Array<juce::var> readElements (const juce::var& array);
 juce::Array<juce::var> readElements (const juce::var& object, const juce::Identifier& key);
 juce::StringArray readTexts (const juce::var& array);    // the elements as texts
 
-// Whether objects and arrays are where the example has some, if there is anything. One element of an array stands for all.
+// Whether objects and arrays are where the example has some; members may be missing. One element of an array stands for all.
 bool isBuiltLike (const juce::var& value, const juce::var& example);
 
 // Most pushes of the library: something at a path was made, changed or deleted.
@@ -33,6 +33,6 @@ struct NodePush
 
     Kind kind = none;                                    // none: it was no such push
     juce::String path {}, content {};                    // content: as it was sent, when that is a text or a number
-    juce::var value {};                                  // the object or array in it, sent in either form
+    juce::var value {};                                  // the object or array in it, sent as such or as a JSON text
 };
 NodePush parseNode (const std::string& json);

@@ -18,7 +18,7 @@ void LibraryQuestion::ask (Call newCall)
 void LibraryQuestion::askAgain()
 {
     setFailing (false);
-    retry.dataArrived();                                 // there is new hope, and so the shortest pause
+    retry.dataArrived();                                 // pauses begin with the shortest again
     send();
 }
 

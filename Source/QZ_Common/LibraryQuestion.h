@@ -30,10 +30,10 @@ public:
     void forget();                                       // what is on its way is void
     void reject();                                       // called by take: the answer reports an error, which counts as a failure
 
-    bool isAnswered() const { return answered; }         // by data or by nothing
+    bool isAnswered() const { return answered; }         // by data or by an empty answer
     bool isWaiting() const { return waiting; }           // for the first answer since ask(), a repetition included
     bool hasFailed() const { return isFailing && ! answered; }                   // the question is being repeated
-    std::function<void()> failedOrRecovered;             // hasFailed() has changed: for whoever shows it as long as it lasts
+    std::function<void()> failedOrRecovered;             // hasFailed() has changed: for whoever shows a failure as long as it lasts
 
 private:
     void send();

@@ -3,7 +3,7 @@
 //     quote = std::make_unique<LiveObject<IFullQuoteStock>> (code, [this] (const auto& message) { show (IFullQuoteStock::to_dyna (message)); });
 //
 // The function runs on the message thread, only for valid data and only while the object lives. It may destroy the object.
-// A second one hears that the data could not be had: a panel that shows nothing else yet says so. The object tries on.
+// A second function hears that the data could not be had: a panel that shows nothing else yet says so. The object keeps trying.
 #pragma once
 
 #include <dvex/objects.h>

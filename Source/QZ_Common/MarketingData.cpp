@@ -7,7 +7,7 @@
 
 namespace
 {
-// The answers name their members by level; others see what visitors see.
+// The answers name their members by level; levels that aren't in this table see what visitors see.
 constexpr std::pair<int, const char*> levelKeys[] { { 2, "2" }, { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
 }
 

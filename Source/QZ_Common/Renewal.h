@@ -1,6 +1,6 @@
 // When a subscription that the library ended is made anew: after 1, 2, 4 ... 15 seconds, as somebody may be waiting, and
-// after 1 again once data came or it held for a minute: some families are silent for days. When the connection is back, all
-// that wait do it at once.
+// after 1 again once data came or it held for a minute: some subscriptions are silent for days. When the connection is
+// back, all that wait do it at once.
 #pragma once
 
 #include <algorithm>

@@ -45,7 +45,7 @@ public:
         complete = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
     }
 
-    // A store that has nothing for the name needs no key to say so. Where none runs, that is an error.
+    // Looks for a name without a secret: a store answers that without being unlocked. Where no store runs, it is an error.
     bool isServed()
     {
         if (! complete)

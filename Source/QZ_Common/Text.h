@@ -9,8 +9,8 @@
 juce::String urlEncode (const juce::String& text);       // for one value of a query; a space becomes "+"
 juce::String urlDecode (const juce::String& text);       // what is no valid escape stays as it is
 
-// What a text typed or pasted into a search field asks for: without blanks, also those of web pages, and the marks that input
-// methods put between syllables; full-width letters and digits as plain ones.
+// What a text typed or pasted into a search field asks for: without blanks, also those of web pages, and without the marks that
+// input methods put between syllables; full-width letters and digits as plain ones.
 juce::String toSearchText (const juce::String& typed);
 
 bool isPhoneNumber (const juce::String& text);           // a mainland mobile number

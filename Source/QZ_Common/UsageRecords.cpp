@@ -207,7 +207,7 @@ void QZBuriedMgr::store (juce::NamedValueSet record)
     });
 }
 
-// The oldest; others may have come meanwhile.
+// Drops the oldest records; newer ones may have come meanwhile.
 static void dropRecords (int count)
 {
     writeInBackground ([file = getQueueFile(), count]
@@ -224,7 +224,7 @@ void QZBuriedMgr::timerCallback()
 {
     if (sending)
         return;
-    finishBackgroundWriting();                           // a half-written line, or records that are about to go
+    finishBackgroundWriting();                           // else a half-written line might be read, or records that are about to be dropped
     juce::StringArray lines;
     getQueueFile().readLines (lines);
     lines.removeEmptyStrings();

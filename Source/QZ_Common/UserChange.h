@@ -26,7 +26,7 @@ void changeToVisitor();                                  // signs out: a visitor
 bool cancelUserChange();                                 // false: none was on its way
 bool isUserLeaving();                                    // then no dialog or menu begins: it counts as cancelled
 
-// While one lives, a change of user waits and ends nothing: for windows that ask before they let go of the user's work.
+// While a UserStays lives, a change of user waits and closes nothing: for windows that ask before they let go of the user's work.
 class UserStays
 {
 public:

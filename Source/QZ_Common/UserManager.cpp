@@ -21,7 +21,7 @@ juce::File getUserListFile() { return getUserCustomFolder().getChildFile ("set.x
 
 juce::String findDeviceId()
 {
-    // Asking the machine takes several other programs, so it is done once. One that tells nothing gets an id of its own.
+    // Asking the machine starts several other programs, so it is done once. One that tells nothing gets an id of its own.
     auto& config = *AppConfig::getInstance();
     if (config.getValue ("device_id").toString().isEmpty())
     {

@@ -13,12 +13,12 @@ namespace
 constexpr juce::int64 mostPoints = 10'000'000;           // a 4K screen has 8 million
 constexpr juce::uint32 longestReading = 2000;            // milliseconds
 
-// A PNG or JPEG that was cut off is no error to its loader, so their end is looked for. They are read in pieces, as some keep
-// their loader busy for minutes: a JPEG by a few letters, a GIF by its size.
+// A PNG or JPEG that was cut off is no error to its loader, so their end is looked for. All are read in pieces, until time is
+// up: some keep their loader busy for minutes. In a JPEG a few bytes are enough for that, so its pieces are small.
 constexpr struct { const char* name; std::string_view start, end; size_t piece; } formats[] {
     { "png", "\x89PNG", "IEND", 65536 }, { "jpeg", "\xff\xd8\xff", "\xff\xd9", 1024 }, { "gif", "GIF8", {}, 65536 } };
 
-// Before there is any memory for them.
+// Called before the loader takes memory for the picture.
 void refuseHugeImage (GdkPixbufLoader* loader, int width, int height)
 {
     if (juce::int64 { width } * height > mostPoints)

@@ -115,7 +115,7 @@ void BatchOperationPanel::removeTicked()
     const auto result = CMyStockMgr::getInstance()->removeStocks (codes, group);
     if (result == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
-    if (result != WatchListResult::done)                 // nothing went
+    if (result != WatchListResult::done)                 // nothing was removed
         return;
     std::erase_if (rows, [] (const Row& row) { return row.ticked; });
     list.updateContent();

@@ -192,7 +192,7 @@ void CloudGroups::pushArrived (const std::string& json)
     if (push.kind == NodePush::none || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
         return;
     if (! listRead && push.kind != NodePush::deleted)
-        return;                                          // the list will have it; but a group that it lacks would be made there again
+        return;                                          // the list will have it; a deletion counts now, or the group would be made there again
 
     const auto serverName = path[path.size() - 1];
     if (const auto* entry = findOnServer (serverName); wasAnsweredLately() && (entry == nullptr || entry->id != sending))

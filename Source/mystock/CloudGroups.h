@@ -19,7 +19,7 @@ public:
     CloudGroups (const juce::String& userId, Groups& groups, std::function<void (const Groups&)> onChanged);
     ~CloudGroups() override;
 
-    void renamed (const GroupName& oldName, const GroupName& newName);           // before the change is told
+    void renamed (const GroupName& oldName, const GroupName& newName);           // to be called before `changed`
     void changed (const Groups& groups);                                         // by the user of this program
 
 private:

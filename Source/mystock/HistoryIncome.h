@@ -23,5 +23,5 @@ private:
 
     v1::ObjInfo info;
     juce::var figures;
-    juce::String notice;                                 // why there are none
+    juce::String notice;                                 // why there are no figures
 };

@@ -172,7 +172,7 @@ void keyboardspirit::pick (const juce::String& text)
     const auto item = rows[(size_t) row];
     KeyboardSpiritHistory::getInstance()->addRecord (item, options.historyKind);
     if (listener != nullptr)
-        listener->onItemChosen (item, typed);            // may end this list
+        listener->onItemChosen (item, typed);            // may destroy this list
 }
 
 //======================================================================================================================

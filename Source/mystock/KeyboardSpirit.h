@@ -32,7 +32,7 @@ public:
     explicit keyboardspirit (const SpiritOptions& options);
     ~keyboardspirit() override;
 
-    virtual bool handleKey (const juce::KeyPress& key, const juce::String& text);        // with the whole text after it; true: used
+    virtual bool handleKey (const juce::KeyPress& key, const juce::String& text);        // `text` includes what the key typed; true: the key was used
     void loadHistory (int kindMask);                     // and shows it; SearchHistory.h tells the bits of this mask
     void search (const juce::String& text);
 

@@ -12,5 +12,5 @@ struct MyStockGroup
 };
 
 // `before` is what both sides started from. What either added or removed since then stays added or removed, and the order
-// is this side's if it changed it.
+// is this side's if this side changed it.
 juce::StringArray joinChanges (const juce::StringArray& before, const juce::StringArray& here, const juce::StringArray& there);

@@ -50,7 +50,7 @@ void MyStockComponent::showGroup (const GroupName& group)
     const auto name = manager->hasGroup (group) ? group : GroupName (getMyStockGroupName());
     if (auto* tabs = findGroupTabs())
         tabs->markGroup (name);
-    if (name.text.equalsIgnoreCase (shownGroup.text))    // opening a page says it twice
+    if (name.text.equalsIgnoreCase (shownGroup.text))    // a page that opens names the group twice
         return showCodes();
 
     shownGroup = name;

@@ -209,7 +209,7 @@ WatchListResult CMyStockMgr::deleteGroup (const GroupName& group)
         return right;
     if (defaultGroup().text.equalsIgnoreCase (group.text))
         return WatchListResult::reservedName;
-    const auto name = group;                             // it may be the one that goes
+    const auto name = group;                             // `group` may lie in the element that is erased
     if (std::erase_if (groups, [&] (const MyStockGroup& g) { return g.isCalled (name); }) == 0)
         return WatchListResult::noGroup;
     tell (WatchListChange::deleted, name, name);

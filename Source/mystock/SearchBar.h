@@ -10,7 +10,7 @@ class CSearchBar : public juce::Component, private MyEditor::Listener, private k
 public:
     explicit CSearchBar (bool withReset = true);
 
-    void showText (const juce::String& text);            // of a search that stands: nothing is searched
+    void showText (const juce::String& text);            // of a search whose result is on show: searches nothing
     juce::String getText() const { return editor.getText(); }
 
     std::function<void (const v1::ObjInfo& item)> onStockChosen;

@@ -77,7 +77,7 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
         return CCustomTextEditor::keyPressed (key);      // new text is told by textEditorTextChanged
 
     const SafePointer<MyEditor> alive (this);
-    textEditorTextChanged (*this);                       // typed faster than it was told
+    textEditorTextChanged (*this);                       // the toolkit tells new text a moment later: the last letters may be missing
     if (alive == nullptr)
         return true;
     const auto text = toldText;
@@ -88,7 +88,7 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
         return true;
     if (ends && isEmpty() && ! keepFocusWhenEmpty && hasKeyboardFocus (true) && (list == nullptr || ! list->isVisible()))
         giveFocusBack();
-    return used || (ends && ! (keepFocusWhenEmpty && text.isEmpty()));       // else the dialog's
+    return used || (ends && ! (keepFocusWhenEmpty && text.isEmpty()));       // else the key is the dialog's
 }
 
 void MyEditor::textEditorTextChanged (juce::TextEditor&)

@@ -1,4 +1,5 @@
-// The search field: a code, a name or its initials. It shows and hides its list, and tells its owner each new text once.
+// The search field: a code, a name or its initials. It tells its owner each new text once. The owner shows the list of
+// matches; the field hides it when the focus goes elsewhere.
 #pragma once
 
 #include "widgets/TextEditors.h"
@@ -20,7 +21,7 @@ public:
     explicit MyEditor (bool clearOnFocusLost);
     ~MyEditor() override;
 
-    void setKeyboardSpirit (keyboardspirit* list);       // shows and hides it
+    void setKeyboardSpirit (keyboardspirit* list);       // the list of matches: its owner shows it, the field hides it
     void showText (const juce::String& text);            // searches nothing
     void giveFocusBack();                                // to the page around the bar that holds the field
 

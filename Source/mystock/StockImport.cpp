@@ -84,8 +84,9 @@ Result readText (const juce::File& file, juce::String& text, const IsCancelled& 
 }
 
 //======================================================================================================================
-// The longest beginnings that name something. A number that doesn't match as a whole names nothing by its beginning, and no sector is
-// named by the end of an unknown word: a picture may show a bank whose name can't be read but for 银行.
+// From each place on, the longest text that a name or code begins with counts, if it is one itself. A number that doesn't match as
+// a whole names nothing by its beginning, and no sector is named by the end of an unknown word: a picture may show a bank whose name
+// can't be read but for 银行.
 std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancelled& isCancelled)
 {
     std::vector<juce::juce_wchar> characters;
@@ -106,7 +107,7 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
         }
         juce::String candidate;
         auto end = start;                                // of the candidate
-        const Lookup::Answer* matched = nullptr;         // without its last character
+        const Lookup::Answer* matched = nullptr;         // for the longest candidate that a name or code begins with
         while (end < characters.size())
         {
             candidate += juce::String::charToString (characters[end]);

@@ -26,7 +26,7 @@ private:
 
 using IsCancelled = std::function<bool()>;
 
-// The securities that a text names by code or name, by code, each once.
+// The securities that a text names by code or name: each once, sorted by code.
 std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancelled& isCancelled = {});
 
 parseStockFromFile::em_ReturnStyle importStocks (const juce::File& file, std::vector<v1::ObjInfo>& found, const IsCancelled& isCancelled);

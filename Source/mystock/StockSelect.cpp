@@ -117,7 +117,7 @@ CStockSelect::CStockSelect()
     okButton.onClick = [this] { confirm(); };
     cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };
 
-    editor.setExplicitFocusOrder (1);                    // typed at once
+    editor.setExplicitFocusOrder (1);                    // one can type here at once
     editor.keepFocusWhenEmpty = true;
     editor.listener = this;
     editor.setKeyboardSpirit (&searchList);
@@ -132,7 +132,7 @@ CStockSelect::CStockSelect()
     addAndMakeVisible (editor);
 
     searchList.setTitleShown (false);
-    searchList.setHelpText ({});                         // no functions or indicators here
+    searchList.setHelpText ({});                         // the usual text offers functions and indicators, which aren't found here
     searchList.listener = this;
     addChildComponent (searchList);
     setSize (600, 400);

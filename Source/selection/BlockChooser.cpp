@@ -66,7 +66,7 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
       lookup (std::make_unique<CBlockLookComponent>()),
       selectAll ({ .on = loadImageFile ("formula_edit_checked"), .off = loadImageFile ("formula_edit_uncheck"), .offOver = loadImageFile ("formula_edit_hang") }, "全选"_s)
 {
-    pageView.setWantsKeyboardFocus (false);              // its page has it
+    pageView.setWantsKeyboardFocus (false);              // the buttons on its page take the keyboard
     pageView.setScrollBarsShown (true, false);
     pageView.setScrollBarThickness (13);
     pageView.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xffcacaca));
@@ -76,7 +76,7 @@ blockChooseComponent::blockChooseComponent (const std::vector<v1::stBlock>& pres
 
     selectAll.setFont (makeYaHeiFont (19.0f));
     selectAll.setColour (juce::ToggleButton::textColourId, juce::Colour (0xff333333));
-    selectAll.onClick = [this]                           // switched off, it leaves what is chosen
+    selectAll.onClick = [this]                           // switching it off removes nothing
     {
         if (selectAll.getToggleState())
             page->selectAll();
@@ -104,7 +104,7 @@ void blockChooseComponent::showPage (int newPage)
         page = std::make_unique<BX3> (data);
     else
         page = std::make_unique<Detail> (data, newPage);
-    changes = data->changed.keep ([this] { updateSelectAll(); });                // after the page
+    changes = data->changed.keep ([this] { updateSelectAll(); });                // runs after the page's own callback, which updates its buttons
     selectAll.setVisible (newPage != common);
     updateSelectAll();
     resized();

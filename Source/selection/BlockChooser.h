@@ -45,5 +45,5 @@ private:
     CallbackHandle changes;
 };
 
-// Opens the dialog; one at a time. While another one shows, what was given comes back.
+// Opens the dialog and returns what was chosen, or `preselected` at once while it is open already.
 std::vector<v1::stBlock> chooseBlocks (const std::vector<v1::stBlock>& preselected);

@@ -11,7 +11,7 @@ namespace
 constexpr int titleX = 20, titleWidth = 74, titleGap = 13, lineHeight = 18, lineGap = 15;
 constexpr int firstX = titleX + titleWidth + titleGap;
 constexpr int stMargin = 15;
-constexpr int radioGroup = 999, includeGroup = 100110;   // within their row
+constexpr int radioGroup = 999, includeGroup = 100110;   // of radio buttons; each row has groups of its own
 }
 
 CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) : title ({}, itsTitle), cellWidth (itsCellWidth)

@@ -9,7 +9,7 @@
 struct ChoiceItem
 {
     juce::String text {};
-    juce::String subText {};                             // of one choice at a time: the plate beside it; else a second caption
+    juce::String subText {};                             // in single-choice rows the plate beside the text, else a second caption
     juce::String key {};                                 // what the choice is known by; empty: both texts
 };
 
@@ -20,12 +20,12 @@ public:
 
     virtual bool isSingleChoice() const = 0;
 
-    juce::StringArray getChoices() const;                // their keys, in the row's order
+    juce::StringArray getChoices() const;                // keys of those that are on, in the row's order
     void setChoices (const juce::StringArray& chosen);   // all others off; reports nothing
     void setChoicesEnabled (bool enabled);
 
     juce::Point<int> getSizeForWidth (int width) const;  // (0, 0) when nothing fits
-    int maxPerLine = 0;                                  // counts for the size only; 0: as many as fit
+    int maxPerLine = 0;                                  // only getSizeForWidth uses it; 0: as many as fit
 
     void paint (juce::Graphics& g) override;
     void resized() override;

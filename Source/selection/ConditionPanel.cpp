@@ -47,7 +47,7 @@ std::vector<ChoiceItem> getDefaultOverlays()
 
 CSelectStockCondition::CSelectStockCondition() : confirm ("确定"_s), restore ("恢复默认"_s)
 {
-    setMouseClickGrabsKeyboardFocus (false);             // between the buttons: the list keeps the keyboard
+    setMouseClickGrabsKeyboardFocus (false);             // a click between the buttons leaves the keyboard with the list
     confirm.setFont (makeYaHeiFont (20.0f));
     confirm.setMouseClickGrabsKeyboardFocus (false);
     confirm.onClick = [this]

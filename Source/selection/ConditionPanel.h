@@ -39,7 +39,7 @@ public:
     void setChoices (const SelectStockChoices& choices, bool commit);
     const SelectStockChoices& getCommittedChoices() const { return committed; }
 
-    // The same for the one signal of pages that need no more
+    // The same for the signal alone, where only one can be on
     juce::String getSelectedConditions() const { return getChoices().signals[0]; }
     void setSelectedConditions (const juce::String& signal, bool commit);                        // empty: none
     juce::String getCommittedCondition() const { return committed.signals[0]; }

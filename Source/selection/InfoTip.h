@@ -14,5 +14,5 @@ private:
     juce::String message;
 };
 
-// Under the title 提示. dialogOk, dialogCancel or dialogClosed; dialogCancel at once while another one shows.
+// Under the title 提示. Returns dialogOk, dialogCancel or dialogClosed; dialogCancel at once while another one shows.
 int showInfoTip (const juce::String& text, bool withCancel = false);

@@ -5,7 +5,7 @@ enum class ListKind
 {
     conditions,                                          // of the user: the panel "SelectStockResult"
     featureIndicator,
-    fundsRevealed, contested,                            // who buys, and what several of them buy
+    fundsRevealed, contested,                            // what one kind of funds buys, and what several of them buy
     basic, whiteHorse, research, forecast, combined, funds, technical, choice,   // strategies
     oneKey, holdings, northbound, marginTrading
 };

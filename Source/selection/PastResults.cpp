@@ -116,7 +116,7 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
     table.setColour (juce::ListBox::backgroundColourId, ground);
     table.setModel (this);
     addAndMakeVisible (table);
-    header.setSortColumnId (gainColumn, true);           // reported a moment later: the first request
+    header.setSortColumnId (gainColumn, true);           // its callback, a moment later, makes the first request
 
     for (auto* label : { &startLabel, &endLabel, &periodLabel })
         addLabel (*label);
@@ -149,7 +149,7 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
             question.forget();                           // a page asked for before would turn up later
             return showPage (page);
         }
-        pages.showCurrentPage (shownPage);               // until its rows are there
+        pages.showCurrentPage (shownPage);               // until the rows of `page` are there
         turnTo (page);
     };
     addChildComponent (pages);

@@ -14,8 +14,8 @@
 #include "widgets/Placeholders.h"
 #include "widgets/RowHover.h"
 
-// A feature indicator, by its name; or by the kind of list: oneKey the combination `group`, northbound, marginTrading, any other
-// the pools of `fundType`, narrowed by the conditions named in `pools`.
+// Whose picks: those of the feature indicator `indicator`, if it is set. Else `kind` decides: oneKey means the combination `group`,
+// northbound and marginTrading their pools, any other kind the pool of `fundType`, narrowed by the conditions named in `pools`.
 struct PastResultsSource
 {
     juce::String      indicator {};
@@ -74,7 +74,7 @@ private:
     Range confirmed;                                                             // no days: the latest month
     std::vector<Row> rows;                                                       // of one answer, which covers several pages
     int answeredPart = 1, shownPage = 1, wantedPage = 1, shownRows = 0;
-    bool wantsOthers = false;                                                    // than `rows`: they are on their way
+    bool wantsOthers = false;                                                    // rows of another range, order or period are on their way
     bool isFailureTold = false;                                                  // the question is repeated, the message isn't
     Period askedPeriod = Period::days20;
     LibraryQuestion question;

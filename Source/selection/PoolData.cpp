@@ -95,7 +95,7 @@ constexpr PoolRow table[]
 
 const PoolRow& rowOf (Pool pool) { return *findRow (table, &PoolRow::pool, pool); }
 
-int64_t timeOfPaper (const juce::var& item)              // 0: it is none
+int64_t timeOfPaper (const juce::var& item)              // 0: the item isn't a research paper
 {
     static const juce::Identifier key ("research_create_timestamp");
     return readInt64 (item, key);

@@ -55,7 +55,7 @@ void showLastResult()
     runComponentInDialog (table, "基本面选股结果"_s, { 360, 400 });
 }
 
-// The titles of these columns are longer than those of other lists. Papers show as much of theirs as there is room for.
+// The titles of these columns are longer than those of other lists. The column of research papers takes the room that is left.
 template <typename Base> struct WithWholeTitles : Base
 {
     using Base::Base;
@@ -167,7 +167,7 @@ void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool
 
 void CSelectStockResult::showFailure()
 {
-    if (startsFromTop && kind != ListKind::conditions)   // that one isn't asked again by itself, and its shares may be unsaved
+    if (startsFromTop && kind != ListKind::conditions)   // the user's own selection isn't repeated by itself, and its shares may be unsaved
         clearResults();
     endRun();
     countRows();

@@ -22,7 +22,7 @@ public:
     // list, only newer: the reader keeps his place, unless `fromTop`.
     void refreshList();
     void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
-    void showFailure();                                  // says so. Shares of the former question go, but never those of the user's conditions
+    void showFailure();                                  // shares of the former question go, but never those of the user's conditions
     void clearResults();
 
     void setServerOrder (bool keep);                     // shares as they are sent, else those that rise most first
@@ -66,8 +66,8 @@ private:
     Loading_Component spinner;
 
     bool isRunning = false, startsFromTop = true;
-    juce::var leftState;                                 // order and place of the result with which the page comes back, until it is there
-    bool isUnsaved = false;                              // a finished result that the file of the last one lacks
+    juce::var leftState;                                 // order and place that the result had when the page was left, until it is there again
+    bool isUnsaved = false;                              // there is a finished result that writeLastResult hasn't written yet
 };
 
 // What a pool of funds says of a share.
@@ -84,8 +84,8 @@ class CExtendSelectStockResult : public CSelectStockResult
 public:
     CExtendSelectStockResult (const PanelContext& context, ListKind kind);
 
-    // Of fundsRevealed, whose funds: 0 executives, 1 seats, 2 main force. Each has its columns and its order; the same type again
-    // changes nothing.
+    // For fundsRevealed: whose funds the list shows, 0 executives, 1 seats, 2 main force. Each has its columns and its order; the
+    // same type again changes nothing.
     void setFundsType (int type);
 
     // 历史表现: the button at the right end of the head.
@@ -101,4 +101,4 @@ private:
     FundsTable table;
 };
 
-void openPastResults (const PastResultsSource& source, const juce::String& title);       // of a pool, with what is to be known of it
+void openPastResults (const PastResultsSource& source, const juce::String& title);       // of a pool, with a tip on which shares they contain

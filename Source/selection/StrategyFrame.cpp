@@ -50,7 +50,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     addAndMakeVisible (*sidebar);
     sidebar->applyLayoutParams (entries);                // chooses one
     if (sidebar->getSelectedIndex() < 0)
-        sidebar->refreshSelection();                     // the user has lost the right to it
+        sidebar->refreshSelection();                     // the user has lost the right to the kept entry
     chosenByUser = true;
     resized();
 }

@@ -35,7 +35,7 @@ private:
     PageArea page;
     std::map<juce::String, juce::var> states;            // of the sub-pages, by entry
     juce::String shownEntry;
-    bool chosenByUser = false;                           // else the sub-page came up by itself, which its address may tell
+    bool chosenByUser = false;                           // else the sub-page came up by itself; web addresses get this in place of "#switch#"
 
     JUCE_DECLARE_NON_COPYABLE (TeacherSelector)
 };

@@ -24,7 +24,7 @@ public:
 private:
     void restorePageState (const juce::var& state);
     void onExecuteClicked();
-    void executeSelection (bool comesBack = false);      // with the page, which shows its result as it was left
+    void executeSelection (bool comesBack = false);      // comesBack: the page is opened again, and its result is shown as it was left
     void sendResult (bool failed);
     void onClearSelectedClicked();
     void onSaveCombinationClicked();

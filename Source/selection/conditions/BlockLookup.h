@@ -24,7 +24,7 @@ class CBlockLookComponent : public juce::Component, private juce::ListBoxModel, 
 public:
     CBlockLookComponent();
 
-    void attachTo (juce::Component& chooser);            // which the list and the note belong to, too
+    void attachTo (juce::Component& chooser);            // adds the list and the note to it, too
     std::function<void (const v1::stBlock& block)> onChosen;
 
     void resized() override;

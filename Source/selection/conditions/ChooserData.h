@@ -24,7 +24,7 @@ class Data
 {
 public:
     explicit Data (Blocks chosenBefore);
-    ~Data();                                             // keeps what was chosen among the recent ones of the user who opened the chooser
+    ~Data();                                             // adds what was chosen to the recent blocks of the user who opened the chooser
 
     const Blocks& getFamily (int family) const;
     const Blocks& getSelection() const { return chosen; }                        // in the order in which they were chosen

@@ -14,7 +14,7 @@ public:
     void paintButton (juce::Graphics& g, bool over, bool down) override;
 };
 
-// Content of a viewport: the owner gives the width, the page its height.
+// Content of a viewport: the owner gives the width, the page takes the height that it needs.
 class BX : public juce::Component
 {
 public:
@@ -22,7 +22,7 @@ public:
 
     virtual void place (int width, int leastHeight) = 0;
     void selectAll();
-    bool isAllChosen() const;                            // also of an empty page
+    bool isAllChosen() const;                            // true for an empty page, too
 
     void paint (juce::Graphics& g) override;
 

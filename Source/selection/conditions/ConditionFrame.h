@@ -18,7 +18,7 @@ private:
     CTabBarComponent titleBar;
 };
 
-class CTipBar : public juce::Component                   // a window of its own that takes nothing
+class CTipBar : public juce::Component                   // a window of its own that takes neither clicks nor keys
 {
 public:
     explicit CTipBar (const juce::String& tip) : text (tip) {}

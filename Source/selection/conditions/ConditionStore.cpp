@@ -37,7 +37,7 @@ private:
     void addToken (const std::string& token) { content += (content.empty() ? "" : " ") + token; }
 };
 
-// Throws when the content ends early or is none of this kind.
+// Throws when the content ends early or has another form.
 class Reader
 {
 public:

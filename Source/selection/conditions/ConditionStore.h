@@ -1,5 +1,5 @@
-// The conditions that the program comes with and the combinations that users saved: a file each in Formula/condition/, which
-// belong to the machine. Loaded at first use.
+// The conditions that the program comes with and the combinations that users saved: a file each in Formula/condition/, the
+// same for all users. Loaded at first use.
 #pragma once
 
 #include <optional>
@@ -26,6 +26,6 @@ private:
     std::vector<select_stock_combine_condition> combinations;
 };
 
-// The form of the files: texts in GBK, numbers apart by blanks.
+// The form of the files: texts in GBK, numbers separated by blanks.
 std::string writeCombination (const select_stock_combine_condition& combination);
 std::optional<select_stock_combine_condition> readCombination (const std::string& content);  // none: damaged, or from a newer program

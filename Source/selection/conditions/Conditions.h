@@ -29,7 +29,7 @@ struct st_condition
 
     bool asksTheSameAs (const st_condition& other) const;
 
-    juce::String getNameText() const;                    // as shown: without what only orders it
+    juce::String getNameText() const;                    // as shown: without the two digits in front, which only order it
     juce::String getGroupText() const;
     juce::String getDescription() const;                 // "净利润 >5亿"
 };
@@ -53,6 +53,6 @@ struct KeyOrder { bool operator() (const juce::String& a, const juce::String& b)
 
 juce::String formatConditionValue (double value, int decimals);                  // 2.5, 3: never with an exponent or needless zeros
 
-// The state of a page
+// For the state of a page
 juce::var conditionToJson (const st_condition& condition);
 st_condition conditionFromJson (const juce::var& object);

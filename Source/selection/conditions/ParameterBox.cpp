@@ -31,7 +31,7 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
     const int decimals;
 };
 
-// What a file can be called, here and in the files' own encoding.
+// Lets through what a file name may contain and GBK, the encoding of these files, can express.
 struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& input) override

@@ -37,7 +37,7 @@ std::string makeTerm (const st_condition& condition)
     {
         case Comparison::above: return keyWord + ">" + numberText (condition.firstValue * condition.unit);
         case Comparison::below: return keyWord + "<" + numberText (condition.firstValue * condition.unit);
-        case Comparison::equal:                          // what reads the same
+        case Comparison::equal:                          // all values that are shown as this number
         {
             const double half = 0.5 * std::pow (10.0, -std::clamp (condition.decimalDigits, 0, 6));
             return between (condition.firstValue - half, condition.firstValue + half);
@@ -52,7 +52,7 @@ std::string makeTerm (const st_condition& condition)
     return neverFulfilled;
 }
 
-void foldBlocks (std::vector<std::string>& blocks)       // what another one contains
+void foldBlocks (std::vector<std::string>& blocks)       // drops blocks that another one contains
 {
     const auto has = [&] (const char* id) { return std::ranges::find (blocks, id) != blocks.end(); };
     if (has (allShares) || (has ("SHind365") && has ("SZI00051")))

@@ -150,7 +150,7 @@ bool CFundsRevealed::chooseKind (const juce::String& function)
     if (found == std::end (fundsKinds))
         return false;
     choice.kind = static_cast<int> (found - fundsKinds);
-    for (auto& set : choice.conditions)                  // the server's choice is that of one kind
+    for (auto& set : choice.conditions)                  // 综合优选 ends when another kind is chosen
         if (set.isChosen)
             set = {};
     showChoice();
@@ -208,7 +208,7 @@ void CFundsRevealed::request (bool contestedOnly)
     }
     if (! contestedOnly)
     {
-        if (shownKind != choice.kind)                    // if nothing comes, the amounts of another kind won't do
+        if (shownKind != choice.kind)                    // the amounts of another kind must not stay if nothing comes
             lists[upper]->clearResults();
         lists[upper]->refreshList();
         for (auto& pool : funds)

@@ -18,7 +18,7 @@ namespace
 {
 constexpr int listWidth = 140, explanationHeight = 130, historyWidth = 180, activityPicture = 80;
 constexpr int runningActivity = 2, endedActivity = 3, trialLevel = 4;
-constexpr int usualDays = 10, longStartDays = 6;         // without the signal before it counts as new
+constexpr int usualDays = 10, longStartDays = 6;         // so many days without the signal, and it counts as new
 const auto pageTitle = "特色指标选股"_s, longStart = "多头启动"_s, allShares = "qz_1_sec_8"_s;
 
 const std::vector<IndicatorGroup>& allIndicators()
@@ -170,7 +170,7 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
         choices.ranges.add (allShares);
     conditions.setChoices (choices, true);
 
-    list->clearResults();                                // those of another signal won't do if nothing comes
+    list->clearResults();                                // shares of another signal must not stay if nothing comes
     historyButton.setEnabled (true);
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == trialLevel;
     static_cast<Web_Component*> (explanation.get())->setUrlTemplate ("#addr#/tszbComponent?tszbName=" + urlEncode (chosen) + "&pid=" + (isTrial ? "1" : "0"));
@@ -179,7 +179,7 @@ void CFormulaSelectStock::choose (const juce::String& indicator)
     kept = juce::var();
 }
 
-// The right to the last one was withdrawn.
+// The right to the last usable indicator was withdrawn.
 void CFormulaSelectStock::chooseNothing()
 {
     kept = getPageState();

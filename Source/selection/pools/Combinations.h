@@ -23,7 +23,7 @@ enum class GroupNameFault { none, taken, empty, badCharacters };
 class SelectStockGroupMgr
 {
 public:
-    // The one of all pages: there is one subscription for a user.
+    // Shared by all pages: there is one subscription for a user.
     static std::shared_ptr<SelectStockGroupMgr> getShared();
     ~SelectStockGroupMgr();
 
@@ -34,13 +34,13 @@ public:
     GroupNameFault checkName (const juce::String& name) const;
     void reload() { list.askAgain(); }
 
-    // `finished` gets what the server has against it; empty: done. It runs on the message thread, when the list has changed.
+    // `finished` gets the reason why the change failed; empty: done. It runs on the message thread, when the list has changed.
     using Finished = std::function<void (const juce::String& refusal, const juce::String& entryId)>;
     void add (const juce::String& name, const SelectStockChoices& conditions, Finished finished);
     void rename (const juce::String& key, const juce::String& newName, Finished finished);
     void remove (const juce::String& key, Finished finished);
 
-    CallbackList<> changed;                              // own ones or rights, wherever it was done
+    CallbackList<> changed;                              // the user's own combinations or his rights, here or on another machine
 
 private:
     SelectStockGroupMgr();

@@ -177,7 +177,7 @@ void CYIJianSanDiao::groupsChanged()
 
 bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable; }
 
-// Rights and combinations may be on their way. What they lack was deleted meanwhile, or the user has lost it.
+// Rights and combinations may be on their way. Once they are there, an entry that they lack was deleted, or the user has lost it.
 bool CYIJianSanDiao::isStillAwaited() const
 {
     return awaitedEntry.startsWith ("qzp_") ? ! groups->isLoaded() : Function_Mgr::getInstance()->getFunctions().empty();

@@ -49,6 +49,6 @@ private:
     CExtendSelectStockResult* list = nullptr;
     PoolData data { Pool::oneKey };
     SelectStockChoices used;                             // by the pool on show
-    juce::String awaitedEntry;                           // of the page when it was left: its combination isn't read yet
+    juce::String awaitedEntry;                           // the entry that was on when the page was left, until its combination has been read
     std::vector<CallbackHandle> callbacks;
 };

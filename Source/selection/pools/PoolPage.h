@@ -1,4 +1,5 @@
-// A page of one pool: conditions on top, the shares below, and what keeps them fresh. The pages differ in a table.
+// A page of one pool: conditions on top, the shares below, and what keeps them fresh. A table in PoolPage.cpp says how
+// the pages differ.
 #pragma once
 
 #include "constants/ConstantText.h"
@@ -14,10 +15,10 @@ struct PoolStyle
     ConstantText title;
     ListKind     listKind;
     Conditions   conditions = Conditions::signal;
-    ConstantText strategy = "";                          // has an introduction on top
+    ConstantText strategy = "";                          // which strategy the strip on top introduces; empty: no strip
     bool         hasDates = false;                       // its items have a day
     bool         namesAuthors = false;                   // the risk notice leads to them
-    std::optional<qzxg::ZiJinType> pastResults {};       // whose past results its button shows; none: no button
+    std::optional<qzxg::ZiJinType> pastResults {};       // of a strategy: which past results its button shows; none: no button
 };
 
 const PoolStyle& findPoolStyle (Pool pool);
