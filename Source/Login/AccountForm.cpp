@@ -121,7 +121,7 @@ void CodeField::askForCode()
 
 void CodeField::answered (const AccountAnswer& answer)
 {
-    if (answer.code == wrongCode)                        // of the picture, which may be new to the user
+    if (answer.code == wrongCode)                        // the picture's digits are missing or wrong
         showPictureCheck();
     if (! answer.ok)
     {
@@ -139,7 +139,7 @@ void CodeField::answered (const AccountAnswer& answer)
         resized();
     }
     if (auto* form = findParentComponentOfClass<AccountForm>())
-        form->showError ({});                            // of the code before
+        form->showError ({});                            // the former code's error goes
     secondsLeft = readInt (answer.data, "wait", 60);
     timerCallback();
     startTimer (1000);
@@ -244,7 +244,8 @@ void AccountForm::visibilityChanged()
         startAgain();
 }
 
-// A window that gets the keyboard hands it to its first field, which may be filled in. The next key may be there already.
+// A window that gets the keyboard hands it to its first field, which may be filled in. The cursor moves on at once, as the next key
+// may be waiting already.
 void AccountForm::focusOfChildComponentChanged (FocusChangeType cause)
 {
     if (! cursorPlaced && cause != focusChangedByMouseClick && hasKeyboardFocus (true))

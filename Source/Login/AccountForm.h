@@ -36,7 +36,7 @@ private:
     {
         using CCustomTextEditor::CCustomTextEditor;
 
-        // Who comes by Tab replaces what is there. Not for other reasons: the window may get its focus after the first key.
+        // Who comes by Tab replaces what is there. Other causes select nothing: the window may get its focus after the first key.
         void focusGained (FocusChangeType cause) override
         {
             CCustomTextEditor::focusGained (cause);
@@ -73,7 +73,7 @@ private:
     int secondsLeft = 0;
 };
 
-void makeLink (CHvButton& button);                       // a text in blue, as wide as it is with a margin at each side
+void makeLink (CHvButton& button);                       // a text in blue, with a margin at each side
 constexpr int linkMargin = 5;
 
 // The server's codes for what it refuses.
@@ -101,7 +101,7 @@ protected:
     void addRow (juce::Component& row, int height);      // between the fields and the button
     virtual void submit() = 0;                           // the button or Return
 
-    bool check (FormField& field, bool isRight, const juce::String& problem);    // false: shown there, with the focus
+    bool check (FormField& field, bool isRight, const juce::String& problem);    // false: the field shows the problem and takes the focus
     bool checkNewPassword (FormField& password, FormField& repeated);
     bool checkPhone (FormField& phone);
 

@@ -17,7 +17,7 @@ constexpr int longestLogout = 2000;                      // milliseconds; then t
 enum ExitResult { quitProgram = 1, cancelExit = 2, switchAccount = 4 };
 using namespace skin::button;
 
-// One question at a time: the window manager and the tray ask for the end whatever is open.
+// One question at a time: the window manager and the tray can ask the program to quit while one is open.
 bool isLeavingAsked = false;
 
 bool isAskedAlready()
@@ -50,7 +50,7 @@ public:
         setSize (width, height);
     }
 
-    void setPicture (juce::Component& newPicture)        // at the left, as it is
+    void setPicture (juce::Component& newPicture)        // at the left, in its own size
     {
         picture = &newPicture;
         addAndMakeVisible (newPicture);

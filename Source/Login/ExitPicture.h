@@ -1,4 +1,4 @@
-// The advertisement beside the exit dialog: the last one until the server has told the present one.
+// The advertisement in the exit dialog: the last one until the server has told the present one.
 #pragma once
 
 #include "QZ_Common/MarketingData.h"

@@ -37,7 +37,7 @@ public:
     void open()
     {
         closePopUps();                                   // they would lie over this window
-        setAlwaysOnTop (CUserMgr::getInstance()->getLoginState() != LoginState::nobody);      // as web windows over the main window are
+        setAlwaysOnTop (CUserMgr::getInstance()->getLoginState() != LoginState::nobody);      // else always-on-top web windows would cover it
         platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
         if (getCurrentlyModalComponent() != nullptr)
@@ -50,7 +50,7 @@ public:
         return before == nullptr || before == target || before->isParentOf (target) || before->canModalEventBeSentToComponent (target);
     }
 
-    // Once no other dialog waits, menus that end must not give the keyboard to this one.
+    // Once no other dialog waits, this one stops being modal: else menus that end would give it the keyboard.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);

@@ -4,7 +4,7 @@
 #include "QZ_Common/Network.h"
 #include "QZ_Common/UserChange.h"
 
-// Such a request can't be repeated. A password can, and may have changed since.
+// A request with a code can't be repeated. One with a password can, and the password may have changed since.
 static bool usesCode (const RequestFields& fields)
 {
     return std::ranges::any_of (fields, [] (const auto& field) { return field.first.endsWith ("code"); });

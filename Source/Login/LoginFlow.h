@@ -15,13 +15,13 @@ public:
     explicit LoginFlow (bool leadsBackToHome) : backToHome (leadsBackToHome) {}
     ~LoginFlow();
 
-    // The answer comes later, once. Until the market is connected nobody new is signed in, and signing in again with the same
-    // code then only waits for the connection. After a success the user changes as soon as he may, also when the flow is gone.
+    // The answer comes later, once. Nobody new is signed in until the market is connected; if that fails, another try with the
+    // same code only connects again. After a success the user changes as soon as he may, also when the flow is gone.
     void signIn (int request, const RequestFields& fields, LoginType type, bool autoLogin, std::function<void (const Result&)> onResult);
     void enter (const UserRecord& user, std::function<void (const Result&)> onResult);           // whom the account server knows
     void cancel();                                       // no answer comes any more, and the user stays
 
-    bool backToHome;                                     // once he is in
+    bool backToHome;                                     // once the user is signed in
 
 private:
     void connect (std::function<void (const Result&)> onResult);

@@ -1,4 +1,4 @@
-// The page on which a user signs in: by password, by a code sent to his phone, or as a visitor.
+// The page on which a user signs in: by password, by a code sent to his phone, through WeChat, or as a visitor.
 #pragma once
 
 #include "Login/AccountForm.h"

@@ -30,7 +30,7 @@ void Quote_Label::paint (juce::Graphics& g)
     const auto draw = [&] (const juce::String& text, int gap)
     {
         const auto width = static_cast<int> (std::ceil (g.getCurrentFont().getStringWidthFloat (text)));
-        if (width > area.getWidth())                     // half a figure would be another one
+        if (width > area.getWidth())                     // a figure that is cut off would read as another one
             area = {};
         g.drawText (text, area.removeFromLeft (width + gap), juce::Justification::centredLeft);
     };

@@ -155,7 +155,7 @@ void LimitUp_BlockAnalysis::paintCell (juce::Graphics& g, int row, int column, i
     const juce::String texts[] { juce::String (record.serialNo), record.name, juce::String (record.limitUpCounter), juce::String (record.naturalLimitUpCounter),
                                  juce::String (record.burstCounter), record.leaderName };
 
-    // Cells that are white in the table take the list's text colour, to be read on a light ground, too.
+    // Columns whose colour is white take the list's text colour, which can be read in the light skin, too.
     const auto& description = LimitUpBoardColumns[column - 1];
     const bool isLink = column == leader && hoveredColumn == leader && row == hover.getRow();
     g.setColour (isLink ? getSkinColour (skin::list::textOver) : description.textColour == 0xffffffff ? getSkinColour (skin::list::text) : juce::Colour (description.textColour));

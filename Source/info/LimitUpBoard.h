@@ -30,8 +30,8 @@ private:
     void selectedRowsChanged (int row) override;
 
     LimitUp_InfoData data;
-    juce::String chosenBlock;                            // its mark follows it
-    juce::String leftBlock;                              // with which the page was left, until the list is there
+    juce::String chosenBlock;                            // stays selected wherever its row moves
+    juce::String leftBlock;                              // the one chosen when the page was left, until the list is there
     std::unique_ptr<TableLook> tableLook;
     juce::TableListBox table { {}, this };
     RowHover hover { table };

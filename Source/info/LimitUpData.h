@@ -17,7 +17,7 @@ struct LimitUp_StockRecord
 struct LimitUp_BlockRecord
 {
     int          serialNo = 0;                           // its place, from 1
-    juce::String indexCode {}, name {};                  // the key
+    juce::String indexCode {}, name {};                  // indexCode: the key
     int          limitUpCounter = 0, naturalLimitUpCounter = 0, burstCounter = 0;
     juce::String leaderStock {}, leaderName {};
 };

@@ -1,4 +1,4 @@
-// "Limitup": who reached the price limit today and who broke away from it again, each time that it happened.
+// "Limitup": the shares that reached the price limit today or broke away from it again, each time that it happened.
 #pragma once
 
 #include "info/LimitUpData.h"
@@ -25,7 +25,7 @@ private:
     void reportRowClick() const;
 
     LimitUp_InfoData data;
-    int newestRow = -1, selectedRow = -1;                // numbers of rows, which keep while others come in above
+    int newestRow = -1, selectedRow = -1;                // a record's rowNum: its place changes when others come in above
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

@@ -33,7 +33,7 @@ public:
     CListener* listener = nullptr;
 
 private:
-    void read (const juce::var& lesson);                 // void: nothing new
+    void read (const juce::var& lesson);                 // a void lesson: nothing new
     void readCover (const juce::var& answer);
     void readRecording (const juce::var& answer);
 

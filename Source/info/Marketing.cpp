@@ -7,7 +7,7 @@
 
 namespace
 {
-// The handle: no more than the owner of the window, which its close button destroys earlier.
+// The handle: it only owns the window, which goes earlier when the user closes it.
 class MarketingPopup final : public juce::Component
 {
 public:
@@ -17,15 +17,15 @@ public:
         window->dialog.onClose = [this] { destroyLater (std::move (window)); };
         window->carousel.onLink = std::move (onLink);
 
-        // Part of the main window, so it goes where that one goes and never has the keyboard. It becomes visible before it
-        // gets there: a window that appears takes the focus.
+        // Part of the main window, so it goes where that one goes and never has the keyboard. It is made visible before it is
+        // put in there: the other way round it would take the focus.
         window->carousel.onPictures = [this, place = juce::Component::SafePointer (&owner)]
         {
             auto& dialog = window->dialog;
             if (place == nullptr || dialog.getParentComponent() != nullptr)
                 return;
             dialog.showNonModal();
-            dialog.setTopLeftPosition (place->getWidth() / 3, static_cast<int> (place->getHeight() / 2.3));      // the window may have got its size only now
+            dialog.setTopLeftPosition (place->getWidth() / 3, static_cast<int> (place->getHeight() / 2.3));      // the owner may have got its size only now
             place->addChildComponent (dialog);
         };
     }

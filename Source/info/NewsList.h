@@ -30,7 +30,7 @@ private:
     const CGongGaoData::Kind kind;
     CGongGaoData data { kind };
     bool hasFailed = false;
-    std::pair<juce::String, int> readersPlace;           // id and number of the top row before a refresh; empty: the newest
+    std::pair<juce::String, int> readersPlace;           // id and number of the top row before a refresh; no id: nothing to scroll back to
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

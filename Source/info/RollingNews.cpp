@@ -74,7 +74,7 @@ public:
     void mouseDrag (const juce::MouseEvent& event) override
     {
         if (event.mouseWasDraggedSinceMouseDown())
-            pressed = -1;                                // he moves the row, and wants no article
+            pressed = -1;                                // the user moves the row, and wants no article
         const int x = event.getScreenPosition().x;
         owner.rowDragged (static_cast<float> (x - std::exchange (lastDragX, x)));
     }
@@ -162,7 +162,7 @@ void RollingNewsComponent::start()
 void RollingNewsComponent::timerCallback()
 {
     const auto now = juce::Time::getMillisecondCounter();
-    const auto elapsed = juce::jmin (now - std::exchange (lastStep, now), 10u * stepTime);       // not after a sleep
+    const auto elapsed = juce::jmin (now - std::exchange (lastStep, now), 10u * stepTime);       // no leap after the computer slept
     position -= static_cast<double> (elapsed) / stepTime;
     if (position + row->getWidth() <= 0)
         showNext();

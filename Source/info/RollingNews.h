@@ -26,7 +26,7 @@ private:
     void start();
     void timerCallback() override;
 
-    // Of the row; it hears them first.
+    // Called by the row, which gets the mouse events.
     void mouseOverRow (bool isOver);
     void rowDragged (float by);
 

@@ -23,7 +23,7 @@ public:
 
     void setBlock (const juce::String& blockId, const juce::String& date);       // date: "2024-05-10"; empty: live. No block: changes nothing
     void refresh();                                      // asks again; nothing for a past day, whose question repeats itself
-    void clear();                                        // a new day: what comes is of that one
+    void clear();                                        // a new day: drops the values and asks again
 
     const juce::String& getBlock() const { return blockId; }
     const juce::String& getDate() const { return date; }

@@ -44,7 +44,7 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     for (const auto* code : shownIndices)
         addAndMakeVisible (*indices.emplace_back (std::make_unique<Quote_Label> (code)));
     riskLink.setWantsKeyboardFocus (false);
-    riskLink.setMouseClickGrabsKeyboardFocus (false);    // nor gives it to the search field beside it
+    riskLink.setMouseClickGrabsKeyboardFocus (false);    // else a click would give the keyboard to the search field beside it
     riskLink.onClick = openRiskNotice;
     addAndMakeVisible (riskLink);
     news.onArticle = [] (const juce::String& address) { WebDialog::getInstance()->showUrl (address, BaseAddress::news); };
@@ -74,7 +74,7 @@ bool StatusComponent::offerKey (const juce::KeyPress& key)
     editor.grabKeyboardFocus();
     editor.selectAll();
     if (! platform::InputMethod::repeatKey())
-        editor.insertTextAtCaret (juce::String::charToString (character));       // setText would come again later, over what is typed next
+        editor.insertTextAtCaret (juce::String::charToString (character));       // setText would be repeated later, over what is typed next
     return true;
 }
 

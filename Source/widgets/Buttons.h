@@ -65,7 +65,7 @@ private:
     int style = 0;
 };
 
-// Looks on while it is held down.
+// Looks switched on while it is held down.
 class CHvButtonEx : public CHvButton
 {
 public:
@@ -82,7 +82,7 @@ class GradientHvButton : public CHvButton
 public:
     using CHvButton::CHvButton;
     void setGradientColours (std::array<juce::Colour, 2> normal, std::array<juce::Colour, 2> over, std::array<juce::Colour, 2> down);
-    void styleAsInvitation();                            // large, from red to orange: what the user is asked to accept
+    void styleAsInvitation();                            // large, from red to orange: for what the user is asked to accept
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 private:
@@ -115,7 +115,7 @@ private:
     int kind;
 };
 
-// Small buttons in chart titles. Named "zixuan" it is the watch-list button, in colours of its own.
+// A small button in chart titles. Named "zixuan", it is the watch-list button, in colours of its own.
 class titleButton : public juce::Button
 {
 public:

@@ -151,7 +151,7 @@ public:
 private:
     int getFirstColumn() const { return (month.day_of_week() + 6) % 7; }        // boost counts from Sunday
 
-    Day month, selectedDay;                              // the month's first day
+    Day month, selectedDay;                              // month: its first day
     juce::Font weekdayFont = makeYaHeiFont (weekdayHeight), dayFont = makeYaHeiFont (dayHeight);
     bool pressed = false;
 };

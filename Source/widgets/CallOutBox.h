@@ -18,7 +18,7 @@ struct CallOut
 class CFixDockCallOutBox : public juce::Component, private juce::Timer
 {
 public:
-    // Shows it; it deletes itself when closed.
+    // Shows the box; it deletes itself when closed.
     static juce::Component::SafePointer<CFixDockCallOutBox> launch (std::unique_ptr<juce::Component> content, const CallOut& options);
 
     void dismiss();                                      // on the next turn of the message loop

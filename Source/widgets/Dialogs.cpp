@@ -40,12 +40,12 @@ CQZCommonDialog::~CQZCommonDialog()
     removeMouseListener (this);
 }
 
-// Only once its place is set: a window that moves while the desktop takes it in may end up in the upper left corner.
+// The dialog gets its place first: a window that moves while the desktop takes it in may end up in the upper left corner.
 void CQZCommonDialog::joinDesktop()
 {
     if (! onDesktop || isOnDesktop())
         return;
-    // The toolkit lets only the active window be closed by its cross: where nothing in the content wants the keyboard, the dialog has it.
+    // The toolkit lets only the active window be closed by its cross: where nothing in the content wants the keyboard, the dialog takes it.
     if (createKeyboardFocusTraverser()->getDefaultComponent (this) == nullptr)
         setWantsKeyboardFocus (true);
     platform::moveToMainScreen (*this);
@@ -110,8 +110,8 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     g.drawRoundedRectangle (seen.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
-// The focused button sees to Return itself. With any modifier: after Alt+F4, which may have opened the dialog, the toolkit can take Alt
-// for held still.
+// The focused button sees to Return itself. Space and Escape count with any modifier: after Alt+F4, which may have opened the dialog,
+// the toolkit may believe that Alt is still held.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
     if (auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent()); button != nullptr && key.isKeyCode (juce::KeyPress::spaceKey))

@@ -146,8 +146,9 @@ bool isAnyWindowOnTop();
 // No size: the content's. In the middle of the screen, or over another window.
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize = {}, juce::Component* over = nullptr);
 
-// For what comes by itself: Return and Space may be meant for a field, and answer nothing until Tab, pressed after a pause, has
-// led to a button. Neither does a click that comes too early. In the middle of the screen, unless it is arranged otherwise.
+// For a dialog that opens by itself, when keys and clicks may be meant for something else: Return and Space answer nothing until
+// Tab, pressed after a pause, has led to a button, and neither does a click that comes too early. In the middle of the screen,
+// unless it is arranged otherwise.
 int runUnaskedDialog (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange = {});
 
 int showQZMessageBox (const juce::String& title, const juce::String& message, bool withCancel = false);

@@ -9,10 +9,10 @@ juce::Font makeYaHeiFont (float height, int style = juce::Font::plain);    // he
 // Width of a text in pixels, rounded up.
 int getTextWidth (const juce::Font& font, const juce::String& text);
 
-// The font with letters so narrow that the text is no wider than that.
+// The font with letters so narrow that the text fits into the width.
 juce::Font fitFont (const juce::Font& font, const juce::String& text, float width);
 
-// Breaks a text into lines no wider than that. Chinese text may break between any two characters, but no line starts with
+// Breaks a text into lines that fit into the width. Chinese text may break between any two characters, but no line starts with
 // a comma or a closing bracket; the toolkit itself breaks at blanks only.
 juce::StringArray wrapText (const juce::Font& font, const juce::String& text, float width);
 

@@ -40,7 +40,7 @@ constexpr RegisteredPicture registeredPictures[]{
     { 43, { "import_button" } },
     { 44, { "import_back" } },
     { 47, { "setting_icon" } },
-    { 48, { "radio_off", "radio_on" } }, // by value, not by mouse: also 49, 60, 63 and 119 to 123
+    { 48, { "radio_off", "radio_on" } }, // has pictures for off and on, as have 49, 60, 63 and 119 to 123
     { 49, { "check_off", "check_hover", "check_on" } },
     { 50, { "sort_backwards" } },
     { 51, { "sort_forwards" } },

@@ -14,7 +14,7 @@ class Image_Mgr
 public:
     ~Image_Mgr();
 
-    std::vector<juce::Image> getImages (int id) const;   // normal, over, down; a missing state repeats the last. Or none
+    std::vector<juce::Image> getImages (int id) const;   // normal, over, down; a missing state repeats the last. Empty: no such picture
     void reload();                                       // after a change of skin: forgets every decoded picture
 
     JUCE_DECLARE_SINGLETON (Image_Mgr, true)

@@ -2,7 +2,7 @@
 
 #include "QZ_Common/WebImage.h"
 
-static const juce::Identifier large ("large");           // a file's path, then its picture
+static const juce::Identifier large ("large");           // the large copy: its pixels, or its path until they are read
 
 void setLargePicture (juce::Image& picture, const juce::File& file)
 {

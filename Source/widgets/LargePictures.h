@@ -1,4 +1,4 @@
-// Pictures for screens with a scale: one may have a copy in twice the size, from which windows then paint it.
+// Pictures for screens with a scale: each may have a copy of twice the size, which windows paint there in its place.
 #pragma once
 
 #include <juce_graphics/juce_graphics.h>

@@ -82,7 +82,7 @@ void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, i
 {
     if (border.isEmpty())
         return;
-    g.setColour (findColour (skin::window::titleBar));         // what a mouse can grab beside the line
+    g.setColour (findColour (skin::window::titleBar));         // inside the border's line: room for the mouse to grab
     for (int i = 1; i < border.getTop(); ++i)
         g.drawRect (i, i, width - 2 * i, height - 2 * i);
     g.setColour (findColour (skin::window::border));

@@ -15,7 +15,7 @@ void drawSeparator (juce::Graphics& g, juce::LookAndFeel& colours, juce::Rectang
     g.fillRect (area.removeFromTop (1));
 }
 
-// Takes the place of icon or tick from the item's left side.
+// Cuts the room for the icon or tick off the area's left side.
 void drawIconOrTick (juce::Graphics& g, juce::LookAndFeel& look, const MenuItemDrawing& item, juce::Rectangle<int>& area)
 {
     if (item.icon != nullptr)

@@ -1,4 +1,4 @@
-// Image_Mgr's pictures for widgets, which may be drawn and laid out when it has gone.
+// Image_Mgr's pictures for widgets, which may be drawn and laid out when the manager has gone.
 #pragma once
 
 #include "widgets/Images.h"

@@ -79,7 +79,7 @@ private:
     int remaining = 0;                                   // ms
 };
 
-// An explanation below its anchor, until it is hidden or the anchor disappears. Colour id skin::tip::fill: its ground.
+// An explanation below its anchor, until it is hidden or the anchor disappears. Colour id skin::tip::fill: its background.
 class TipComponentEx : public juce::Component, private juce::Timer
 {
 public:

@@ -97,7 +97,7 @@ public:
     }
 
 private:
-    // Null: a part of the picture that isn't made of rectangles, or another picture in between.
+    // The rectangles to paint in. Null: only the toolkit can paint here, as in a region of another shape or a transparency layer.
     const juce::RectangleList<int>* getParts()
     {
         static const juce::RectangleList<int> none;
@@ -108,9 +108,9 @@ private:
         return isPlain ? &region->clip : nullptr;
     }
 
-    // From the nearest pixel to the nearest one: where a scale ends an area within a pixel, neighbours would share it otherwise, and
-    // the later one would cover a thin line of the other. Thin lines are equally thick wherever they stand, and never leave the pixels
-    // that they touch, which are all that is painted anew when they change.
+    // Edges move to the nearest whole pixel. With a scale they may lie within one, which both neighbours would paint otherwise: the
+    // later would cover a thin line of the earlier. Thin lines are equally thick wherever they stand, and never leave the pixels that
+    // they touch, as only those are painted anew when the lines change.
     juce::Rectangle<int> toPixels (juce::Rectangle<int> area) const
     {
         const auto& transform = stack->transform;
@@ -118,7 +118,7 @@ private:
             return transform.translated (area);
         const auto exact = transform.transformed (area.toFloat());
         const auto nearest = [] (float place) { return (int) std::ceil (place - 0.5f); };
-        const auto thicknessOf = [] (float line) { return (int) std::lround (line + 0.1f); };    // a scale of 1.5 is 1.4997 in many a window: all of it must fit
+        const auto thicknessOf = [] (float line) { return (int) std::lround (line + 0.1f); };    // windows fit into whole pixels: a scale of 1.5 may be 1.4997
         const int left = nearest (exact.getX()), top = nearest (exact.getY());
         return { left, top, area.getWidth() == 1 ? thicknessOf (exact.getWidth()) : nearest (exact.getRight()) - left,
                  area.getHeight() == 1 ? thicknessOf (exact.getHeight()) : nearest (exact.getBottom()) - top };
@@ -127,7 +127,7 @@ private:
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
 
     // The four parts of a pixel with room for a product each: all are multiplied at once. The results are those of Pixel::blend,
-    // which also limits each sum: no part of a colour exceeds its alpha, so none can become too large.
+    // but the sums need no limit: no part of a colour exceeds its alpha, so none can become too large.
     static juce::uint64 spread (Pixel pixel) { return pixel.getEvenBytes() | (juce::uint64) pixel.getOddBytes() << 32; }
     static void mixIn (juce::uint64 colour, juce::uint32 covered, Pixel& pixel)
     {
@@ -195,8 +195,8 @@ private:
     const juce::Image picture { stack->image };
 };
 
-// Has the pixels that its component covers in the window, also where that begins between two of them: elsewhere texts would be
-// soft, and what changes would leave traces beside the area that the window paints anew.
+// Its pixels are those that the component covers in the window, even if the component begins between two of them. With others,
+// texts would be soft, and what changes would leave traces beside the area that the window paints anew.
 class KeptPicture final : public juce::CachedComponentImage
 {
 public:
@@ -240,7 +240,7 @@ private:
     {
         constexpr float rounding = 0.01f;                // differs with the part of the window that is painted
         const auto place = getPlace (toWindow);
-        const bool hasSameScale = toWindow.mat00 == toPicture.mat00 && toWindow.mat11 == toPicture.mat11;        // NOLINT: nothing moved them
+        const bool hasSameScale = toWindow.mat00 == toPicture.mat00 && toWindow.mat11 == toPicture.mat11;        // NOLINT: copied, not computed
         return hasSameScale && place.getDistanceFrom (place.roundToInt().toFloat()) < rounding;
     }
 

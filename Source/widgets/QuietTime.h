@@ -1,6 +1,7 @@
-// Lies over a window that comes by itself, perhaps under the hands of somebody who is busy, and tells an answer from a key or click that
-// was meant for something else: it counts once the window has been on the screen, and nothing was pressed, for a second.
-// Counted in turns of the message loop, not by the clock: what had to wait while the program stood still would pass for late.
+// Lies over a window that comes by itself, perhaps while the user is busy, and tells an answer from a key or click that was meant for
+// something else: an answer counts once the window has been on the screen, and nothing was pressed, for a second.
+// That second is counted in turns of the message loop, not by the clock: keys and clicks that had to wait while the program stood
+// still would seem to come late enough.
 #pragma once
 
 #include "platform/desktop_windows/DesktopWindows.h"

@@ -167,7 +167,7 @@ constexpr int line              = (int) 0xa3000805; // line under a row
 
 namespace limitUp
 {
-constexpr int header     = (int) 0xa3001000; // limit-up table header (own look, same in both)
+constexpr int header     = (int) 0xa3001000; // limit-up table header (own look, same in both skins)
 constexpr int headerText = (int) 0xa3001001; // its text
 constexpr int lineOver   = (int) 0xa3000901; // line under the row under the mouse, in the list of the latest limit-ups
 }

@@ -19,7 +19,7 @@ public:
     int  setTabs (const std::vector<TabItem>& items) override;       // none of them on: -1
     void updateToggles (const juce::StringArray& ids);               // exactly these on; reports nothing to the listener
     juce::StringArray getToggledTexts() const;
-    SelectionChange onSelectionChanged;                              // later, when the owner has set all marks
+    SelectionChange onSelectionChanged;                              // later, when the owner has set all toggles
 
     void paintOverChildren (juce::Graphics&) override;
 

@@ -8,7 +8,7 @@ class CTabBarComponent;
 struct TabEvent
 {
     CTabBarComponent& bar;
-    int index;                                           // -1 none
+    int index;                                           // 0 or -1 when no tab was clicked
     juce::String id, text;                               // id: what the panel acts on; text: the caption
 
     bool isMinimizeButton() const { return id.isEmpty() && text == "minimized"; }

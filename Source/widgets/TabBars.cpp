@@ -423,7 +423,7 @@ int CTabBarComponent::getRoom() const
 void CTabBarComponent::keepInView (int index)
 {
     const int room = getRoom();
-    if (index >= 0 && getWidth() > 0)                    // else it has no place yet
+    if (index >= 0 && getWidth() > 0)                    // else the bar has no size yet
     {
         firstShown = juce::jmin (firstShown, index);
         while (firstShown < index && getWidthOfTabs (firstShown, index + 1) > room)
@@ -472,7 +472,7 @@ void CTabBarComponent::layOutTabs()
             tab.arrow->setVisible (shown);
         if (! shown)
         {
-            x = i > firstShown ? area.getRight() : 0;    // nor any after it
+            x = i > firstShown ? area.getRight() : 0;    // none after the first that doesn't fit
             continue;
         }
 

@@ -341,7 +341,7 @@ void CTableView::choose (int row, const juce::ModifierKeys& modifiers)
         setSelection (chosen, remove ? (chosen.isEmpty() ? -1 : chosen[0]) : row);
     }
     else
-        selectRow (row, false);                          // the last one may be cut: the rest of the click must still meet it
+        selectRow (row, false);                          // no scrolling: the last row may be cut off, and the rest of a double click must meet it
 }
 
 void CTableView::setRowDragEnabled (bool enabled)
@@ -458,7 +458,7 @@ void CTableView::arrange()
     down = down || (across && numRows * rowHeight > rowArea.getHeight() - scrollBarThickness);
 
     if (down != vertical.isVisible())
-        header->repaint();                               // its last title stands over the rows, beside the bar
+        header->repaint();                               // its last title ends where the rows do, beside the bar
     vertical.setVisible (down);
     horizontal.setVisible (across);
     const auto side = down ? rowArea.removeFromRight (scrollBarThickness) : juce::Rectangle<int>();

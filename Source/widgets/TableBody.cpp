@@ -170,7 +170,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
 
     if (row < 0)
     {
-        if (clickedCode.isEmpty() && table.listener != nullptr)                  // else it has left the list
+        if (clickedCode.isEmpty() && table.listener != nullptr)                  // else the row clicked first has left the list
             table.listener->backgroundClicked (event);
         return;
     }

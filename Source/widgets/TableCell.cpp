@@ -93,7 +93,7 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
 
 void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
-    CCellBase::paint (g, area, font, justification);     // ground and border, and a text of its own
+    CCellBase::paint (g, area, font, justification);     // background and border, and a text of its own
 
     const int available = area.getWidth() - 2 * padding;
     int total = 0;

@@ -48,7 +48,7 @@ public:
     // Frozen columns stand still, the others are moved left by the scroll position.
     void layOut (int availableWidth, int numFrozen, int scrollPosition);
     const std::vector<Place>& getPlaces() const { return places; }        // from left to right, visible ones
-    juce::Range<int> getReadablePart (const Place& place) const;          // what the edges leave of it; of a column of numbers at least half, or nothing
+    juce::Range<int> getReadablePart (const Place& place) const;          // the part in sight; of a column of numbers at least half, or nothing
     int  getFrozenWidth() const { return frozenWidth; }
     int  getScrollRange() const;                         // how far it can be scrolled sideways
     int  getTotalWidth() const { return totalWidth; }

@@ -3,7 +3,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-// One line in the middle of its height at first; editors of several lines set another justification.
+// By default one line, in the middle of its height; editors of several lines set another justification.
 class CCustomTextEditor : public juce::TextEditor
 {
 public:

@@ -16,7 +16,7 @@ protected:
     juce::Image normal, over, onNormal, onOver;          // on: a maximised window's
 };
 
-// Changes only while it is pressed; its close button never does.
+// Changes only while it is pressed; a close button never does.
 class LookAndFeel_S3_DocumentWindowButton : public LookAndFeelBase_DocumentWindowButton
 {
 public:

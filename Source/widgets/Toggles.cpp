@@ -276,7 +276,8 @@ COffButton::~COffButton() { removeMouseListener (this); }
 void COffButton::mouseEnter (const juce::MouseEvent&) { updateMark(); }
 void COffButton::mouseExit (const juce::MouseEvent&) { updateMark(); }
 
-// Also between caption and cross. Not isMouseOver(): that one forgets the mouse when the cross appears right under it.
+// The cross stays while the mouse is between it and the caption. Not isMouseOver(): that one forgets the mouse when the cross
+// appears right under it.
 void COffButton::updateMark() { offMark.setVisible (isMarkKept || reallyContains (getMouseXYRelative().toFloat(), true)); }
 
 void COffButton::showMark (bool shown)

@@ -37,7 +37,7 @@ public:
     bool keyPressed (const juce::KeyPress&) override;    // the space bar ticks it
     void lookAndFeelChanged() override;
 
-    std::function<void()> onReturnKey;                   // empty: it ticks, too
+    std::function<void()> onReturnKey;                   // empty: Return ticks it, too
 
 private:
     ToggleImages images;
@@ -123,7 +123,7 @@ private:
     void updateMark();
 
     CHvButton captionButton;
-    ClickedOnce<juce::ImageButton> offMark;              // the next one may come to lie under the mouse
+    ClickedOnce<juce::ImageButton> offMark;              // the next caption's cross may take its place under the mouse
     int markWidth = 0;
     bool isMarkKept = false;
 };

@@ -24,7 +24,7 @@ public:
     const juce::ValueTree& getState() const { return node; }
     CTreeList*   getList() const;
 
-    // A tree of other rows returns its own kind here.
+    // A derived row returns one of its own kind here.
     virtual std::unique_ptr<CTreeListItem> createChildItem (const juce::ValueTree& child) { return std::make_unique<CTreeListItem> (child); }
 
     bool mightContainSubItems() override { return node.getNumChildren() > 0; }
@@ -40,7 +40,7 @@ public:
 private:
     friend class CTreeList;
 
-    void openAsStored();                                 // once it is whole and has its place
+    void openAsStored();                                 // only when the row is fully constructed and in the tree
     void rebuildSubItems();
     void childrenChanged (const juce::ValueTree& parent);
     void valueTreePropertyChanged (juce::ValueTree& changed, const juce::Identifier&) override;

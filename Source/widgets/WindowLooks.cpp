@@ -11,7 +11,7 @@
 #include "widgets/SkinColourIds.h"
 
 //======================================================================================================================
-// Only the bar is the same in both skins: a page that is still loading has the ground of the skin.
+// The title bar is the same in both skins, but a page that is still loading shows the skin's background.
 LookAndFeel_S3::LookAndFeel_S3() { LookAndFeel_S3::setSkin (CLookAndFeelMgr::getInstance()->getStyle()); }
 
 void LookAndFeel_S3::setSkin (Skin skin)

@@ -61,7 +61,7 @@ private:
         }
     }
 
-    const Skin ownSkin = CLookAndFeelMgr::getInstance()->getStyle();             // the user's, which choosing another would change for good
+    const Skin ownSkin = CLookAndFeelMgr::getInstance()->getStyle();             // the user's, set again at the end: each choice is stored
     juce::TooltipWindow tooltips { this };
     CHvButton skinButton;
     std::vector<std::unique_ptr<CHvButton>> tabs;
