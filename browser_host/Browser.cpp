@@ -54,7 +54,7 @@ const char* contentTypeOf (const std::string& path, const std::string& body)
     return body.starts_with ('{') || body.starts_with ('[') ? "application/json" : "text/html";
 }
 
-// The skin is no part of which page it is.
+// For comparisons: a page is the same in either skin.
 std::string withoutStyle (std::string address)
 {
     for (const char* value : { "style=black", "style=white" })
@@ -138,8 +138,8 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     gtk_window_set_default_size (GTK_WINDOW (plug), 1920, 1080);             // what it grows by later is black until the page paints it
     gtk_widget_grab_focus (GTK_WIDGET (view));           // else the first Tab only leads into the page
 
-    // Until the program takes it into its own window, this one is nobody's: out of sight, and none that a window manager
-    // would put into a frame, from which it might come back hidden.
+    // Until the program takes this window into one of its own, it is out of sight, and no window manager may put a frame around
+    // it: taken out of a frame, it might stay hidden.
     gtk_widget_realize (plug);
     setStyle (settings.style);
     gdk_window_set_override_redirect (gtk_widget_get_window (plug), TRUE);
@@ -333,7 +333,7 @@ void Browser::endLeftPage()
     bool stays = ! isOwn || ! webkit_web_view_get_is_web_process_responsive (view);
     gtk_container_forall (GTK_CONTAINER (view), [] (GtkWidget* part, gpointer found)
     {
-        if (! gtk_widget_get_visible (part))             // a helper of the engine
+        if (! gtk_widget_get_visible (part))             // a part that only the engine uses, not a question
             return;
         *static_cast<bool*> (found) = true;
         gtk_widget_destroy (part);

@@ -1,4 +1,4 @@
-// One web view in a window of its own, which the program puts where the page belongs. Carries out the program's texts and
+// One web view in a window of its own, which the program puts where the page belongs. Does what the program tells it, and
 // reports what happens in the page.
 #pragma once
 

@@ -127,7 +127,7 @@ void BatchOperationPanel::addTicked()
     auto* chooser = ChooseBlockPanel::getInstance();
     chooser->addCodes (getTickedCodes());
     const SafePointer alive (this);
-    const bool chosen = chooser->showPanel (! buttons.front()->isVisible());     // from another list they may go to the default group too
+    const bool chosen = chooser->showPanel (! buttons.front()->isVisible());     // shares from outside the watch lists may go to the default one, too
     // Else the ticks stay for another try.
     if (alive != nullptr && chosen && chooser->getSelectedGroupName().text.isNotEmpty() && ! chooser->ranOutOfRoom())
         endDialog (*this, dialogOk);

@@ -82,5 +82,5 @@ private:
     JUCE_DECLARE_NON_COPYABLE (CFormulaHistoryRecord)
 };
 
-// Opens it and waits until it is closed.
+// Opens the window of past results and waits until it is closed.
 void showPastResults (const PastResultsSource& source, const juce::String& title = "历史表现"_s, const juce::String& tip = {});

@@ -9,7 +9,7 @@
 class QuietTime final : public juce::Component, private juce::Timer
 {
 public:
-    explicit QuietTime (juce::Component& window)         // must have its size and place already
+    explicit QuietTime (juce::Component& window)         // must have its size already
     {
         setBounds (window.getLocalBounds());
         setAlwaysOnTop (true);

@@ -11,7 +11,7 @@
 
 struct ToggleImages { juce::Image on {}, off {}, offOver {}; };
 
-// What a row that wraps its widgets asks them.
+// What a row that breaks into lines asks its widgets.
 class CSuitSize
 {
 public:

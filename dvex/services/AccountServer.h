@@ -5,7 +5,7 @@
 
 namespace service
 {
-// Answers like the real one: {"code":200,"msg":"成功","data":{...}}.
+// Answers as a real account server does: {"code":200,"msg":"成功","data":{...}}.
 std::string answerAccountRequest (Library& library, const std::string& path, const std::string& body);
 
 // WeChat users who may sign in: somebody new, and one who has an account.

@@ -153,7 +153,7 @@ Picks marginPool (Library& library, const Days& days)
 }
 
 //======================================================================================================================
-// The same question is asked again for each order and page.
+// What a question gave. It is kept, as the same one is asked again for each order and page.
 struct Results { std::string source; Days days; Picks picks; std::vector<Signals::Outcome> outcomes; };
 
 using Find = std::function<Picks (Library&, const Days&)>;

@@ -125,7 +125,7 @@ void DialogOwners::update()
         if (const auto other = findOwner (*peer); other != 0)
         {
             moveAbove (window, other);
-            if (isMinimised (window))                    // some window managers bring back only what was minimised by itself
+            if (isMinimised (window))                    // along with its owner: some window managers only bring it back when it was minimised itself
                 XIconifyWindow (getDisplay(), window, DefaultScreen (getDisplay()));
             activate (window);
         }

@@ -77,7 +77,7 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
     });
 
     auto* const window = juce::Component::getCurrentlyModalComponent();
-    window->setWantsKeyboardFocus (false);               // what is typed is the name
+    window->setWantsKeyboardFocus (false);               // the field for the name gets the keyboard
     for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (window))
         if (auto* name = dynamic_cast<juce::TextEditor*> (part))
         {

@@ -216,8 +216,8 @@ struct InputMethod::Bridge : private juce::Timer
         return true;
     }
 
-    // Whoever waits for an answer of the display reads events along with it. The toolkit only wakes up for new ones, so
-    // these would lie in the queue until the mouse moves: committed text, or the picture under a closed menu.
+    // A call that waits for an answer of the display also takes in the events that come before it. The toolkit wakes up only
+    // for later ones, so these would lie in the queue until the mouse moves: committed text, or the picture under a closed menu.
     void timerCallback() override
     {
         if (XQLength (display) > 0)

@@ -59,7 +59,7 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
 
 QZ_KChart::~QZ_KChart()
 {
-    isReady = false;                                     // what is taken down isn't what the user made
+    isReady = false;                                     // nothing is saved any more: it isn't the user who takes the panes away
     if (auto* usage = QZBuriedMgr::getInstance(); usage != nullptr && isFull())
         usage->leavePage (true);
 }

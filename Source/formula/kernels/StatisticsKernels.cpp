@@ -7,8 +7,8 @@
 
 namespace {
 
-// A value that doesn't exist is stored as a huge one. What is made of it here is no number: that is neither above nor below
-// anything, so no condition picks it. This gives 0, or no number for squares that have no end; without a branch, for speed.
+// A missing value is stored as a huge one, whose square is infinite. Results that it has gone into must be NaN, for which no
+// condition holds. So this is added to them: 0, or NaN where the squares are infinite; without a branch, for speed.
 double checkSquares (double squares) { return squares * 0; }
 double dropMissing (double value) { return value + checkSquares (value * value); }
 
