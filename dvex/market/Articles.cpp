@@ -337,7 +337,7 @@ std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) co
 
 std::optional<Article> Articles::find (const std::string& idOrLink) const
 {
-    // A link may stand behind anything: its last digits are the id.
+    // The id is the last digits of the text, whatever stands before and after them.
     auto end = idOrLink.size();
     while (end > 0 && (idOrLink[end - 1] < '0' || idOrLink[end - 1] > '9'))
         --end;

@@ -9,7 +9,7 @@
 
 namespace market
 {
-inline double dropRounding (double value) { return std::round (value * 1e8) / 1e8; }        // of prices in yuan, and of parts
+inline double dropRounding (double value) { return std::round (value * 1e8) / 1e8; }        // for prices in yuan, and for ratios
 
 // Of the last `count` closes, or as many as there are. With 1 it is the last close, rounded alike.
 inline double averageClose (std::span<const v1::HisQuote> bars, size_t count)

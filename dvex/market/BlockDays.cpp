@@ -64,7 +64,7 @@ BlockDay dayOf (const BlockMoment& moment, int day)
     return result;
 }
 
-// Shares and blocks that live on a day that is over, so that those of the present one aren't disturbed.
+// A second set of shares and blocks, for a day that is over: the first set keeps what it has computed of the present day.
 struct BlockDays::Past
 {
     explicit Past (const BlockDays& present) : shares (present.shares), blocks (present.directory, present.model, shares) {}
@@ -230,7 +230,7 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
         if (share.isB() || ! member.traded || over >= count)
             continue;
         DayFacts facts;
-        if (over + 1 == count || member.fixed)   // the share itself knows how far it is
+        if (over + 1 == count || member.fixed)   // ShareDays keeps this sum itself
         {
             const auto flows = shares.moment (share, day, { count, 0 }, ShareDays::flows, &facts).flows;
             for (int m = over; m < count; ++m)
@@ -292,7 +292,7 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
     return result;
 }
 
-// What a member says about its block, traded or not.
+// What a member adds to the figures of its block, traded or not.
 static void addFigures (BlockMoment& sum, const DayFacts& facts, int price)
 {
     sum.circulating += facts.circulating;
@@ -364,7 +364,7 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
             return state.latest;
     }
 
-    // A block with many members gets to know them with the help of other threads.
+    // The first look at a day has to get to know each member: if there are many, several threads share that work.
     const auto& members = directory.memberShares (block);
     const auto memberAt = [&] (size_t i) -> const Share& { return directory.shares()[static_cast<size_t> (members[i])]; };
     if (members.size() > 500 && state.knownDay.exchange (day) != day)

@@ -19,7 +19,7 @@ struct BlockMoment
     double   average = 0;                 // of the day so far, weighted by volume
     int64_t  volume = 0, amount = 0, lastVolume = 0, lastTime = 0, bought = 0;
     uint32_t rising = 0, falling = 0;
-    int      leader = -1;                 // share
+    int      leader = -1;                 // number of the share
     double   circulating = 0, total = 0, circulatingValue = 0, totalValue = 0, profit = 0, equity = 0, usualVolumePerMinute = 0;
     Flows    flows {};                    // yuan
     int64_t  net2Days = 0, net4Days = 0, net9Days = 0;
@@ -59,7 +59,7 @@ public:
     BlockDays (const Directory& directory, const DailyModel& model, const ShareDays& shares);
     ~BlockDays();
 
-    // `wide` also fills what takes a look at every minute: the highest, lowest and average value.
+    // `wide` also fills what needs a look at every minute: the highest, lowest and average value.
     std::shared_ptr<const BlockMoment> moment (int block, int day, Progress progress, unsigned parts, bool wide) const;
 
     // The minutes of the present day up to `progress`; the last one may still run.
@@ -71,11 +71,12 @@ public:
     // Bars from a file replace a block's own; null: there are none.
     const std::vector<FixedBar>* fileOf (int block) const;
 
-    // The day before the present one minute by minute, as it was shown while it happened. Days before it have likely minutes.
+    // The day before the present one minute by minute, as it was shown while it happened. Null for days before it:
+    // their minutes follow from the day's bar alone.
     std::shared_ptr<const FullDay> fullDay (int block, int day, int present) const;
 
-    // Days before the present one, as far back as `first`. From a file: the present one too. Highest and lowest points take a
-    // look at all members' minutes: only those of the days in `shown` are worth reading.
+    // Days before the present one, as far back as `first`. From a file: the present one too. Highest and lowest points need a
+    // look at all members' minutes: outside `shown` they may be random.
     std::vector<BlockDay> days (int block, int first, int present, DaySpan shown) const;
     std::vector<double> changes (int block, int first, int last) const;         // of whole days; 0.01 is one percent
 
@@ -93,7 +94,7 @@ private:
     void   completeRanges (State& state, int block, int from, int to, int present) const;
     double baseOf (int block) const;     // points around the beginning of 2024
     double sizeOf (int block) const;
-    double pointsPerValue (int block, double paid) const;                       // paid: dividends that left the value, by weight
+    double pointsPerValue (int block, double paid) const;                       // paid: the members' dividends since 2024 began, by weight
 
     const Directory& directory;
     const DailyModel& model;

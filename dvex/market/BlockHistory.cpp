@@ -18,10 +18,10 @@ namespace
 constexpr int flowDays = 250;             // money flows are known that far back
 
 // Where a day's highest and lowest points come from, by its age
-constexpr int likelyDays = 500;           // from prices minute by minute; earlier ones are random
+constexpr int likelyDays = 500;           // from prices minute by minute; on older days they are random
 int exactDays (size_t members) { return std::clamp (4000 / static_cast<int> (members + 1), 3, 40); }                // from prices slot by slot
-constexpr int recentDays = 20;            // minute by minute from all members,
-constexpr size_t membersFollowed = 100;   // before them only from so many, the largest
+constexpr int recentDays = 20;            // up to this age from the prices of all members
+constexpr size_t membersFollowed = 100;   // on older days only from so many, the largest
 
 struct Level { std::string_view code; double points; };   // around the beginning of 2024
 constexpr Level levels[] = {
@@ -62,7 +62,7 @@ struct BlockDays::Sums
     std::vector<double>  value, open;     // circulating value at the close; at the open
     std::vector<int64_t> volume, amount;
     std::vector<Flows>   flows;
-    std::vector<double>  paid;            // weight of the dividends that left the value on that day
+    std::vector<double>  paid;            // dividends of that day as parts of the price, by weight
 };
 
 std::vector<BlockDay> BlockDays::compute (int block, int first, int last, bool levelsOnly) const
@@ -226,7 +226,7 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day) const
         lowest = std::min (lowest, bounds[m].last);
     }
 
-    // Only minutes that may go beyond those ends are looked at slot by slot. The auction has one price.
+    // Only minutes that may go beyond `highest` or `lowest` are looked at slot by slot. The auction has one price.
     for (int m = 1; m < minutesPerDay; ++m)
         if (const auto& minute = bounds[static_cast<size_t> (m)]; minute.high > highest || minute.low < lowest)
         {
@@ -315,7 +315,7 @@ void BlockDays::findRanges (int block, std::span<BlockDay> days, bool ofAll) con
     }
 }
 
-// What a day's range is follows from how long ago it was, never from who has looked at it before.
+// How a day's range is found depends on how long ago the day was, never on who has asked for it before.
 void BlockDays::completeRanges (State& state, int block, int from, int to, int present) const
 {
     const int exactFrom = present - exactDays (directory.memberShares (block).size());

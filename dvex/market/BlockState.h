@@ -1,4 +1,4 @@
-// What is kept of a block that somebody looks at.
+// What is kept of a block that was asked for.
 #pragma once
 
 #include <array>
@@ -40,14 +40,14 @@ struct MinuteSums
 
 struct BlockDays::State
 {
-    std::mutex mutex;                     // held for the cheap parts
-    std::mutex historyMutex;              // held while days are summed up
+    std::mutex mutex;                     // for all but the history
+    std::mutex historyMutex;              // for the history, held while its days are summed up
 
     int day = -1;
     int previousClose = 0;
     double pointsPerValue = 0;            // of the members' weighted prices
     double close3Days = 0, close5Days = 0;
-    std::atomic<int> knownDay { -1 };     // on which its members were looked at together
+    std::atomic<int> knownDay { -1 };     // for which several threads have got to know its members
     unsigned outsideTrades = 0;
     struct Member
     {
@@ -57,7 +57,7 @@ struct BlockDays::State
     std::vector<Member> members;
     std::vector<BlockMinute> minutes;     // that are over
     int runningMinute = -1;
-    MinuteSums running;                   // that minute, as it will have been
+    MinuteSums running;                   // that minute up to its end
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }

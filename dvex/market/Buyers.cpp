@@ -19,7 +19,7 @@ enum Flag { northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executives
 int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
 uint64_t bitsOf (int number) { return static_cast<uint64_t> (number); }
 
-// Everybody has a name of their own and serves one company.
+// No two executives have the same name.
 constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财务总监", "董事会秘书" };
 
 std::string executiveName (const Share& share, size_t post)
@@ -29,7 +29,7 @@ std::string executiveName (const Share& share, size_t post)
     constexpr std::array first { "建", "文", "晓", "志", "思", "静", "明", "雨", "海", "国", "永", "丽", "俊", "春", "庆", "嘉", "立", "宏", "世", "玉", "家", "子", "秀", "光", "兴", "德" };
     constexpr std::array second { "国", "博", "岚", "强", "远", "宜", "哲", "桐", "平", "军", "华", "梅", "峰", "林", "芳", "琪", "伟", "涛", "杰", "珍", "辉", "轩", "英", "荣", "成", "敏" };
     constexpr size_t count = families.size() * first.size() * second.size();
-    const auto place = (static_cast<size_t> (share.number) * posts.size() + post) * 7919 % count;   // 7919 has no factor in common with it
+    const auto place = (static_cast<size_t> (share.number) * posts.size() + post) * 7919 % count;   // 7919 has no factor in common with `count`
     return std::string (families[place % families.size()]) + first[place / families.size() % first.size()] + second[place / families.size() / first.size()];
 }
 
@@ -101,7 +101,7 @@ Buyers::Money Buyers::mainForceOf (const Share& share, const DayBar& bar, int64_
 //======================================================================================================================
 // Seats
 
-// What shares are measured against. Many days at once cost little more than a single one.
+// The indices that shares are measured against. Many days at once cost little more than a single one.
 void Buyers::learnIndices (int first, int last) const
 {
     const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].back()); };
@@ -135,13 +135,13 @@ const char* Buyers::reasonOf (const Share& share, const DayBar& bar) const
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    // Bonus shares never multiplied a capital by five: most days need no look at them.
+    // Bonus shares never multiplied a capital by five: with less than 4% of the shares of 2024 traded, no turnover is 20%.
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
     const double turnover = traded < 0.04 * share.circulating ? 0 : traded / model.circulating (share, bar.day);
     if (share.limitPercent == 20)
         return bar.change() >= 0.15 ? "日涨幅达15%" : bar.change() <= -0.15 ? "日跌幅达15%" : range >= 0.3 ? "日振幅值达30%" : turnover >= 0.3 ? "日换手率达30%" : nullptr;
 
-    constexpr double farthestIndex = 0.05;               // who moved less needs no look at it
+    constexpr double farthestIndex = 0.05;               // no index moves more in a day
     const double deviation = std::abs (bar.change()) < 0.07 - farthestIndex ? 0 : bar.change() - indexChange (share, bar.day);
     if (deviation >= 0.07)  return "日涨幅偏离值达7%";
     if (deviation <= -0.07) return "日跌幅偏离值达7%";

@@ -20,17 +20,17 @@ struct Purchase
     std::string code;
     int64_t day = 0;                     // Beijing midnight, the latest one
     double  money = 0;                   // yuan
-    double  newest = 0;                  // of it on the newest day that a pool knows
-    // executives: one of them several days in a row, several of them together; seats: one that is successful in the short term,
-    // in the medium term; main force: fast, leading
+    double  newest = 0;                  // the part of `money` from the pool's newest day
+    // Two conditions for each kind. Executives: one bought on days in a row; several bought on one day. Seats: one is successful
+    // in the short term; in the medium term. Main force: it buys fast; it leads.
     bool first = false, second = false;
-    bool chosen = false;                 // the best of them: a condition is met, and the money of five days is with it
+    bool chosen = false;                 // a condition is met, and the main force bought more than it sold in five days
 };
 
-// A share whose day was published with the seats behind its trade.
+// A share on a day for which the exchange published the seats with the largest trades.
 struct ListedShare
 {
-    struct Seat { std::string name; double money = 0; };                 // yuan, sold below 0
+    struct Seat { std::string name; double money = 0; };                 // yuan; negative: sold
     std::string code;
     const char* reason = nullptr;
     double price = 0, change = 0, turnover = 0, amount = 0;              // change and turnover in percent
@@ -40,7 +40,7 @@ struct ListedShare
 
 constexpr const char* institutionSeat = "机构专用";                     // the name that all institutions trade under
 
-struct ExecutiveTrade { std::string code; int64_t day = 0; std::string name, post; double shares = 0, price = 0; };   // sold below 0
+struct ExecutiveTrade { std::string code; int64_t day = 0; std::string name, post; double shares = 0, price = 0; };   // shares negative: sold
 
 class Buyers
 {
@@ -80,7 +80,7 @@ private:
     const ShareDays& shares;
     const BlockDays& blocks;
     mutable std::mutex indexMutex;
-    // By day: Shenzhen, Shanghai; no number until it is learned. All threads read them, so without the lock.
+    // By day: Shenzhen, Shanghai; NaN until it is learned. All threads read them, so without the lock.
     mutable std::vector<std::array<std::atomic<double>, 2>> indexChanges;
 };
 

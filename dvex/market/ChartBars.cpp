@@ -117,7 +117,8 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
     return list;
 }
 
-// What ex-rights days did to the price. Forward: days before one are multiplied by it. Backward: days from one on are divided.
+// Each ex-rights day has a factor. Forward: the prices before that day are multiplied by it. Backward: those from that day on are
+// divided by it.
 class Charts::Adjuster
 {
 public:
@@ -196,7 +197,7 @@ std::vector<v1::HisQuote> Charts::intradayBars (const v1::ObjInfo& info, const P
         for (size_t m = 0; m < std::min<size_t> (minutes.size(), minutesPerDay); ++m)
         {
             auto minute = minutes[m];
-            for (const auto field : flowFields)   // a minute has those of the day so far, a bar its own
+            for (const auto field : flowFields)   // a minute has the flows of the day so far, a bar only its own
                 if (hasFlows (minutes[m]))
                     minute.*field -= flowsBefore.*field;
             if (hasFlows (minutes[m]))
@@ -258,13 +259,13 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
         for (int first = std::max (oldest, last - static_cast<int> (std::min<size_t> (count, 5000))
             * daysEach[period - 5] - 70);; first = oldest)
         {
-            // Blocks trade every day, but the present one may not have begun.
+            // Blocks trade every day, but the present day may not have begun.
             const int shown = period > 5 ? first : last + (last < present.day ? 1 : 0) - static_cast<int> (std::min (count, ranges));
             list = dayBars (info, present, first, last, { shown, last }, adjuster);
             if (period > 5)
                 list = joined (list, period, info.isIndex() || adjustment != Adjustment::none);
             if (period > 5 && first > oldest && ! list.empty())
-                list.erase (list.begin());   // it may have begun earlier
+                list.erase (list.begin());   // this period may have begun before `first`
             std::erase_if (list, [&] (const v1::HisQuote& bar) { return bar.time >= before; });
             if (first == oldest || list.size() > count)
                 break;

@@ -14,7 +14,7 @@ namespace
 {
 double valueOf (const Share& share, uint64_t subject) { return unitOf (mix (share.key, 0xf1, subject)); }
 const Industry& industryOf (const Share& share) { return share.industry >= 0 ? industryTable()[static_cast<size_t> (share.industry)] : industryTable().back(); }
-double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }   // beside its industry; the dearest shares earn best
+double qualityOf (const Share& share) { return 0.67 + 0.6 * valueOf (share, 3) + 0.01 * std::sqrt (share.priceLevel); }   // within its industry; the dearest shares earn best
 double growthOf (const Share& share) { return -0.06 + 0.3 * valueOf (share, 5); }       // of the profit, a year
 double rounded (double value) { return std::floor (value + 0.5); }
 double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }

@@ -290,7 +290,7 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
         }
         if ((share.story == Story::limitBroken && today) || touchesLimit)
             bar.high = bar.up;
-        if (haste < 3)                                   // opened there
+        if (haste < 3)                                   // opened at the limit
             bar.open = bar.high = bar.up;
     }
 
@@ -299,7 +299,8 @@ void DailyModel::shapeDay (const Share& share, double usualTurnover, bool touche
     const double mood = 0.35 * bellOf (mix (key, 0xf0, static_cast<uint64_t> (bar.day / 12))) + 0.22 * random.bell();
     const double all = share.circulating / 100;
     const double lots = all * usualTurnover * (0.45 + 9 * change + 8 * range) * exponential (mood) * (haste == 0 ? 0.2 : 1);
-    // Some minute has lots enough to reach the highest price and the lowest; days with few others differ from each other, too.
+    // Enough lots for some minute to reach the highest price and the lowest. Lively shares get some more, so that their quiet
+    // days differ, too.
     bar.lots = static_cast<int64_t> (std::max (lively ? 30000.0 : 6500.0, std::min (0.35 * all, lots) + (lively ? 22000 : 0)));
     const double average = std::clamp ((bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low)
         * random.bell(),

@@ -75,7 +75,7 @@ public:
     int    latestTradingDay (const Share& share, int day) const;         // `day`, or the one before a suspension
 
     // What ex-rights days have done to a share since the beginning of 2024; before it, the other way round.
-    struct Capital { double shares = 1, paid = 0; };             // factor of its number; dividends as parts of the price
+    struct Capital { double shares = 1, paid = 0; };             // factor of the number of its shares; dividends as parts of the price
     Capital capital (const Share& share, int day) const;
     double circulating (const Share& share, int day) const;
     double total (const Share& share, int day) const;
@@ -119,7 +119,7 @@ private:
     std::atomic<bool> anySettled { false };
 };
 
-// The days of a file as bars. `limitPercent` as of the security.
+// The days of a file as bars. `limitPercent` is the security's.
 std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last);
 
 } // namespace market

@@ -89,14 +89,14 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
         const auto bits = mix (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
         const double step = static_cast<double> (static_cast<int64_t> ((bits & 0xffff) + (bits >> 16 & 0xffff)) - 65535) / 27000;
         const double burst = static_cast<double> (bits >> 32 & 0xffff) / 65536;
-        // Busy minutes move more, and each price is a little off the way it goes.
+        // Busy minutes move more, and each price lies a little beside the walk.
         walk += m == 0 ? 0 : step * (0.5 + 1.2 * burst);
         path[at (m)] = walk + 0.8 * shape[at (m)] + 2.6 * (static_cast<double> (bits >> 48) / 65536 - 0.5);
         if (weights != nullptr)
             (*weights)[at (m)] = usual[at (m)] * (0.3 + 1.6 * burst * burst);
     }
     const double start = path[0], slope = (path[lastMinute] - start) / lastMinute;
-    for (int m = 0; m < minutesPerDay; ++m)              // alone, so that several minutes are done at once
+    for (int m = 0; m < minutesPerDay; ++m)              // a loop of its own, so that the compiler does several minutes at once
         path[at (m)] -= start + slope * m;
     for (const double value : path)
     {
@@ -160,7 +160,7 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
         if (bar.low < bottom && lowest > bottom - 0.4 * (bottom - bar.low))
             visit (bar.low, key >> 16);
     }
-    // Stretched a little, and turned back where it would leave the day.
+    // The path is stretched a little, and turned back where it would leave the day's range.
     const double up = highest > top ? std::clamp ((bar.high - top) / (highest - top), 0.5, 2.5) : 1;
     const double down = lowest < bottom ? std::clamp ((bottom - bar.low) / (bottom - lowest), 0.5, 2.5) : 1;
     for (auto& value : path)
@@ -175,15 +175,15 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
         holdLimit (bar, key, path, weights);
 }
 
-// Who closes at the limit got there at some time, most in the morning, and most stayed from the first time on. Few want to trade
-// against those who queue there.
+// A share that closes at the limit got there at some time, mostly in the morning, and mostly stayed from then on. Few want to
+// trade against those who queue there.
 void DayPath::holdLimit (const DayBar& bar, uint64_t key, Levels& path, Levels* weights)
 {
     const auto bits = mix (key, 0x11d);
     const double part = unitOf (mix (bits));
     const auto walk = path;
-    int begin = 0, end = lastMinute;                     // of the walk that is made in a shorter time
-    if (bar.open == bar.close)                           // opened there, and left it for a while
+    int begin = 0, end = lastMinute;                     // the walk up to `end` is made in a shorter time, from `begin` on
+    if (bar.open == bar.close)                           // opened at the limit, and left it for a while
         begin = static_cast<int> (bits % 90);
     else if (bits % 4 != 0)
         end = static_cast<int> (std::find_if (walk.begin() + 1, walk.end(), [&] (double value) { return std::abs (value - bar.close) < 0.5; }) - walk.begin());

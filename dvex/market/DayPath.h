@@ -55,7 +55,7 @@ using SlotPrices = std::array<int, slotsPerMinute>;      // 0: no trade
 
 using IntradayShape = std::array<float, minutesPerDay>;  // what all securities of a day have in common
 
-// Some minutes of a day, with their trades. Good as long as what it was made from.
+// Some minutes of a day, with their trades. Valid only as long as what it was made from.
 class PathView
 {
 public:
@@ -84,7 +84,7 @@ public:
     DayPath() = default;
     DayPath (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind);
 
-    // Minutes that were written down; the others of the day see no trade. `bar` receives the day they make.
+    // From the minutes in a file; the others of the day see no trade. `bar` becomes what they add up to.
     static DayPath given (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key);
 
     // A trade at some moment of the day: later prices start from it. `bar` follows.

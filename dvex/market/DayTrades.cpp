@@ -50,8 +50,8 @@ uint32_t slotsOf (uint32_t lots, uint64_t bits)
     return mask;
 }
 
-// Half of the trades happen at the price of the last one, others a level or more beside it; on the whole they get where they have
-// to be after so many trades. `luck`: 0 to 63.
+// Half of the trades happen at the price of the last one, others a level or more beside it; on average, `trades` of them reach
+// the target. `luck`: 0 to 63.
 int nextPrice (int price, int target, int trades, unsigned luck)
 {
     constexpr int hurry[] { 0, 0, 0, 0, 1, 2, 2, 3 };    // one on average
@@ -152,7 +152,7 @@ void PathView::trades (int minute, SlotTrades& out) const
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (path[i] != 0)
         {
-            // Many small ones, and now and then one that is a hundred times as large.
+            // Many small trades, and now and then one that is a hundred times as large.
             const auto burst = static_cast<uint32_t> (mix (key ^ 0x10c5, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff);
             weights[i] = (32 + burst % 32) << (burst / 32);
             sum += weights[i];
@@ -175,8 +175,8 @@ void PathView::trades (int minute, SlotTrades& out) const
             missing -= int64_t { out[i].price } * out[i].lots;
         }
 
-    // Some lots went at another price than the last one of their slot, so that the amount comes out: at one the minute had
-    // seen by then. If that isn't enough, lots wait for the slot that is the dearest, or the cheapest. In the last resort the
+    // So that the amount comes out, some lots went at another price than the last one of their slot: at a price that the minute
+    // had seen by then. If that isn't enough, lots wait for the slot that is the dearest, or the cheapest. In the last resort the
     // slot's own price is given up.
     int highest[slotsPerMinute], lowest[slotsPerMinute];
     for (size_t i = 0; i < slotsPerMinute; ++i)
@@ -212,7 +212,7 @@ void PathView::trades (int minute, SlotTrades& out) const
 
         const int target = missing > 0 ? m.high : m.low;
         const auto extreme = static_cast<size_t> (std::find (path.begin(), path.end(), target) - path.begin());
-        for (const int parts : { 3, 1 })                 // of each slot's lots at first only one part
+        for (const int parts : { 3, 1 })                 // at first only a third of each slot's lots
             for (size_t i = 0; i < extreme && extreme < path.size() && missing != 0 && ! lastResort; ++i)
             {
                 auto& trade = out[i];
@@ -250,7 +250,7 @@ void FlowCursor::add (const Minute& minute, int firstPrice, uint64_t random)
     const auto amount = std::min (minute.amount, restSum);
     if (amount > 0)
     {
-        // What the day still has to see decides, and the direction of the price.
+        // The flows that the day still has to see decide, and the direction of the price.
         const double lean = minute.last > firstPrice ? 0.25 : minute.last < firstPrice ? -0.25 : 0;
         double weights[8], sum = 0;
         for (size_t i = 0; i < 8; ++i)

@@ -14,8 +14,8 @@ namespace
 {
 constexpr uint64_t directoryKey = 0x7a11c0de;
 
-// Code ranges of the boards, how many of each hundred codes are in use, and how large their companies are beside others of their
-// industry.
+// Code ranges of the boards, how many of each hundred codes are in use, and how large their companies are compared with others of
+// their industry.
 struct CodeRange { const char* prefix; int first, last, percentUsed; Board board; double size; int firstYear; };
 constexpr CodeRange codeRanges[] = {
     { "SH", 600000, 600999, 82, Board::main, 1.1, 2010 },    { "SH", 601000, 601999, 24, Board::main, 4.0, 2010 },
@@ -196,7 +196,7 @@ void Directory::makeShares()
             share.st = range.board == Board::main && (code == "SH600950" || (! isSpecial && random.below (100) < 4 && business.business != finance));
             share.limitPercent = range.board == Board::star || range.board == Board::chiNext ? 20 : share.st ? 5 : 10;
             share.priceLevel = 13 * (0.5 + business.earnings / 50) * exponential (0.6 * random.bell());
-            // Among its like; the leaders stand far above, most of all where the state runs the business.
+            // The company's place in its industry; the leaders stand far above, most of all where the state runs the business.
             const double place = std::min (random.bell(), 2.3);
             double value = 1e8 * business.value * range.size * exponential (place < 0 ? 0.65 * place : place * ((business.value > 120 ? 1.1 : 0.85) + 0.15 * place));
             value = std::min (value, 2e12);                  // no company is worth more
@@ -274,7 +274,7 @@ void Directory::chooseConcepts()
     const int marginRow = rowOf (table, "融资融券"), usualRow = rowOf (table, "专精特新");
     shareConcepts.resize (shareList.size());
 
-    // What companies of each kind of business like to belong to, as running sums.
+    // How often companies of each kind of business belong to each concept, as running sums.
     std::unordered_map<unsigned, std::vector<int>> weights;
     const auto weightsFor = [&] (unsigned business) -> const std::vector<int>&
     {

@@ -39,7 +39,7 @@ struct Share
     bool     shanghai = false, st = false, connect = false, margin = false;
     int      limitPercent = 10;
     int      listedDay = 0;               // day number; 0: before the exchange's records begin
-    double   priceLevel = 10;             // where its price feels at home
+    double   priceLevel = 10;             // the price that it keeps coming back to
     double   circulating = 0, total = 0;  // shares at the beginning of 2024
 
     bool isB() const { return board == Board::bShares; }
@@ -80,7 +80,7 @@ private:
 
     std::vector<v1::ObjInfo> all;
     std::vector<Share>       shareList;
-    std::vector<std::vector<int>> shareConcepts;      // rows of the concept table; connect and margin apart
+    std::vector<std::vector<int>> shareConcepts;      // rows of the concept table
     mutable std::deque<v1::stBlock> blockList;
     std::unique_ptr<std::once_flag[]> filled;
     std::vector<std::vector<int>> members, shareBlocks;

@@ -21,7 +21,7 @@ struct Exchange::Inside
             settleMinutes (file, settings);
     }
 
-    // A day whose minutes were written down. Its bar is what they make.
+    // A day whose minutes are given in a file. Its bar is what they add up to.
     void settleMinutes (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
@@ -217,7 +217,7 @@ std::vector<v1::Dyna> Exchange::quotesOn (std::span<const std::string> codes, in
     const auto present = presentAt (std::min (now(), day + clock_times::afterHoursEnd));
     if (present.midnight != day)
         return list;
-    const ShareDays shares (inside->shares);             // a second set: that of the present day isn't disturbed
+    const ShareDays shares (inside->shares);             // a second set: the first keeps what it has computed of the present day
     const Quotes quotes (inside->directory, inside->model, shares, inside->blocks);
     inParts (codes.size(), [&] (size_t, size_t first, size_t last)
     {
@@ -239,7 +239,7 @@ std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int 
 {
     std::vector<AnnualReport> reports;
     const auto* share = inside->directory.findShare (code);
-    const int newest = yearOf (now()) - 1;               // not out before spring: then the list begins with the year before
+    const int newest = yearOf (now()) - 1;               // its report isn't out before spring: until then the list begins with the year before
     for (int year = newest; share != nullptr && year >= newest - count && std::ssize (reports) < count; --year)
     {
         // The last day on which the year's own report is the latest one.

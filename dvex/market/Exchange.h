@@ -81,12 +81,12 @@ public:
 
     // --- history. Bars up to now, ascending; the last one is still growing.
     // `count` bars before `time` (not included); `earlier` says whether older ones exist. The highest and lowest points of an index
-    // or sector take a look at its members' minutes: only the last `ranges` day bars have true ones.
+    // or sector need a look at its members' minutes: only the last `ranges` day bars have true ones.
     std::vector<v1::HisQuote> bars (const std::string& code, int period, size_t count, int64_t before, Adjustment adjustment,
         bool* earlier = nullptr, size_t ranges = 5000) const;
     MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today
     std::vector<int64_t> minuteDays (const std::string& code) const;      // newest first
-    // How a day (Beijing midnight) left the quotes of shares, or has them now. `last` is 0 where none was traded.
+    // The quotes of shares at the end of a day (Beijing midnight), today's as they are now. `last` is 0 for shares without trade.
     std::vector<v1::Dyna> quotesOn (std::span<const std::string> codes, int64_t day) const;
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first

@@ -33,7 +33,7 @@ public:
     explicit LimitUps (const Exchange& exchange);
 
     struct Day { int64_t midnight = 0; std::vector<LimitEvent> events; std::map<std::string, LimitSector> sectors; };
-    std::shared_ptr<const Day> today();   // events as they came: those of the last look stay in front
+    std::shared_ptr<const Day> today();   // until a new day begins, later calls only add events at the end
 
 private:
     struct Share                          // its high of the day is the limit

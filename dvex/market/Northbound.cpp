@@ -19,7 +19,7 @@ std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint6
     {
         if (minute.time > now)
             break;
-        // They follow the prices, and have a will of their own.
+        // Northbound investors follow the prices, and have a will of their own.
         const auto random = mix (key, static_cast<uint64_t> (minute.time));
         lean = 0.95 * lean + 0.05 * (mood + 6 * (minute.price / minute.previousClose - 1)) + 0.012 * bellOf (random);
         const double amount = std::floor (part * minute.amount * (0.8 + 0.4 * unitOf (mix (random))));

@@ -40,7 +40,7 @@ void fillFlows (const Flows& flows, v1::FundFlow& record)
     record.mainNet = record.mainIn - record.mainOut;
 }
 
-// Of the days before and today; `days` knows the former.
+// Today's flows, which `record` has already, plus those of the days before.
 template <typename Days> void fillLongerFlows (const Days& days, v1::FundFlow& record)
 {
     record.mainNet3Days = record.mainNet + days.net2Days;
@@ -139,7 +139,7 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareM
     const auto key = model.mixed (share.key);
     const bool lastWasBuy = moment.last > moment.minuteAgo || (moment.last == moment.minuteAgo && (mix (key, 0x0d, static_cast<uint64_t> (present.progress.minute)) & 1) != 0);
     const bool atTop = moment.last >= bar.up, atBottom = moment.last <= bar.down;
-    // The next trade happens at one of these prices, also where few are used.
+    // The book skips neither the limit nor the price of the next trade, also where few prices are used.
     const auto beside = [&] (int price, int direction)
     {
         int next = levelBeside (price, direction);

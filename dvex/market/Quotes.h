@@ -29,7 +29,7 @@ public:
     std::vector<v1::Tick> ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const;
     std::vector<v1::stPriVol> priceVolumes (const v1::ObjInfo& info, const Present& present) const;
 
-    // What a STAR share traded at its close in the first minutes after it.
+    // What a STAR share traded after hours, at its closing price, in the first `minutes`.
     AfterHours afterHours (const Share& share, const DayBar& bar, int minutes) const;
 
 private:

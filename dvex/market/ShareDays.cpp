@@ -211,7 +211,7 @@ PathView ShareDays::viewOf (State& state, const Share& share, int first, int las
     const auto& path = scratch.emplace (make (share, state.facts.bar));
     state.open = path.openOf (0);
     state.pathKey = path.keyOfTrades();
-    // Not all shares at the same minute.
+    // So that not all shares need a new window at the same minute.
     const int ahead = state.windowEnd == 0 ? 2 + share.number % 24 : 25;
     state.windowStart = std::max (0, last - 6);
     state.windowEnd = std::min (minutesPerDay, last + ahead);

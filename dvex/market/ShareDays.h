@@ -1,4 +1,4 @@
-// The present day of each share, as far as it has come. Kept for shares that somebody looks at; each has its own lock.
+// The present day of each share, as far as it has come. Kept for shares that were asked for; each has its own lock.
 #pragma once
 
 #include <array>
@@ -15,7 +15,7 @@ namespace market
 // What stays the same all day.
 struct DayFacts
 {
-    DayBar  bar;                          // the whole day, as it will have been
+    DayBar  bar;                          // the whole day up to its close
     double  circulating = 0, total = 0;   // shares
     double  paid = 0;                     // Capital::paid
     double  profit = 0, equity = 0;       // of the last four quarters; 0: nothing published
@@ -48,7 +48,7 @@ public:
     enum Parts : unsigned { prices = 0, flows = 1, latestTrade = 2, tradeCount = 4, everything = 7 };
 
     ShareDays (const Directory& directory, DailyModel& model, const Company& company);
-    explicit ShareDays (const ShareDays& other);             // the same shares, which have seen nothing yet
+    explicit ShareDays (const ShareDays& other);             // the same shares, of which nothing is kept yet
     ~ShareDays();
 
     DayFacts    facts (const Share& share, int day) const;

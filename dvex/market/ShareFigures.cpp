@@ -31,7 +31,7 @@ int ShareFigures::lastFinishedDay() const
 
 // --- valuation
 
-// Up to the last finished day. Charts carry the newest ratio on by the change of the day that runs, so it knows of that
+// Up to the last finished day. On the day that runs, charts change the newest ratio as the price changes, so it includes that
 // morning's report and dividend.
 std::vector<DayFigure> ShareFigures::ratiosOf (const Share& share, int first, int last) const
 {
@@ -125,7 +125,7 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
 
 double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
 {
-    // Some days' trade, so that what changes from day to day is a small part of it, however little of a large share is traded.
+    // The balance follows the usual trade, so its change in a day is a small part of what is traded, even where that is little.
     const double part = DailyModel::usualTurnover (share) * (1.3 + 1.1 * wander (model.seedOf (share), marginPart, bar.day));
     return std::floor (part * share.size());                 // bonus shares don't change what was lent
 }

@@ -1,4 +1,4 @@
-// What is known of a share day by day beside its trades: valuation, holdings, margin trading, forecasts and who bought it.
+// What is known of a share day by day besides its trades: valuation, holdings, margin trading, forecasts and who bought it.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@ namespace market
 class Clock;
 
 struct DayFigure   { int64_t day = 0; double value = 0; };               // day: Beijing midnight
-struct DayHolding  { int64_t day = 0; double shares = 0, percent = 0; }; // percent: of the circulating shares; shares: with the bonus since
+struct DayHolding  { int64_t day = 0; double shares = 0, percent = 0; }; // percent: of the circulating shares; shares: later bonus shares included
 struct DayMargin   { int64_t day = 0; double netBuying = 0, balance = 0; };
 
 // Margin trading of a share or sector on its last day: yuan and shares.

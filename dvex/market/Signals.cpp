@@ -145,7 +145,7 @@ bool moneyTurns (const Series& s, size_t i) { return s.net (i, 5) >= 0 && s.net 
 
 struct Rule { const char* name; size_t before; bool flows; bool (*fits) (const Series&, size_t); };
 
-// A text takes the first whose name it ends with. `before` is how many earlier bars a rule looks at.
+// A text takes the first rule whose name it ends with. `before` is how many earlier bars a rule looks at.
 constexpr Rule rules[] {
     { "放量上攻", 5, false, strongVolume },
     { "趋势共振", 24, false, trend },

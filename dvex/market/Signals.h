@@ -27,15 +27,15 @@ public:
 
     // Shares that gave the signal on one of the last `days` trading days up to `time`. An empty text restricts nothing.
     std::vector<std::string> within (std::span<const std::string> codes, std::string_view text, int64_t time, int days = 5) const;
-    // Shares that give it on the day of `time` and didn't in the `quiet` days before.
+    // Shares that give the signal on the day of `time` and didn't in the `quiet` days before.
     std::vector<std::string> fresh (std::span<const std::string> codes, std::string_view text, int64_t time, int quiet = 10) const;
 
-    // Such first days from `first` to `last`, both Beijing midnight, by code and day. Of several signals each must have been
-    // given on one of the last `within` days.
+    // Days on which shares gave the signal after `quiet` days without it, from `first` to `last` (Beijing midnight), by code and
+    // day. Of several signals each must have been given on one of the last `within` days.
     struct Pick { std::string code; int64_t day = 0; };
     std::vector<Pick> firstDays (std::span<const std::string> codes, const std::vector<std::string>& texts, int64_t first, int64_t last, int quiet = 10, int within = 1) const;
 
-    // What became of them: the highest gain and range within 3, 10 and 20 trading days afterwards, in percent of the close of
+    // What became of picks: the highest gain and range within 3, 10 and 20 trading days afterwards, in percent of the close of
     // the day. Days after `newest` don't count.
     struct Outcome { double gain[3] {}, amplitude[3] {}; };
     std::vector<Outcome> outcomes (const std::vector<Pick>& picks, int64_t newest) const;

@@ -88,7 +88,7 @@ void Connection::returned()
     current = ++last;
     log ("Connected");
 
-    // Monitors hear of it when the last registration has its new snapshot.
+    // Monitors hear of the connection when the last registration has its new snapshot.
     const auto monitors = [this, number = current] (void*)
     {
         executor.post ([this, number]

@@ -29,7 +29,7 @@ ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
     std::strncpy (name.sun_path, address.path.c_str(), sizeof (name.sun_path) - 1);
 
     listener = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    unlink (controlSocketFile);                          // the newest program in a folder has the door
+    unlink (controlSocketFile);                          // dvexctl reaches the program that started last in this folder
     // Nobody can connect before listen(), and by then only the owner may.
     if (listener < 0 || bind (listener, reinterpret_cast<const sockaddr*> (&name), sizeof (name)) != 0
         || chmod (controlSocketFile, 0600) != 0 || listen (listener, 4) != 0)

@@ -16,7 +16,7 @@ class ControlSocket
 public:
     using Answer = std::function<std::string (const Arguments& words)>;
 
-    explicit ControlSocket (Answer answerTo);            // for each command, on a thread of its own
+    explicit ControlSocket (Answer answerTo);            // called for each command, on the socket's own thread
     ~ControlSocket();                                    // waits for a running command
 
 private:

@@ -30,7 +30,7 @@ public:
     static bool isOwnThread();                           // of any executor
 
 private:
-    struct State                                         // shared with the threads: one of them may be the one that stops
+    struct State                                         // shared with the threads: one that stops the executor still needs it afterwards
     {
         std::mutex mutex;
         std::condition_variable work, clock;             // one thread watches the clock, the others wait for work

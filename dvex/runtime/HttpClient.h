@@ -17,7 +17,7 @@ struct HttpRequest
 {
     std::string url;
     std::optional<std::string> form {};                  // POST with this body; none: GET
-    bool        json = false;                            // kind of the body
+    bool        json = false;                            // the body is JSON, not a form
     Milliseconds limit { 15'000 };                       // for everything, redirects included
 };
 

@@ -12,7 +12,7 @@
 
 namespace service
 {
-struct Session { std::string tokenHash, device; int64_t until = 0, since = 0; };   // since the user signed in, also with renewed tokens
+struct Session { std::string tokenHash, device; int64_t until = 0, since = 0; };   // since: when the user signed in; a renewed token keeps it
 
 struct Account
 {
@@ -28,12 +28,12 @@ struct Account
 std::string randomText (size_t length);                  // letters and digits, from the system's random source
 std::string randomDigits (size_t length);
 std::string hashOf (const std::string& text);            // SHA-256, hexadecimal
-int64_t     secondsNow();                                // the computer's clock: codes and tokens live by it
+int64_t     secondsNow();                                // the computer's clock: codes and tokens expire by it
 
 class AccountStore
 {
 public:
-    void load();                                         // makes the sample accounts at the first start; others wait for it
+    void load();                                         // makes the sample accounts at the first start; other calls wait for it
     void stop() { stopping = true; }
 
     std::optional<Account> find (const std::function<bool (const Account&)>& wanted);
@@ -44,7 +44,7 @@ public:
 
     // Changes the account under that user id and saves; false: there is none. What can't be saved is not changed, and throws.
     bool change (const std::string& userid, const std::function<void (Account&)>& apply);
-    void changeSessions (const std::string& userid, const std::function<void (std::vector<Session>&)>& apply);   // counts unsaved, too: signing in needs no disk
+    void changeSessions (const std::string& userid, const std::function<void (std::vector<Session>&)>& apply);   // unsaved changes count, too: signing in needs no disk
     Account create (Account account);                    // gives user id and, if empty, name
     void remove (const std::string& userid);
 

@@ -107,7 +107,7 @@ struct Adviser::OpenRoom
     bool answered = false;
 };
 
-// What he sees. Its own thread writes the picture.
+// What the adviser sees. The viewer's thread writes the picture.
 struct Adviser::View
 {
     std::mutex mutex;

@@ -20,7 +20,7 @@ public:
     ~Adviser();
 
     // A room of its own for the request; a former one of the same kind for this phone closes. Control needs no picture.
-    // `display` is what a demonstration shows, "" a moving picture. An empty result: no such display, or no place.
+    // `display` is what a demonstration shows, "" a moving picture. An empty result: the display or the room can't be opened.
     std::optional<Room> open (Request request, const Room& wanted, const std::string& display = {});
     std::optional<Room> waiting (Request request, const std::string& phone);     // the room in which the adviser waits
 

@@ -43,7 +43,7 @@ void Library::start (const std::string& text)
         current().library = library;
     }
     library->executor.post ([accounts = &library->accounts] { accounts->load(); });
-    library->executor.postAfter (Milliseconds (500), [exchange = &library->exchange]       // the first chart of all, while the user signs in
+    library->executor.postAfter (Milliseconds (500), [exchange = &library->exchange]       // prepares the first chart, while the user signs in
     {
         constexpr int day = 5;
         exchange->bars ("SH000001", day, 500, exchange->now() + 1, market::Adjustment::none);

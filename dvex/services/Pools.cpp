@@ -136,7 +136,7 @@ StampFeed::StampFeed (std::string familyName, std::vector<std::string> nodeNames
 void StampFeed::subscribe (JsonCallback callback)
 {
     if (const auto library = Library::running())
-        announce (*library, true);                       // what is old now is no news
+        announce (*library, true);                       // only later stamps are news to a new subscriber
     family.subscribe ({}, plain (std::move (callback)));
 }
 

@@ -46,7 +46,7 @@ private:
     const Compute compute;
     const Schedule schedule;
     std::mutex mutex, contentMutex;
-    std::weak_ptr<Library> owner;                        // what follows is of this run of the library
+    std::weak_ptr<Library> owner;                        // the run of the library that the members below belong to
     int64_t outOfTurn = 0, contentStamp = 0;
     std::shared_ptr<const std::vector<PoolItem>> content;
 };

@@ -31,7 +31,7 @@ private:
     };
 
     const std::vector<Row>& securities() const;
-    // Beginnings of keys are found by halving: imports of lists ask for tens of thousands.
+    // Beginnings of keys are found by binary search: imports of lists ask for tens of thousands.
     void collectSecurities (const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found) const;
     static void collect (const std::vector<Row>& rows, const std::string& text, int mask, std::vector<std::pair<bool, const Row*>>& found);
 

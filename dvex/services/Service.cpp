@@ -198,7 +198,7 @@ void Family::subscribe (const Arguments& arguments, TextCallback callback)
     const auto subscription = std::make_shared<Subscription> (*library, *this, arguments, std::move (callback));
     library->registrations.add (keyOf (*this, arguments), subscription);
 
-    // Without a connection it ends after a second, unless there is one by then.
+    // The subscription ends after a second if there is still no connection.
     if (library->connection.number() == 0)
         library->executor.postAfter (std::chrono::seconds (1), [subscription, &connection = library->connection]
         {

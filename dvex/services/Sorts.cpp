@@ -101,7 +101,7 @@ private:
 
     const LabelExSort asked;
     const std::vector<std::string>& members;             // lives as long as the exchange
-    std::vector<size_t> order;                           // as told
+    std::vector<size_t> order;                           // as sent last
 };
 }
 

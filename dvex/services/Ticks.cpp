@@ -18,7 +18,7 @@ public:
     using Watch::Watch;
 
 private:
-    // The newest ones are on screen first; the rest of the day follows backwards.
+    // The newest ticks are on screen first; the rest of the day follows backwards.
     void snapshot (bool again) override
     {
         constexpr ptrdiff_t firstBatch = 200, laterBatches = 1000;

@@ -25,7 +25,7 @@ public:
         const char* file;
         json::Object (*write) (const Entry&);
         Entry (*read) (const rapidjson::Value&);
-        List (*samples) (Library&);                      // what the account for trying has at first
+        List (*samples) (Library&);                      // what the sample account demo16 has at first
     };
 
     explicit UserLists (Form itsForm) : form (itsForm) {}

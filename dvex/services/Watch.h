@@ -91,7 +91,7 @@ private:
         });
     }
 
-    // It has the present state and gets changes. After a lost connection the next one brings a new snapshot.
+    // The receiver has the present state and gets changes. After a lost connection, the next connection brings a new snapshot.
     bool isLive() const { return liveConnection != 0 && liveConnection == library.connection.number(); }
 
     std::atomic<uint64_t> liveConnection { 0 };
@@ -104,7 +104,7 @@ private:
 // The object that `get` returns: the interface has no data of its own, so everything is in here.
 template <typename Interface, typename Label> struct Object : Interface { Label label; };
 
-// Registers a watch and returns its key. The key names interface and label: another object's key is not known here.
+// Registers a watch and returns its key. The key begins with interface and label, so that an object can't remove another's watch.
 template <typename WatchType, typename... Arguments> std::string addWatch (const std::string& kind, const std::string& label, Arguments&&... arguments)
 {
     const auto library = Library::running();

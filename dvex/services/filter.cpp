@@ -105,7 +105,7 @@ Term readTerm (const std::string& text)
     return term;
 }
 
-// Any of the groups; empty terms don't count. Without a group there is no condition.
+// One of the groups must hold; empty terms don't count. Without a group there is no condition.
 std::vector<Terms> readCondition (const std::string& text)
 {
     std::vector<Terms> groups;

@@ -23,7 +23,7 @@ int64_t midnightOf (const Library& library, const std::string& date)            
 
 using Quotes = std::unordered_map<std::string, v1::Dyna>;
 
-// Of the shares among the codes and in the sectors among them.
+// Quotes of the shares among the codes, and of the members of the sectors among them.
 Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
 {
     Quotes quotes;
@@ -42,7 +42,7 @@ Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string
     return quotes;
 }
 
-// Prices and volumes as its chart has them, the rest from its members.
+// Prices and volumes as the sector's chart has them, the rest from its members.
 v1::Dyna quoteOf (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& quotes)
 {
     constexpr size_t daysBefore = 5;

@@ -76,7 +76,7 @@ static json::Value makeArticle (Library& library, const Fields& fields)
     return record;
 }
 
-// Days around today: trading days, ex-rights and holidays as far as they are known.
+// Days around today: whether the exchange is open, and how many announcements there were.
 static json::Value makeCalendar (Library& library, const Fields&)
 {
     const auto& exchange = library.exchange;

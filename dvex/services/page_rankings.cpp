@@ -78,7 +78,7 @@ std::vector<market::ListedShare> newestListed (const Exchange& exchange, FigureT
     const auto day = exchange.buyers().newestListedDay (exchange.now());
     table.note = market::dateText (day) + " 收盘后公布";
     auto shares = exchange.buyers().listed (day);
-    shares.resize (std::min (shares.size(), longestTable));          // all tables speak of the same ones
+    shares.resize (std::min (shares.size(), longestTable));          // all tables speak of the same shares
     return shares;
 }
 

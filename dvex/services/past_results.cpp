@@ -21,7 +21,7 @@ using market::Signals;
 using Picks = std::vector<Signals::Pick>;
 
 constexpr int64_t longestRange = 366 * market::secondsPerDay;
-constexpr int quietDays = 10, recentDays = 5;            // a pick is news after so many days without; signals of a combination may lie so far apart
+constexpr int quietDays = 10, recentDays = 5;            // days without a pick before one is news; days within which a combination's signals lie
 
 struct Days { int64_t first = 0, last = 0, newest = 0; };        // newest: the last one that is over
 
@@ -40,7 +40,7 @@ int64_t daysBefore (const Library& library, int64_t day, int count)
     return all[static_cast<size_t> (std::max<std::ptrdiff_t> (0, place - count))];
 }
 
-// The day of a month before, at most the last one of its month.
+// The same date a month before, or the last day of that month.
 int64_t monthBefore (int64_t day)
 {
     const auto text = market::dateText (day);
@@ -63,7 +63,7 @@ Days daysOf (const Library& library, const Question& question)
 }
 
 //======================================================================================================================
-// Days that a share has among `marked`, sorted by code and day, after so many without.
+// Of `marked`, which is sorted by code and day, the days that follow `quietDays` days without one of the same share.
 Picks firstOnes (const Library& library, const Picks& marked, const Days& days)
 {
     const auto all = library.exchange.tradingDays();
@@ -264,7 +264,7 @@ void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, con
             return firstOnes (library, boughtBy (library, static_cast<Buyer> (type), days, fitsOf (name)), days);
         if (type == ZiJinType::contested)
             return firstOnes (library, contested (library, days), days);
-        // The days on which a share of the pool gave the signals laid over it; the choice is made by the usual ones.
+        // The days on which a share of the pool gave the signals that `name` lists; if it is empty, those of the choice pool.
         static const std::map<ZiJinType, const char*> byCompany { { ZiJinType::research, "MuBiao_YB" }, { ZiJinType::whiteHorse, "MuBiao_BM" }, { ZiJinType::forecast, "MuBiao_YQ" },
                                                                   { ZiJinType::basic, "MuBiao_JC" }, { ZiJinType::combined, "MuBiao_ZH" } };
         auto signals = runtime::split (name, ',');

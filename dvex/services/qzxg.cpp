@@ -97,7 +97,7 @@ std::set<std::string> codesOf (Library& library, Pool& pool)
     return codes;
 }
 
-// Which of the four each share is in.
+// In which of the four pools below each share is.
 std::map<std::string, int> flagsOfAll (Library& library)
 {
     std::map<std::string, int> flags;

@@ -47,7 +47,7 @@ UserLists<Combination>& store()
     return instance;
 }
 
-// The time, as other servers do; never twice.
+// The time in milliseconds; never the same twice.
 std::string newKey (const Combinations& list)
 {
     static std::atomic<int64_t> last { 0 };

@@ -1,4 +1,4 @@
-// The live rooms of the user levels. Each always is at another point of its lesson.
+// The live rooms of the user levels, each at another stage of its lesson.
 #include <dvex/zbjkc.h>
 
 #include "services/PageFigures.h"
@@ -46,7 +46,7 @@ void watch (service::Library& library, const service::Arguments& arguments, serv
 }
 }
 
-// For the room's page, which names the user's level as addresses do: the lesson, with the seconds since it began.
+// For the room's page: the lesson, with the seconds since it began. `level` is the user's level as in the page's address.
 json::Value service::makeLesson (Library& library, const std::string& level)
 {
     const auto* channel = level == "66" ? "TwkZbjSixService" : level == "5" || level == "4" ? "TwkZbjSixMarketing" : level == "3" ? "TwkZbjFourMarketing" : "twkzbj";

@@ -20,7 +20,7 @@ struct Condi
     bool allSatisfy = true;                              // the text and every predicate; else the text or one of them
 };
 
-// The range: all members of the blocks, and the stocks. The answer has the same id, and codes in their order.
+// The range: all members of the blocks, and the stocks. The answer has the same id, and the codes in ascending order.
 void QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                        const std::function<void (const std::string& id, const std::vector<std::string>& codes, dvex::getter_indicator)>& callback);
 }

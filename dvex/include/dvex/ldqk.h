@@ -9,6 +9,6 @@ namespace ldqk
 {
 void getHistoryResult (const std::string& code, JsonCallback callback);
 void getNewestResult (const std::string& code, JsonCallback callback);
-void subscribeUpdate (JsonCallback callback);            // /ldqk/zijin_bs changed: the newest results are others
+void subscribeUpdate (JsonCallback callback);            // pushes /ldqk/zijin_bs when there are newer results
 void unsubscribeUpdate();
 }

@@ -7,7 +7,7 @@
 void dvx_init (const std::string& settings);             // first call; "" reads dvex.ini in the working directory
 void dvx_fini();                                         // last call: waits for running callbacks; none comes afterwards
 
-// Told of each loss and return of the connection, not of the present state. Permanent: keep a weak reference.
+// Told of each loss and return of the connection, not of the present state. Never removed: let it hold only weak references.
 std::string AddGMonitor (std::function<void (bool connected)> monitor);
 
 // Says who uses the data (user id, token, or "" for nobody), connects if necessary, and answers once.

@@ -38,8 +38,8 @@ void QZdata_getTeachers (const std::string& token, JsonCallback callback);      
 void QZdata_getszbXg (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, JsonCallback callback);
 void QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days, JsonCallback callback, int variant);
 
-// Past results. Dates are "2020-08-03", or both empty for the latest month; pages count from 1. The gain and the range are
-// the highest that followed within so many days.
+// Past results. Dates are "2020-08-03", or both empty for the latest month; pages count from 1. The gain and the amplitude
+// are the highest that followed within 3, 10 or 20 days.
 enum class TitleTech : int
 {
     gain3 = 0, gain10 = 1, gain20 = 2, amplitude3 = 3, amplitude10 = 4, amplitude20 = 5, pickTime = 6

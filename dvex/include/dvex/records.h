@@ -130,7 +130,7 @@ struct Dyna                                       // real-time quote of a securi
     double  amplitude = 0;                        // percent
     int64_t lastVolume = 0;                       // latest trade, shares
     double  turnover = 0;                         // percent
-    double  volumeRatio = 0;                      // block: its "force"
+    double  volumeRatio = 0;                      // of a block: shown as 力度
     double  orderRatio = 0;                       // percent, signed
     double  inner = 0, outer = 0;                 // shares sold into bids, bought from asks
     double  limitUp = 0, limitDown = 0;           // 0 for indices and blocks
@@ -139,7 +139,7 @@ struct Dyna                                       // real-time quote of a securi
     double  totalShares = 0, totalValue = 0;
     double  circulatingShares = 0, circulatingValue = 0;
     uint32_t rising = 0, falling = 0;             // members of an index or block
-    double  reserved = 0;                         // history key "ab"; nobody shows it
+    double  reserved = 0;                         // key "ab" in quotes of past days; nobody shows it
     double  change3Days = 0, change5Days = 0;     // fraction
     double  change1Minute = 0, change5Minutes = 0;// fraction
     double  speed = 0;                            // fraction, over three minutes

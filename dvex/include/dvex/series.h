@@ -1,4 +1,4 @@
-// What is known of one security beside its bars. Lists have the newest entry first.
+// What is known of one security besides its bars. Lists have the newest entry first.
 #pragma once
 
 #include <string>
