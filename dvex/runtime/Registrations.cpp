@@ -80,9 +80,8 @@ void Registrations::startPulse()
     executor.postAfter (pulseInterval, [this]
     {
         pulse (false);
-        const auto registrations = all();
         std::lock_guard lock (mutex);
-        pulsing = ! finished && std::any_of (registrations.begin(), registrations.end(), [] (const auto& r) { return r->needsPulse(); });
+        pulsing = ! finished && std::any_of (entries.begin(), entries.end(), [] (const auto& entry) { return entry.second->needsPulse(); });
         if (pulsing)
             startPulse();
     });
