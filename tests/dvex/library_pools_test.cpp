@@ -56,10 +56,16 @@ TEST_F (LibraryPools, ConditionsNarrowAPoolAndNothingElse)
 
     const auto wide = combination ("qz_1_sec_8", "orva蓝变粉"), narrow = combination ("qz_1_sec_8", "orva蓝变粉,操盘提醒站上中轨");
     EXPECT_TRUE (includes (wide, narrow));
-    EXPECT_FALSE (narrow.empty());
+    EXPECT_TRUE (! narrow.empty() && narrow.size() < wide.size());
     EXPECT_TRUE (includes (wide, combination ("SHind365", "orva蓝变粉")));
     const auto withoutST = combination ("qz_1_sec_8", "orva蓝变粉", true);
-    EXPECT_TRUE (includes (wide, withoutST));
+    EXPECT_LT (withoutST.size(), wide.size());
+    for (const auto& code : wide)
+    {
+        v1::Minimal share;
+        v1::QZdata_GetCNName (share, code);
+        EXPECT_EQ (withoutST.contains (code), share.name.find ("ST") == std::string::npos) << share.name;
+    }
     EXPECT_EQ (combination ("SHind365,SZI00051", "orva蓝变粉"), wide);
 }
 
