@@ -2,11 +2,10 @@
 
 #include <dvex/calendar.h>
 
+#include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Json.h"
 
 JUCE_IMPLEMENT_SINGLETON (TradeCalendar_Mgr)
-
-int64_t getBeijingDay (int64_t seconds) { return (seconds + 28800) / 86400; }
 
 TradeCalendar_Mgr::TradeCalendar_Mgr()
     : feed (calendar::subscribe, calendar::unsubscribe), market ("SH000001", [this] (const norvek::GluedQuote& quote)

@@ -8,8 +8,6 @@
 #include "QZ_Common/DataFeed.h"
 #include "QZ_Common/LiveObject.h"
 
-int64_t getBeijingDay (int64_t seconds);                 // both since 1970
-
 class TradeCalendar_Mgr
 {
 public:

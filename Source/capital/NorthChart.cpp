@@ -2,9 +2,9 @@
 
 #include <cmath>
 
+#include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Text.h"
 #include "constants/Literals.h"
-#include "minute/MinuteData.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"

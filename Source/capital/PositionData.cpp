@@ -1,7 +1,7 @@
 #include "capital/PositionData.h"
 
+#include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Json.h"
-#include "minute/MinuteData.h"
 
 namespace
 {

@@ -1,5 +1,6 @@
 #include "minute/MinuteAxes.h"
 
+#include "QZ_Common/BeijingTime.h"
 #include "minute/MinuteData.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"

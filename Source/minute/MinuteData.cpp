@@ -1,8 +1,8 @@
 #include "minute/MinuteData.h"
 
-#include <chrono>
-
 #include <dvex/lookups.h>
+
+#include "QZ_Common/BeijingTime.h"
 
 namespace
 {
@@ -246,28 +246,4 @@ std::vector<std::pair<int, int>> Min_Data::getTradingPeriods() const
     if (info.isSciTechInno() && getNumShownDays() == 1)
         periods.emplace_back (afterHoursStart, 1530);
     return periods;
-}
-
-// Beijing has no summer time.
-constexpr int64_t beijingOffset = 8 * 3600, secondsPerDay = 86400;
-
-int getBeijingDate (int64_t time)
-{
-    const std::chrono::year_month_day day { std::chrono::sys_days (std::chrono::days ((time + beijingOffset) / secondsPerDay)) };
-    return (int) day.year() * 10000 + (int) (unsigned) day.month() * 100 + (int) (unsigned) day.day();
-}
-
-int getBeijingTimeOfDay (int64_t time)
-{
-    const auto minutes = (time + beijingOffset) % secondsPerDay / 60;
-    return (int) (minutes / 60 * 100 + minutes % 60);
-}
-
-int64_t makeBeijingTime (int yyyymmdd, int hhmm)
-{
-    const std::chrono::year_month_day day { std::chrono::year (yyyymmdd / 10000), std::chrono::month ((unsigned) yyyymmdd / 100 % 100),
-                                            std::chrono::day ((unsigned) yyyymmdd % 100) };
-    if (! day.ok())
-        return 0;
-    return std::chrono::sys_days (day).time_since_epoch().count() * secondsPerDay + (hhmm / 100 * 60 + hhmm % 100) * 60 - beijingOffset;
 }

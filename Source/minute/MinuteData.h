@@ -91,8 +91,4 @@ private:
     JUCE_DECLARE_WEAK_REFERENCEABLE (Min_Data)
 };
 
-int getBeijingDate (int64_t time);                                               // yyyymmdd
-int getBeijingTimeOfDay (int64_t time);                                          // hhmm
-int64_t makeBeijingTime (int yyyymmdd, int hhmm);                                // seconds since 1970
-
 bool isAfterHours (int64_t time);                                                // of the STAR market: from 15:05

@@ -1,5 +1,6 @@
 #include "minute/MinuteTips.h"
 
+#include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Text.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"

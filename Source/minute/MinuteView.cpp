@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/UsageRecords.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "QZ_Common/TradeCalendar.h"
+#include "QZ_Common/BeijingTime.h"
 
 namespace
 {

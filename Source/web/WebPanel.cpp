@@ -2,9 +2,9 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
-#include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Product.h"
 #include "shell/framework/MainContent.h"

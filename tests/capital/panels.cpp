@@ -1,10 +1,10 @@
 // Flows of one security, northbound funds and position advice.
+#include "QZ_Common/BeijingTime.h"
 #include "capital/FundFlowPanel.h"
 #include "capital/NorthChart.h"
 #include "capital/NorthHoldings.h"
 #include "capital/NorthQuota.h"
 #include "capital/PositionPage.h"
-#include "minute/MinuteData.h"
 #include "tests/RankList/Lists.h"
 #include "tests/support/MessageLoop.h"
 

@@ -1,6 +1,7 @@
 // The days of a chart: which are shown, and what happens while answers are late, missing or refused.
 #include "Chart.h"
 
+#include "QZ_Common/BeijingTime.h"
 #include "minute/PaneAxes.h"
 
 using testing::ElementsAre;

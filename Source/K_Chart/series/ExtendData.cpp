@@ -5,13 +5,14 @@
 #include <dvex/series.h>
 
 #include "K_Chart/series/BarSeries.h"
+#include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/DataFeeds.h"
 #include "QZ_Common/Json.h"
 #include "constants/Labels.h"
 
 namespace
 {
-constexpr int64_t beijing = 8 * 3600, day = 24 * 3600;
+constexpr int64_t secondsPerDay = 86400;
 
 // -1: no date. Texts are "2024-01-05", perhaps with a time behind it.
 int64_t readDay (const juce::var& object, const juce::Identifier& key)
@@ -20,7 +21,7 @@ int64_t readDay (const juce::var& object, const juce::Identifier& key)
     const int year = text.substring (0, 4).getIntValue(), month = text.substring (5, 7).getIntValue(), date = text.substring (8, 10).getIntValue();
     if (text.length() < 10 || ! juce::isPositiveAndBelow (month - 1, 12) || ! juce::isPositiveAndBelow (date - 1, 31) || year < 1970)
         return -1;
-    return juce::Time (year, month - 1, date, 0, 0, 0, 0, false).toMilliseconds() / 1000 / day;
+    return juce::Time (year, month - 1, date, 0, 0, 0, 0, false).toMilliseconds() / 1000 / secondsPerDay;
 }
 
 // The server writes missing figures as the smallest double, shortened.
@@ -45,10 +46,10 @@ template <typename Record, typename Value> DayValues alignDays (const Bars& bars
         return result;
 
     result.values.assign (bars.size(), invalidValue);
-    auto record = records.lower_bound (dayNumber (bars.front().time));
+    auto record = records.lower_bound (getBeijingDay (bars.front().time));
     for (size_t i = 0; i < bars.size(); ++i)
     {
-        const auto barDay = dayNumber (bars[i].time);
+        const auto barDay = getBeijingDay (bars[i].time);
         while (record != records.end() && record->first < barDay)
             ++record;
         const bool same = record != records.end() && record->first == barDay;
@@ -59,8 +60,6 @@ template <typename Record, typename Value> DayValues alignDays (const Bars& bars
     return result;
 }
 }
-
-int64_t dayNumber (int64_t time) { return (time + beijing) / day; }
 
 void DayValues::writeTo (CDataArray& array) const
 {
@@ -277,14 +276,14 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
         result.share.push_back (ratio);
     }
     size_t next = bars.size();
-    while (next > 0 && dayNumber (bars[next - 1].time) > dates.back())
+    while (next > 0 && getBeijingDay (bars[next - 1].time) > dates.back())
         --next;
     const auto lastPublished = dates.back();
     for (; next < bars.size(); ++next)
     {
         const auto& bar = bars[next];
         const double change = bar.previousClose > 0 ? (bar.close - bar.previousClose) / bar.previousClose : 0.0;
-        dates.push_back (dayNumber (bar.time));
+        dates.push_back (getBeijingDay (bar.time));
         result.share.push_back (result.share.back() <= invalidValue ? invalidValue : result.share.back() * (1.0 + change));
     }
 
@@ -334,7 +333,7 @@ void CExtend_Northbound::take (const juce::var& answer)
 {
     std::map<int64_t, double> arrived;
     for (const auto& entry : readElements (readNested (answer, "data"), "holdings"))
-        arrived[dayNumber (readInt64 (entry, "unix_time"))] = readFigure (entry, "holding_vol");
+        arrived[getBeijingDay (readInt64 (entry, "unix_time"))] = readFigure (entry, "holding_vol");
     if (! arrived.empty())
         holdings = std::move (arrived);
     changed.call();

@@ -39,7 +39,6 @@ struct DayValues
 };
 
 using Bars = std::vector<v1::HisQuote>;
-int64_t dayNumber (int64_t time);                        // of the Beijing date
 
 //======================================================================================================================
 class CExtend_MTrading final : public ExtendReader       // 融资净买, 融资余额

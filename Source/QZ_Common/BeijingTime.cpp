@@ -1,0 +1,29 @@
+#include "QZ_Common/BeijingTime.h"
+
+#include <chrono>
+
+// Beijing has no summer time.
+static constexpr int64_t beijingOffset = 8 * 3600, secondsPerDay = 86400;
+
+int64_t getBeijingDay (int64_t time) { return (time + beijingOffset) / secondsPerDay; }
+
+int getBeijingDate (int64_t time)
+{
+    const std::chrono::year_month_day day { std::chrono::sys_days (std::chrono::days (getBeijingDay (time))) };
+    return (int) day.year() * 10000 + (int) (unsigned) day.month() * 100 + (int) (unsigned) day.day();
+}
+
+int getBeijingTimeOfDay (int64_t time)
+{
+    const auto minutes = (time + beijingOffset) % secondsPerDay / 60;
+    return (int) (minutes / 60 * 100 + minutes % 60);
+}
+
+int64_t makeBeijingTime (int yyyymmdd, int hhmm)
+{
+    const std::chrono::year_month_day day { std::chrono::year (yyyymmdd / 10000), std::chrono::month ((unsigned) yyyymmdd / 100 % 100),
+                                            std::chrono::day ((unsigned) yyyymmdd % 100) };
+    if (! day.ok())
+        return 0;
+    return std::chrono::sys_days (day).time_since_epoch().count() * secondsPerDay + (hhmm / 100 * 60 + hhmm % 100) * 60 - beijingOffset;
+}
