@@ -1,8 +1,5 @@
 #include "info/StarsView.h"
 
-#include <boost/date_time/gregorian/formatters.hpp>
-#include <boost/date_time/gregorian/parsers.hpp>
-
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/TradeCalendar.h"
@@ -17,8 +14,6 @@ constexpr const char* allSectorsIndex = "QZ885520";
 constexpr int titleHeight = 26, strengthWidth = 70, forceHeight = 40, patience = 5000;
 
 int64_t midnightOf (Day day) { return juce::Time (day.year(), day.month() - 1, day.day(), 0, 0).toMilliseconds() / 1000; }
-
-juce::String dateText (Day day) { return day.is_special() ? juce::String() : juce::String (boost::gregorian::to_iso_extended_string (day)); }
 }
 
 //======================================================================================================================
@@ -91,7 +86,7 @@ void CStarsView::commandArrived (const ComponentCommand& command)
     if (command.getFunctionNo() != HubCommand::stockChosen)
         return;
     const auto time = command.getInt64 ("Time");
-    const auto date = time == 0 || toDay (time) == currentDay ? juce::String() : dateText (toDay (time));
+    const auto date = time == 0 || toDay (time) == currentDay ? juce::String() : toText (toDay (time));
     const auto path = command.getText ("BlockPath"), block = path.isNotEmpty() ? path : data.getBlock();
     const auto selected = command.getText ("Code");
 
@@ -112,7 +107,7 @@ void CStarsView::commandArrived (const ComponentCommand& command)
 void CStarsView::showDay()
 {
     stopTimer();
-    title.dateBar.setDay (shownDate.isEmpty() ? currentDay : boost::gregorian::from_simple_string (shownDate.toStdString()));
+    title.dateBar.setDay (shownDate.isEmpty() ? currentDay : toDay (shownDate));
 }
 
 void CStarsView::onDataReady()

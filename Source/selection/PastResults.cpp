@@ -1,6 +1,5 @@
 #include "selection/PastResults.h"
 
-#include <boost/date_time/gregorian/formatters.hpp>
 #include <dvex/bxzj.h>
 #include <dvex/dvex.h>
 #include <dvex/lrcl.h>
@@ -59,16 +58,6 @@ TitleTech sortFieldFor (int columnId, int period)
 {
     constexpr TitleTech gains[] { TitleTech::gain20, TitleTech::gain10, TitleTech::gain3 }, amplitudes[] { TitleTech::amplitude20, TitleTech::amplitude10, TitleTech::amplitude3 };
     return columnId == gainColumn ? gains[period - 1] : columnId == amplitudeColumn ? amplitudes[period - 1] : TitleTech::pickTime;
-}
-
-std::string textOf (Day day) { return day.is_special() ? std::string() : to_iso_extended_string (day); }
-
-Day readDay (const juce::String& text)
-{
-    const int year = text.substring (0, 4).getIntValue(), month = text.substring (5, 7).getIntValue(), day = text.substring (8, 10).getIntValue();
-    if (year < 1990 || year > 2100 || month < 1 || month > 12 || day < 1 || day > gregorian_calendar::end_of_month_day (static_cast<unsigned short> (year), static_cast<unsigned short> (month)))
-        return {};
-    return date (static_cast<unsigned short> (year), static_cast<unsigned short> (month), static_cast<unsigned short> (day));
 }
 
 class RecordLook : public LookAndFeel_S2
@@ -303,7 +292,7 @@ void CFormulaHistoryRecord::turnTo (int page)
     isFailureTold = false;
     askedPeriod = getPeriod();
     const auto& header = table.getHeader();
-    question.ask ([itsSource = source, start = textOf (confirmed.start), end = textOf (confirmed.end), sort = sortFieldFor (header.getSortColumnId(), static_cast<int> (askedPeriod)),
+    question.ask ([itsSource = source, start = toText (confirmed.start).toStdString(), end = toText (confirmed.end).toStdString(), sort = sortFieldFor (header.getSortColumnId(), static_cast<int> (askedPeriod)),
                    forwards = header.isSortedForwards(), part = (page - 1) / pagesPerAnswer + 1] (JsonCallback callback)
     {
         const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
@@ -359,8 +348,8 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
 
     if (startBar.getDay().is_special() && endBar.getDay().is_special())
     {
-        startBar.setDay (readDay (readText (data, "startTime")));
-        endBar.setDay (readDay (readText (data, "endTime")));
+        startBar.setDay (toDay (readText (data, "startTime")));
+        endBar.setDay (toDay (readText (data, "endTime")));
         confirmed = { startBar.getDay(), endBar.getDay() };
         limitDays();
     }

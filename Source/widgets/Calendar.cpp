@@ -1,5 +1,7 @@
 #include "widgets/Calendar.h"
 
+#include <boost/date_time/gregorian/formatters.hpp>
+
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -24,6 +26,9 @@ Day toDay (int64_t seconds)
     const juce::Time time (seconds * 1000);
     return { static_cast<unsigned short> (time.getYear()), static_cast<unsigned short> (time.getMonth() + 1), static_cast<unsigned short> (time.getDayOfMonth()) };
 }
+
+Day toDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (text.substring (0, 10)).toMilliseconds() / 1000); }
+juce::String toText (Day day) { return day.is_special() ? juce::String() : juce::String (boost::gregorian::to_iso_extended_string (day)); }
 
 //==============================================================================
 // A chevron, or two of them for a year.

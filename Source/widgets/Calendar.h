@@ -12,6 +12,8 @@
 using Day = boost::gregorian::date;                      // Day() is no day
 
 Day toDay (int64_t seconds);                             // of a time since 1970; no day without a time
+Day toDay (const juce::String& text);                    // "2024-05-10", perhaps with a time behind it; no day for a text without one
+juce::String toText (Day day);                           // "2024-05-10"; empty for no day
 
 struct DayRange                                          // an unset end does not limit
 {

@@ -1,5 +1,3 @@
-#include <boost/date_time/gregorian/formatters.hpp>
-
 #include "widgets/Calendar.h"
 #include "widgets/CallOutBox.h"
 #include "widgets/Fonts.h"
@@ -71,7 +69,7 @@ void CDateBar::paint (juce::Graphics& g)
     const int arrowX = getWidth() - 2 * arrowHeight - arrowWidth / 2 - 1;
     g.setColour (over ? textUnderMouse : text);
     g.setFont (font);
-    g.drawText (day.is_special() ? placeholder : juce::String (boost::gregorian::to_iso_extended_string (day)),
+    g.drawText (day.is_special() ? placeholder : toText (day),
                 textX, 0, arrowX - textX, getHeight(), juce::Justification::centredLeft, true);
 
     const float x = (float) getWidth() - 10.5f, y = (float) (getHeight() - arrowHeight) * 0.5f;

@@ -1,7 +1,5 @@
 #include "selection/pools/PoolPage.h"
 
-#include <boost/date_time/gregorian/formatters.hpp>
-
 #include "QZ_Common/Json.h"
 #include "constants/Literals.h"
 #include "selection/pools/Introduction.h"
@@ -65,10 +63,6 @@ juce::StringArray getTags (int flags)
 
 std::string getCode (const juce::var& paper) { return readText (paper, "market_code").toStdString(); }
 Day getPaperDay (const juce::var& record) { return toDay (readInt64 (record, "research_create_timestamp") / 1000); }
-
-juce::String toText (Day day) { return day.is_not_a_date() ? juce::String() : juce::String (boost::gregorian::to_iso_extended_string (day)); }
-
-Day readDay (const juce::String& text) { return toDay (juce::Time::fromISO8601 (text).toMilliseconds() / 1000); }
 }
 
 const PoolStyle& findPoolStyle (Pool pool) { return *std::ranges::find (styles, pool, &PoolStyle::pool); }
@@ -199,7 +193,7 @@ void PoolPage::restoreState()
     choices.overlays = readTexts (state["overlay"]);
     conditions->setChoices (choices, true);
     if (dated != nullptr)
-        dated->setDate (readDay (readText (state, "reportDate")));
+        dated->setDate (toDay (readText (state, "reportDate")));
 }
 
 juce::var PoolPage::getPageState() const
