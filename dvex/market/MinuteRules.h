@@ -23,7 +23,7 @@ inline int64_t leastAmount (const Minute& m) { return int64_t { m.low } * m.lots
 inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots - keptAmount (m); }
 
 // Dear shares are ordered and traded at some prices only: one in each stretch of 2^stretchBits steps. Extremes may lie between.
-inline int stretchBits (int price) { return std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u) - 1; }
+inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 inline int levelBeside (int price, int count)            // so many levels above it, or below
 {
     const int bits = stretchBits (price), place = (price >> bits) + count;

@@ -19,7 +19,7 @@ struct PositionWeight { int64_t time = 0; int tenths = 0; };             // time
 class PositionAdvice
 {
 public:
-    explicit PositionAdvice (const Exchange& exchange) : exchange (exchange) {}
+    explicit PositionAdvice (const Exchange& itsExchange) : exchange (itsExchange) {}
 
     PositionScores scores() const;                                       // anew every five minutes
     std::vector<PositionWeight> weights (size_t days) const;             // one each trading day, oldest first; today's goes with the scores

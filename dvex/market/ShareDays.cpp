@@ -190,13 +190,13 @@ uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (mo
 
 DayPath ShareDays::make (const Share& share, const DayBar& bar) const { return DayPath (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share)); }
 
-void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& prices) const
+void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& found) const
 {
     if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
         for (size_t m = 0; m < minutesPerDay; ++m)
-            prices[m] = (*settled->path)[static_cast<int> (m)].last;
+            found[m] = (*settled->path)[static_cast<int> (m)].last;
     else
-        DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), prices);
+        DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), found);
 }
 
 // A view that has the minutes from `first` to `last`, and the one before. `scratch` holds the day when it had to be made.
@@ -438,7 +438,7 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
         || lots > 100000000)
         return false;
 
-    const auto flows = model.flowsOf (share, facts.bar);
+    const auto formerFlows = model.flowsOf (share, facts.bar);
     const auto whole = path (share, facts.bar);
     const int step = static_cast<int> (inSteps), before = (*whole)[std::min (progress.minute, minutesPerDay - 1)].last;
     SettledDay traded;
@@ -447,7 +447,7 @@ bool ShareDays::trade (const Share& share, int day, Progress progress, double pr
 
     // The trade itself is one order; the others keep their proportions.
     const int64_t own = step * lots, others = traded.bar.amount - own;
-    traded.flows = partOf (flows, others, facts.bar.amount);
+    traded.flows = partOf (formerFlows, others, facts.bar.amount);
     const double yuan = scale.yuan (own);
     const size_t size = yuan >= 1000000 ? 0 : yuan >= 200000 ? 2 : yuan >= 40000 ? 4 : 6;
     traded.flows[size + (step >= before ? 0 : 1)] += own;

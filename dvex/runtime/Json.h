@@ -36,9 +36,9 @@ class Object
 {
 public:
     Object() = default;
-    Object (std::initializer_list<std::pair<std::string_view, Value>> members)
+    Object (std::initializer_list<std::pair<std::string_view, Value>> entries)
     {
-        for (const auto& [name, value] : members)
+        for (const auto& [name, value] : entries)
             add (name, value);
     }
     Object& add (std::string_view name, const Value& value);
@@ -53,9 +53,9 @@ class Array
 {
 public:
     Array() = default;
-    template <typename Range> explicit Array (const Range& values)
+    template <typename Range> explicit Array (const Range& entries)
     {
-        for (const auto& value : values)
+        for (const auto& value : entries)
             add (value);
     }
     Array& add (const Value& value);
