@@ -105,7 +105,7 @@ private:
     double lastFrame = getSeconds (CLOCK_THREAD_CPUTIME_ID);
 };
 
-// What a live panel costs, after ten seconds for its first order, quotes and fonts.
+// What a live panel costs, after ten seconds for its first sorting, quotes and fonts.
 inline void measureLive (juce::Component& content, const juce::String& name, int seconds)
 {
     constexpr int warmUp = 10000;

@@ -125,7 +125,7 @@ void boll (const Bars& bars, Lines& out)
     }
 }
 
-// A running sum for each moment, nothing else.
+// A running sum for each statistical moment, nothing else.
 void relate (const Bars& bars, Lines& out)
 {
     constexpr size_t n = 20;

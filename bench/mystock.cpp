@@ -52,7 +52,7 @@ void keyToPaintedList (benchmark::State& state)
 }
 BENCHMARK (keyToPaintedList)->Unit (benchmark::kMillisecond);
 
-// Lists ask for each row they fill in.
+// Lists ask this for each row that they fill in.
 void isMyStock (benchmark::State& state)
 {
     UserRecord user;

@@ -1,4 +1,4 @@
-// What pools cost the market data library, in milliseconds of processor time: the first answer after a stamp, and another one.
+// What pools cost the market data library, in milliseconds of processor time: the first answer, which computes the pool, and another.
 //
 //   bench_pools
 #include <chrono>

@@ -24,7 +24,7 @@ public:
     TrustedPlaces (const std::string& hostList, std::string localFolder);       // hosts divided by commas
     bool isTrusted (const std::string& address) const;   // the real address of a frame
     bool isLocalPage (const std::string& address) const; // a file below the folder of local pages
-    bool isPage (const std::string& address) const;      // of the web, a local or the blank one. Others could run inside the page on show
+    bool isPage (const std::string& address) const;      // of the web, local or blank. Others (javascript:) could run inside the page on show
 
 private:
     std::vector<std::string> hosts;

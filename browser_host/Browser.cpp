@@ -129,7 +129,7 @@ Browser::Browser (Settings chosen) : settings (std::move (chosen)), places (sett
     plug = gtk_plug_new (0);
     g_signal_connect (plug, "key-press-event", G_CALLBACK (+[] (GtkWidget* window, GdkEventKey* key, Browser* self) -> gboolean
     {
-        // The page comes first, but one of others, or one that hangs, doesn't keep the way back.
+        // The page gets each key first. Only Escape, the way back, never goes to a page that hangs or isn't the program's own.
         const bool isWayBack = key->keyval == GDK_KEY_Escape && (! self->isOwn || ! webkit_web_view_get_is_web_process_responsive (self->view));
         return (! isWayBack && gtk_window_propagate_key_event (GTK_WINDOW (window), key)) || self->keyPressed (*key);
     }), this);
@@ -274,7 +274,7 @@ void Browser::carryOut (const std::string& text)
     else if (isValue (text, "qzBrowserId=", value))
     {
         webkit_web_view_stop_loading (view);
-        started = false;                                 // nor is the end of that page told any more
+        started = false;                                 // so that the end of this load isn't told any more
         if (const auto id = static_cast<uint32_t> (std::strtoul (value.c_str(), nullptr, 10)); id / 10 == settings.browserId / 10)
             settings.browserId = id;
     }
@@ -357,7 +357,8 @@ void Browser::open (const std::string& address)
         showError (address);
 }
 
-// What the reader has come to, at his place. From a page that is still on its way the engine would go back to the one before.
+// Loads again what the reader has come to, and returns to his place there. While a page is on its way, the engine's own function would
+// load the one before.
 void Browser::reload()
 {
     returning = true;
@@ -376,8 +377,8 @@ void Browser::followDay()
         reload();
 }
 
-// Back through the page, past what told of an error and past pages of others, which can lengthen the way without end; from its
-// first address back to the program.
+// Back to the former page, past those that told of an error and those that aren't the program's own, which can lengthen the way without
+// end; from the address that the program asked for, back to the program.
 void Browser::goBack()
 {
     auto* pages = webkit_web_view_get_back_forward_list (view);
@@ -461,7 +462,7 @@ void Browser::prepareProcess (WebKitWebContext* context)
         (settings.folder + "/wb_storage.bin").c_str(), userInfo.c_str(), userEvent.c_str(), myStocks.c_str()));
 }
 
-// The program has the page from the library: "number;address" goes out, "number;1;content" or "number;0;" comes back.
+// The program gets the page from the library: "number;address" goes out, "number;1;content" or "number;0;" comes back.
 void Browser::pageRequested (WebKitURISchemeRequest* request)
 {
     if (std::strcmp (webkit_uri_scheme_request_get_uri (request), errorPage) == 0)
@@ -502,7 +503,7 @@ void Browser::finishRequest (const std::string& text)
     g_object_unref (request);
 }
 
-// Each document of a server comes by here before anything in it can ask. What the view says of its address may already be the next page.
+// Each document of a server comes by here before it can call the program. The view's address may already be that of the next page.
 void Browser::judge (WebKitResponsePolicyDecision* decision)
 {
     const std::string address = webkit_uri_response_get_uri (webkit_response_policy_decision_get_response (decision));
@@ -527,7 +528,7 @@ bool Browser::decide (WebKitPolicyDecision* decision, WebKitPolicyDecisionType t
         reload();
     else if (address.starts_with (ownLinks))
     {
-        // Such a link stands for a call. A link of the page may also have led to a server of others, which names this one.
+        // Such a link stands for a call, but not when a server redirects to it, which may be anybody's.
         if (isOwn && ! webkit_navigation_action_is_redirect (action))
             send (address);
     }
@@ -608,7 +609,7 @@ bool Browser::messageArrived (WebKitUserMessage* message)
     return true;
 }
 
-// Once it comes back by itself; a page that ends its process again and again stays away.
+// A page comes back by itself when its process has ended, but not twice within a minute.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (stage != nullptr)

@@ -80,7 +80,7 @@ private:
     std::string ownText;                                 // shown there in place of what the server has
     WebKitBackForwardListItem* target = nullptr;         // the former page that was gone back to last; null: baseAddress
     std::map<std::string, int> scrolled;                 // by address: how far down the reader was
-    bool returning = false;                              // what is on its way opens at its place
+    bool returning = false;                              // the page on its way opens where the reader was
     std::string userInfo, userEvent, myStocks;
     std::map<unsigned, WebKitURISchemeRequest*> requests;   // waiting for the program
     unsigned lastRequest = 0;

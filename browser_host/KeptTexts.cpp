@@ -15,7 +15,7 @@ namespace
 {
 constexpr long plainVersion = 20181114, escapedVersion = 20240601;
 
-// Items are divided by white space, so that and the escape sign itself are written as codes. An empty item is "%".
+// Items are divided by white space. Inside them, white space and the escape sign "%" are written as codes. An empty item is "%".
 std::string escaped (const std::string& text)
 {
     std::string result;

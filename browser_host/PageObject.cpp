@@ -96,8 +96,8 @@ std::string argumentOf (JSCValue* value)
     return list;
 }
 
-// One function of the object in one document. It keeps the right of that one: a page can hold it while another comes into
-// the frame.
+// One function of qzClient in one document. Whether it may be called depends on that document alone: a page can hold the function while
+// another comes into the frame.
 struct Call
 {
     const host::PageFunction* function;

@@ -1,4 +1,4 @@
-# One target a folder. The sources of a folder are found by themselves: adding a file needs no change here.
+# One target for each folder. The sources of a folder are found by themselves: adding a file needs no change here.
 
 add_library (tarnwick_flags INTERFACE)
 target_link_libraries (tarnwick_flags INTERFACE juce::juce_recommended_warning_flags)

@@ -33,7 +33,7 @@ drop_outdated_build()
         rm -f build/CMakeCache.txt build/build.ninja
     fi
 
-    # A compiler refuses headers that its predecessor prepared. All else is built after them.
+    # A compiler refuses headers that its predecessor precompiled. They are made anew, and so is all that needs them.
     local compiler; compiler=$(c++ -print-prog-name=cc1plus)
     if [ -d build/cmake ] && [ -f "$compiler" ]; then
         find build/cmake -name "*.gch" ! -newermc "$compiler" -delete            # c: when it was installed, not when it was made

@@ -12,7 +12,7 @@ namespace
 {
 constexpr int patience = 5 * 60;                         // seconds until an unused door closes
 
-std::string makeSecret()                                 // as long as passwords count
+std::string makeSecret()                                 // eight characters: no more count in a password
 {
     constexpr std::string_view letters = "ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz23456789";
     std::random_device random;                           // the system's

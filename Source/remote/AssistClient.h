@@ -14,7 +14,7 @@ public:
     ~CSunLoginClient();
     JUCE_DECLARE_SINGLETON (CSunLoginClient, false)
 
-    // Opens the door, in place of one where nobody has come yet. onReady hears where it is and the password of this time.
+    // Opens the screen to an adviser, in place of a former session that nobody has come to. onReady gets the address and the password.
     void start (std::function<void (const juce::String& address, const juce::String& session)> onReady);
     void endSession();                                   // tells nobody
     bool inUse() const { return working; }

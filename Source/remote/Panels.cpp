@@ -37,7 +37,7 @@ public:
                 if (! CSunLoginClient::getInstance()->inUse())
                     runCallback (CSunLoginClient::getInstance()->onSessionEnded);
             };
-            room->onJoinFailed = [this]                          // perhaps he had left before the yes
+            room->onJoinFailed = [this]                          // perhaps he had left before the user agreed
             {
                 if (! room->isRoomThere())
                     runCallback (room->onRoomEnded);
@@ -100,7 +100,7 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
     dvex::QZdata_postControl (phone.toStdString(), ready, address.toStdString(), session.toStdString(), {});
 }
 
-// Somebody who can't sign in names his number; whether an adviser waits under it, the exchange knows.
+// Somebody who can't sign in gives his phone number, and the exchange tells whether an adviser has asked for it.
 void applyForAssistance()
 {
     const auto phone = askForPhoneNumber (! CSunLoginClient::getInstance()->inUse());

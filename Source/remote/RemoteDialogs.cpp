@@ -180,7 +180,7 @@ RemoteAssist_Apply::RemoteAssist_Apply()
     phone.setIndents (4, 7);
     phone.setInputRestrictions (11);
     phone.setPopupMenuEnabled (false);
-    phone.setExplicitFocusOrder (1);                     // typed at once
+    phone.setExplicitFocusOrder (1);                     // gets the keyboard when the form opens
     phone.setEscapeAndReturnKeysConsumed (false);        // Escape closes the dialog
     phone.onReturnKey = [this] { ok.triggerClick(); };
     addAndMakeVisible (phone);

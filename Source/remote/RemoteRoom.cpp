@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr int pauses[] { 1000, 2000, 4000 };             // before each new attempt
+constexpr int pauses[] { 1000, 2000, 4000 };             // milliseconds before each new attempt
 constexpr juce::uint32 longestJoining = 8000;
 
 // The name of a room comes from a server and becomes that of a file.

@@ -276,11 +276,11 @@ void CCefBrowser::show (const juce::String& command)
         return hostEnded();
     if (! launchHost())
         return;
-    lookAndFeelChanged();                                // it may have waited in the pool since another skin was on
+    lookAndFeelChanged();                                // the host may have waited in the pool since another skin was on
     sendPage (content);
 }
 
-// What the host still says of the page before has that one's id.
+// What the host still says of the former page comes with the former id.
 void CCefBrowser::sendPage (const juce::String& command)
 {
     id = id / 10 * 10 + (id + 1) % 10;

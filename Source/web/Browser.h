@@ -21,16 +21,16 @@ class BaseBrowser : public juce::Component
 public:
     explicit BaseBrowser (uint32_t browserId) : id (browserId) {}
 
-    virtual void loadURL (const juce::String& /*url*/, bool /*force*/ = false) {}       // not forced: only another address
-    virtual void loadString (const juce::String& /*html*/) {}                           // its links start from the web server
-    virtual void reload() {}                                                            // what the reader has come to, at his place
+    virtual void loadURL (const juce::String& /*url*/, bool /*force*/ = false) {}       // not forced: not the same address again
+    virtual void loadString (const juce::String& /*html*/) {}                           // its relative links lead to the web server
+    virtual void reload() {}                                                            // the page that the reader has come to, at his place in it
     virtual void followDay() {}                                                         // a new day has begun: reloads, unless an article is being read
     virtual void goBack() {}
     virtual void pressKey (int /*symbol*/) {}                                           // as X numbers it
     virtual void setPlace (int /*pixels*/) {}                                           // how far down the next address is shown
     virtual int  getPlace() const { return 0; }
     virtual void setHidden (bool shouldBeHidden) { hidden = shouldBeHidden; }           // true: free for another page
-    virtual void sendUserInfo (const juce::String& /*json*/) {}                         // also the next ones: data for the page
+    virtual void sendUserInfo (const juce::String& /*json*/) {}                         // data for the page, like the next three
     virtual void sendKData (const juce::String& /*json*/) {}
     virtual void sendQuotation (const juce::String& /*json*/) {}
     virtual void sendClientData (const juce::String& /*codes*/) {}                      // the watch list
@@ -45,7 +45,7 @@ public:
     BrowserListener* listener = nullptr;
 
 protected:
-    uint32_t id;                                         // its last digit changes with each page, so late answers can be told
+    uint32_t id;                                         // its last digit changes with each page, so late answers can be recognised
     bool hidden = false;
 };
 
@@ -111,7 +111,7 @@ private:
     int place = 0;                                       // the reader's, in the address that was loaded
     std::set<juce::String> missing;                      // what the page asked for in vain
     juce::uint32 lastEnd = 0;                            // when a host broke down
-    juce::uint32 askedAt = 0;                            // for a page, of which the host has said nothing yet; 0: it has
+    juce::uint32 askedAt = 0;                            // when a page was asked for; 0: the host has answered since
     juce::Array<juce::Rectangle<int>> coveredParts;
     bool isAudible = true;                               // whether the page may sound, as the host was told last
 

@@ -31,7 +31,7 @@ CWebComponentMgr::~CWebComponentMgr()
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
     parent = &mainWindowContent;
-    tokenRenewals = CUserMgr::getInstance()->keepTokenCallback ([this]           // the former one soon opens nothing any more
+    tokenRenewals = CUserMgr::getInstance()->keepTokenCallback ([this]           // the former token soon opens nothing any more
     {
         for (auto* browser : browsers)
             browser->sendUserInfo (buildUserInfoText());

@@ -83,7 +83,7 @@ int MessagePostDialog::getDesktopWindowStyleFlags() const
     return WebWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses;
 }
 
-// It never is the active window, whose buttons alone can be clicked.
+// The toolkit disables the buttons of all windows but the active one, which this never is.
 void MessagePostDialog::activeWindowStatusChanged()
 {
     WebWindow::activeWindowStatusChanged();
@@ -119,7 +119,7 @@ void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
 
-// What it asked for takes its place.
+// What the notice asks for takes its place.
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);

@@ -11,7 +11,7 @@ class MessagePostDialog final : public WebWindow, private juce::ChangeListener
 public:
     ~MessagePostDialog() override;
 
-    void showMessage (const juce::String& title, const juce::String& html, bool forUser = false);        // forUser: goes with the current one
+    void showMessage (const juce::String& title, const juce::String& html, bool forUser = false);        // forUser: closes when the user goes
     void takeBack (const juce::String& html);            // if it is still there
 
     void closeWindow() override;

@@ -44,7 +44,7 @@ void PageMarket::requestKData (const juce::String& code, int count)
     sendBars();
 }
 
-// Once a request, and again when these bars have changed.
+// Once for each request, and again when these bars have changed.
 void PageMarket::sendBars()
 {
     if (barRequest.code.isEmpty() || barRequest.count == 0)

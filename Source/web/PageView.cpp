@@ -105,7 +105,7 @@ void PageView::hostMessageArrived (const HostMessage& message)
 void PageView::showPage()
 {
     stopTimer();
-    retry.cancel();                                      // a late one is read by now
+    retry.cancel();                                      // a page that came late mustn't load again while it is read
     loaded = true;
     spinner.stopLoading();
     spinner.setVisible (false);

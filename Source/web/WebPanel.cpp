@@ -21,7 +21,7 @@ namespace
 constexpr const char* dailyPages[] { "#newsAddr#/", "#addr#/message?", "#addr#/dailySpecial", "#addr#/invest?", "#addr#/rank?", "#addr#/strategy?", "#addr#/newYbcl/",
                                      "#addr#/tszbComponent?", "#addr#/diagnose?", "#addr#/home?", "#F10#" };
 
-// The same for a ranking whatever share is on show, and whether the user chose its entry ("user=1") or it came first.
+// A ranking has the same name whatever share is on show, and whether the user chose it ("user=1") or it opened by itself.
 juce::String nameOfPage (const juce::String& url, const juce::String& code) { return url.replace ("#stock#", code).replace ("&user=0", "&user=1"); }
 
 juce::String nameOfUser()
@@ -227,14 +227,14 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
     if (key.isKeyCode (juce::KeyPress::pageDownKey) || key.isKeyCode (juce::KeyPress::pageUpKey))
     {
-        if (! isMainModule)                              // the page steps, and this panel follows
+        if (! isMainModule)                              // the main panel steps, and this one follows
             return false;
         setStockCode (getNeighbourStock (params, key.isKeyCode (juce::KeyPress::pageDownKey) ? 1 : -1));
         return true;
     }
     if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded())
     {
-        escaping = true;                                 // from the page's first address out of this page
+        escaping = true;                                 // from the web page's first address, this leads out of the program's page
         browser->goBack();
         return true;
     }

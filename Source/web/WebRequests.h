@@ -54,7 +54,7 @@ public:
 
 protected:
     void pageShown() { isOfFormerUser = false; }         // a new page has taken the place of the one before
-    void createBuried (const juce::String& page, const juce::String& record);    // closed by the next one, or by closeBuried
+    void createBuried (const juce::String& page, const juce::String& record);    // a usage record, closed by the next one or by closeBuried
     void closeBuried();
 
 private:

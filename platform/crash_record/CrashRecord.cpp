@@ -128,7 +128,7 @@ void installCrashRecord (int build)
     (folder.getFullPathName() + "/dump_" + juce::String (build) + "-").copyToUTF8 (pathStart, sizeof (pathStart));
 
     void* first[1];
-    backtrace (first, 1);                                // loads what it needs now instead of during a crash
+    backtrace (first, 1);                                // the first call loads a library, which isn't allowed during a crash
 
     const stack_t stack { .ss_sp = signalStack, .ss_flags = 0, .ss_size = sizeof (signalStack) };
     sigaltstack (&stack, nullptr);

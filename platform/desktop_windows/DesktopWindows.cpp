@@ -16,7 +16,7 @@ namespace
 {
 juce::X11Symbols& getTable()
 {
-    juce::Desktop::getInstance();                        // loads it
+    juce::Desktop::getInstance();                        // fills the table
     return *juce::X11Symbols::getInstance();
 }
 
@@ -35,7 +35,7 @@ Window findFrame (Window window)
     return parent == root ? window : findFrame (parent);
 }
 
-// The window manager leaves call-outs and menus where they are, above all that it knows: the question that one of them asks would open
+// The window manager leaves call-outs and menus where they are, above all windows that it manages: a dialog that a call-out opens would lie
 // below it.
 void putAboveMenus (Window dialog)
 {
@@ -62,7 +62,7 @@ struct DesktopWindows::Watch
     //==================================================================================================================
     // What the toolkit asks
 
-    // False: the window manager opens it by itself.
+    // False: the window manager opens it by itself, or the desktop's tray does.
     bool willOpen (Window window)
     {
         auto* peer = findPeer (window);
@@ -72,7 +72,7 @@ struct DesktopWindows::Watch
             return false;
         shown = window;
         if (isMinimised (window))
-            activate (window);                           // some window managers keep it open meanwhile, and opening it again does nothing
+            activate (window);                           // some window managers keep minimised windows open, and opening them again does nothing
         else if (getMapState (window) == IsUnmapped)
         {
             introduce (*peer);
@@ -81,7 +81,7 @@ struct DesktopWindows::Watch
             places.willOpen (window);
             minimised.windowOpened (peer->getComponent());
         }
-        else if (! minimised.areComingBack())            // else all are as they were
+        else if (! minimised.areComingBack())            // windows that come back together keep their owners
             owners.willShowAgain (*peer);
         return true;
     }
@@ -129,8 +129,8 @@ struct DesktopWindows::Watch
             return false;
         }
         // With each window that comes forward, the toolkit also brings the waiting dialog forward. That isn't needed, since a dialog
-        // stays above its owner, and would give it the keyboard. Only a window that the toolkit has just shown is to have that; and
-        // when it opens while another program is in use, the window manager decides, by the time of the last use.
+        // stays above its owner, and would give it the keyboard. Only a window that the toolkit has just shown is to get the
+        // keyboard; and when it opens while another program is in use, the window manager decides, by the time of the last use.
         const bool hasLastUse = event.xclient.data.l[1] != CurrentTime;
         return std::exchange (shown, 0) == window && ! hasLastUse;
     }
@@ -212,7 +212,7 @@ struct DesktopWindows::Watch
     void minimisedOrBack (juce::ComponentPeer& peer)
     {
         const juce::Component::SafePointer<juce::Component> window (&peer.getComponent());
-        peer.handleMovedOrResized();                     // the toolkit looks only when a window moves
+        peer.handleMovedOrResized();                     // makes the toolkit notice that the window is minimised or back
         if (window == nullptr)
             return;
         if (peer.isMinimised())
@@ -247,7 +247,7 @@ struct DesktopWindows::Watch
         return result;
     } };
 
-    // The toolkit makes one for each window, and frees none: every menu and tip would cost the display 20 KB until the program ends.
+    // The toolkit makes a colour map for each window, and frees none: every menu and tip would cost the display 20 KB until the program ends.
     Replaced<juce::X11Symbols::XCreateColormap> makeColourMap { table.xCreateColormap,
         [] (::Display* display, Window root, Visual* visual, int kind)
     {
@@ -344,7 +344,7 @@ struct DesktopWindows::Watch
         return result;
     } };
 
-    // Some panels read no other title.
+    // Some of the desktop's panels read only _NET_WM_NAME.
     Replaced<juce::X11Symbols::XSetWMName> setTitle { table.xSetWMName, [] (::Display* display, Window window, XTextProperty* title)
     {
         XSetWMName (display, window, title);
@@ -377,7 +377,7 @@ void DesktopWindows::pageClicked (const juce::Component& page)
     peer->handleBroughtToFront();                        // what opens next belongs to it
 }
 
-// Some window managers leave what stays on top above the full screen, too.
+// Some window managers would leave a window that stays on top above its own full-screen film.
 void DesktopWindows::letFilmCover (const juce::Component& page, bool isRunning)
 {
     const auto* peer = page.getPeer();
@@ -393,7 +393,7 @@ void DesktopWindows::letFilmCover (const juce::Component& page, bool isRunning)
     else if (! isRunning && covered.erase (window) != 0)
     {
         keepOnTop (window, true);
-        for (const auto other : getWindowOrder())        // some leave below it what was opened from it meanwhile
+        for (const auto other : getWindowOrder())        // some window managers leave below it what was opened from it meanwhile
             if (other != window && belongsTo (other, window))
                 putAbove (other, window);
     }

@@ -1,4 +1,4 @@
-// The program's windows among those of the desktop: what the toolkit leaves open between itself and the window manager.
+// The program's windows among those of the desktop: what the toolkit doesn't settle with the window manager.
 #pragma once
 
 #include <memory>
@@ -11,12 +11,12 @@ namespace platform
 // Alive between the start and the end of the toolkit, on the message thread. While it lives
 // - a window opens where the program has put it, and fills the screen up to the desktop's panels,
 // - a window that opens by itself leaves the keyboard to another program that is in use,
-// - it can be maximised by the desktop's own means, too,
+// - a window can be maximised by the desktop's own means, too,
 // - a dialog stays above the window that it belongs to,
 // - a window that closes leaves the keyboard to the one that waits for an answer, otherwise to the one that was used before,
 // - open windows come back into a screen that shrinks,
 // - Component::minimisationStateChanged comes when a window is minimised and when it comes back,
-// - what was in front then is in front again, with the keyboard,
+// - after that, the window that was in front before is in front again, with the keyboard,
 // - keys go to the component with the focus, never to a web page that lies under the mouse, nor to a window that was
 //   made with windowIgnoresKeyPresses and clicked.
 class DesktopWindows
@@ -32,7 +32,7 @@ public:
     static void pageClicked (const juce::Component& page);                       // a web page in one of the windows, whose clicks aren't heard here
     static void letFilmCover (const juce::Component& page, bool isRunning);      // while a film of the page fills the screen, its window isn't kept on top
     static void ignoreRestOfDoubleClick();               // after a click that has done all, or has brought something else under the mouse
-    static bool isOpen (const juce::Component& component);       // its window is on the screen, which comes after becoming visible
+    static bool isOpen (const juce::Component& component);       // its window is on the screen; isVisible() is true a moment earlier
 
 private:
     struct Watch;

@@ -8,7 +8,7 @@
 namespace platform
 {
 
-// Of another program, which shows it for this one: the desktop's file dialog.
+// A helper is a window that another program shows for this one: the desktop's file dialog.
 static bool isHelperInSight (Window window)
 {
     return findPeer (window) == nullptr && std::ranges::count (getWindowOrder(), window) != 0 && ! isMinimised (window);
@@ -54,7 +54,7 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// It would open out of sight, below what is never covered.
+// The dialog would open out of sight, below the window that is never covered.
 static bool wouldHide (juce::ComponentPeer& uncovered, juce::ComponentPeer& dialog)
 {
     return uncovered.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());

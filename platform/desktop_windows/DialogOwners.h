@@ -1,5 +1,5 @@
 // Which window each dialog belongs to. The window manager does the rest: it keeps a dialog above its owner, and minimises and restores
-// both together. And which one gets the keyboard when another closes.
+// both together. Also which window gets the keyboard when another closes.
 #pragma once
 
 #include <vector>
@@ -19,7 +19,7 @@ public:
     Window getLastUsed();                                // the last one of those that are still open
 
     static bool isMinimisedWithOwner (Window window);
-    bool getsKeys (Window window);                       // when it is in front of all others that would
+    bool getsKeys (Window window);                       // if it is the foremost window for which this is true
     Window findNext (Window closing);                    // which gets its keyboard; 0: the window manager decides
 
     juce::Component::SafePointer<juce::Component> uncovered;                     // what comes to lie over it becomes its owner

@@ -6,7 +6,7 @@
 namespace platform
 {
 
-// Tells the window manager that a helper's window, which belongs to no other yet, stays above this one. False: there is none.
+// Tells the window manager that a helper's window, which has no owner yet, stays above this one. False: there is no such window.
 bool putHelperAbove (const juce::Component& window);
 
 }

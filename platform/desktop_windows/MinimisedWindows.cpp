@@ -16,7 +16,7 @@ static juce::Component* findForemost (DialogOwners& owners)
     return nullptr;
 }
 
-// Some window managers tell that it comes back a moment before they open it. The toolkit would open it by itself then, as a new one.
+// Some window managers tell that a window comes back a moment before they open it. The toolkit would then open it itself, as a new one.
 bool MinimisedWindows::stateChanged (Window window)
 {
     if (isMinimised (window))

@@ -18,7 +18,7 @@ public:
     bool contains (Window window) const { return windows.contains (window); }
     static bool isMainWindowMinimised();                 // and with it all that belong to it
 
-    void windowOpened (juce::Component& window);         // beside the minimised ones it will be in front
+    void windowOpened (juce::Component& window);         // if others are minimised, it will be in front when they are back
     void windowUsed() { front = nullptr; }               // with mouse or keyboard: they are all back
     bool areComingBack() const { return front != nullptr; }
     void bringBackFront (DialogOwners& owners);          // to be called after each window that goes or comes back

@@ -7,11 +7,11 @@ namespace platform
 {
 
 void findScreens();                                      // again: the toolkit looks only once
-void setMainWindow (juce::Component& window);            // which has the others around it, and takes them along when it is minimised
+void setMainWindow (juce::Component& window);            // the others open on its screen, and are minimised with it
 juce::Component* getMainWindow();                        // until then the first one that was made: the login; null: there is none
 const juce::Displays::Display* getMainScreen();          // where the main window is; null: there is no screen at all
 juce::Rectangle<int> fromPixels (juce::Rectangle<int> area);                     // as the desktop counts, to the program's own units
-juce::Rectangle<int> getWorkArea();                      // of that screen: without the panels of the desktop
+juce::Rectangle<int> getWorkArea();                      // of the main screen, without the panels of the desktop
 void followTextSize (int smallestWidth, int smallestHeight);                     // of the desktop; before the first window, which has to fit each screen
 void moveToMainScreen (juce::Component& window);         // the toolkit centres windows on the primary one
 

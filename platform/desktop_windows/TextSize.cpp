@@ -35,8 +35,8 @@ void followTextSize (int smallestWidth, int smallestHeight)
 {
     auto& desktop = juce::Desktop::getInstance();
 
-    // With this list the toolkit guesses a scale for each screen, and another one when the desktop changes its own. Without it, there
-    // is one for all, which is told here.
+    // From this list of screens, the toolkit would guess a scale for each, and another one when the desktop changes its own. Without
+    // the list, there is one for all, which is set below.
     juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
     findScreens();
 

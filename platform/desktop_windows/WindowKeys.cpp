@@ -12,9 +12,9 @@ unsigned long juce_getCurrentFocusWindow (ComponentPeer* peer);                 
 namespace platform
 {
 
-// A change "now" would defeat the window manager: the server drops what is older than the last change, and the keyboard of a window
-// that is just opening comes with the time of the click. So this is never newer than what the manager told; call-outs and menus,
-// which it leaves alone, take it at once.
+// With the time "now", this would defeat the window manager, which uses the time of the click for a window that is just opening: the
+// server drops what is older than the last change. So the time is never newer than what the manager told. Only call-outs and menus,
+// which it leaves alone, take the keyboard at once.
 void WindowKeys::give (Window window, int revert, Time time)
 {
     auto* peer = findPeer (window);
@@ -29,7 +29,7 @@ void WindowKeys::give (Window window, int revert, Time time)
 }
 
 // The window manager doesn't know that the call-out has the keyboard, and some leave it to nobody afterwards. With the time of the key or
-// click that closes the call-out, this defeats no window that is opening.
+// click that closes the call-out, this takes it from no window that is opening.
 void WindowKeys::giveBack (Window callOut, Window window)
 {
     if (juce::XWindowSystem::getInstance()->isFocused (callOut))
@@ -54,7 +54,7 @@ void WindowKeys::arrived (Window window)
         auto* peer = findPeer (window);
         if (peer == nullptr)
             return;
-        // A busy window manager may carry out the click that opened a dialog only when the dialog is there.
+        // A busy window manager may give the clicked window the keyboard only after the dialog that the click opens is there.
         if (peer->getComponent().isCurrentlyBlockedByAnotherModalComponent() && peer->isFocused())
             if (auto* waiting = juce::Component::getCurrentlyModalComponent()->getPeer(); waiting != nullptr && isManaged (*waiting))
                 return waiting->grabFocus();
@@ -91,7 +91,7 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
     if ((event.type != keyPress && event.type != keyRelease) || event.xkey.keycode == 0)        // 0: text of the input method
         return false;
 
-    // An input method gives back what it doesn't need, perhaps before anything else is done.
+    // An input method gives back the keys that it doesn't need: they come here a second time, perhaps after later ones.
     constexpr uint32_t longestWait = 5000;               // milliseconds
     auto& last = event.type == keyPress ? judged : released;
     const bool isGivenBack = static_cast<uint32_t> (last.time - event.xkey.time) < longestWait;
@@ -116,7 +116,7 @@ bool WindowKeys::isPressedAlready (const XEvent& event)
     }
 
     // The server repeats a held key by releasing and pressing it at the same time. And the toolkit presses its buttons only after all
-    // keys that have come: two would press the same one.
+    // keys that have come: two keys would press the same button.
     const bool isHeld = ! isGivenBack && key.keycode == released.keycode && key.time == released.time;
     if (isHeld || (presses && isPressing))
         return true;

@@ -1,5 +1,5 @@
-// Which window gets the keys, and which keys count. X gives those of a window without focus to whatever part of it lies under the
-// mouse, and a web page is one: so they always go to the toolkit's own window for them.
+// Which window gets the keys, and which keys count. X passes the keys of a window on to the part of it that lies under the mouse, which
+// may be a web page. So in a window with pages, a part that the toolkit has for keys alone gets the focus.
 #pragma once
 
 #include "platform/desktop_windows/ToolkitWindows.h"

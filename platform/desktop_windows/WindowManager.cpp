@@ -38,7 +38,8 @@ void ask (Window window, const char* message, std::initializer_list<unsigned lon
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
 }
 
-// The window manager reads it at some moment while the window opens, and wants to be asked from then on: so both, until it is open.
+// The window manager reads _NET_WM_STATE at some moment while the window opens, and wants to be asked from then on. So this does both
+// until the window is open.
 void changeState (Window window, bool add, const char* state, const char* otherState = nullptr)
 {
     constexpr unsigned long fromProgram = 1;
@@ -83,7 +84,7 @@ Window getOwner (Window window)
 }
 
 // Some window managers keep only what calls itself a dialog above a maximised owner. And what belongs to another window is above that
-// one by itself: always on top, it would also cover other programs. So would a dialog that has no owner, since all others are minimised.
+// one by itself: always on top, it would also cover other programs. So would a dialog that has no owner because all others are minimised.
 void setOwner (Window window, Window owner)
 {
     if (owner != 0)
@@ -139,8 +140,8 @@ void activate (Window window)
     ask (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Only beside another program: the desktop doesn't count clicks into web pages as a use of this one, and would leave it without keyboard,
-// too. A dialog that has just closed may still be named as the active window.
+// Only while another program is in use: the desktop doesn't count clicks into web pages as a use of this one, and could leave its new
+// windows without the keyboard. A dialog that has just closed may still be named as the active window.
 void setLastUse (Window window, Time time)
 {
     const auto property = getAtom ("_NET_WM_USER_TIME");

@@ -9,7 +9,7 @@ namespace platform
 {
 
 ::Display* getDisplay();
-juce::ComponentPeer* findPeer (Window window);           // also of the part of it that takes its keys; none: another program's
+juce::ComponentPeer* findPeer (Window window);           // also found by the part that takes its keys; null: another program's window
 Window getWindow (const juce::ComponentPeer& peer);
 bool isManaged (const juce::ComponentPeer& peer);        // menus, tips and the like are left alone
 std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type);         // windows and atoms are numbers, too
@@ -28,7 +28,7 @@ bool isMaximised (Window window);
 bool canMaximise();
 void maximise (Window window, bool maximised);
 void activate (Window window);                           // it comes forward with the keyboard, also when it was minimised
-void setLastUse (Window window, Time time);              // of this program, while the window opens: who has gone on in another one keeps the keyboard there
+void setLastUse (Window window, Time time);              // of this program: whoever uses another one while the window opens keeps the keyboard there
 void bringForward (Window window);                       // some window managers give it the keyboard, too
 void putAbove (Window window, Window other);             // which leaves the keyboard where it is
 

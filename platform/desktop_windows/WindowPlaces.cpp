@@ -24,7 +24,7 @@ bool WindowPlaces::willMove (Window window, juce::Rectangle<int> bounds)
     auto& place = places[window];
     if (std::exchange (place.ignoresNextMove, false))
         return false;
-    // After the desktop has maximised it, the toolkit takes that size for the one to go back to. The window manager knows the right one.
+    // After the desktop has maximised a window, the toolkit takes that size for the one to go back to. The window manager knows the right one.
     const bool isMaximised = fillsScreen (bounds) && canMaximise();
     if (! isFollowing && place.isMaximised != isMaximised && ! peer->isFullScreen())
         maximise (window, place.isMaximised = isMaximised);

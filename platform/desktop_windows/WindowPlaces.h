@@ -1,4 +1,4 @@
-// Where the program's windows stand. The toolkit takes each place that it reads for its own and writes it back; the window manager
+// Where the program's windows stand. The toolkit takes each place that it reads for the wanted one and writes it back; the window manager
 // moves a window about while it opens, and sees to all that is maximised.
 #pragma once
 

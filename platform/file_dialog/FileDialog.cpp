@@ -82,7 +82,7 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
         if (auto* name = dynamic_cast<juce::TextEditor*> (part))
         {
             name->setExplicitFocusOrder (1);
-            name->onEscapeKey = [window] { window->exitModalState (0); };        // which it would keep to itself
+            name->onEscapeKey = [window] { window->exitModalState (0); };        // the field would keep this key to itself
         }
 }
 

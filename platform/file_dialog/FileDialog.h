@@ -1,4 +1,4 @@
-// The desktop's own dialog for choosing a file. The toolkit's way to it leads the program out of its run folder.
+// The desktop's own dialog for choosing a file. The toolkit's way to it changes the working directory, which must stay the run folder.
 #pragma once
 
 #include <functional>
@@ -16,10 +16,10 @@ struct FileQuestion
     juce::String title;
     juce::File start;                                    // a folder, or the file that is proposed
     std::vector<FileKind> kinds;
-    bool toSave = false;                                 // it asks before a file is replaced
+    bool toSave = false;                                 // the dialog asks before a file is replaced
 };
 
-// Stands over the window of the opener, who owns this, and goes with it at the latest. Meanwhile the program can be used.
+// Stands over the window of the opener, which owns this object, and closes with it at the latest. Meanwhile the program can be used.
 class FileDialog final : private juce::Timer
 {
 public:

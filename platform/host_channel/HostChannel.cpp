@@ -18,7 +18,7 @@ constexpr uint32_t longest = 64'000'000;
 HostChannel::HostChannel (int itsDescriptor) : descriptor (itsDescriptor)
 {
     fcntl (descriptor, F_SETFL, fcntl (descriptor, F_GETFL) | O_NONBLOCK);
-    fcntl (descriptor, F_SETFD, FD_CLOEXEC);             // the processes of its pages would keep the line of a host that has ended
+    fcntl (descriptor, F_SETFD, FD_CLOEXEC);             // else the processes of web pages would keep the line open after their host has ended
 }
 
 HostChannel::~HostChannel() { close (descriptor); }

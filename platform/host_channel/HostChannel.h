@@ -1,4 +1,4 @@
-// The line between the program and a browser host: one socket pair a host, made before the host starts, so nobody else
+// The line between the program and a browser host: one socket pair for each host, made before the host starts, so nobody else
 // can speak on it, and the end of either side shows at the other one. Built into both programs; needs nothing but the system.
 #pragma once
 
@@ -37,7 +37,7 @@ private:
 
 constexpr int hostDescriptor = 3;                        // the host's end
 
-// A host with its end of the channel. Letting go of it closes the line, which ends the host.
+// A host, with the program's end of the channel. Destroying this closes the line, which ends the host.
 class HostProcess
 {
 public:

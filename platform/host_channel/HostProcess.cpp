@@ -51,7 +51,7 @@ std::unique_ptr<HostProcess> HostProcess::start (const std::string& program, con
     {
         siginfo_t info;
         while (waitid (P_PID, static_cast<id_t> (child->id), &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {}
-        const std::lock_guard lock (child->mutex);       // no other process gets its number before waitpid
+        const std::lock_guard lock (child->mutex);       // else ~HostProcess could kill another process that has got the same number
         waitpid (child->id, nullptr, 0);
         child->ended = true;
         child->change.notify_all();

@@ -130,7 +130,7 @@ struct InputMethod::Bridge : private juce::Timer
         }
 
         if (event->type == DestroyNotify && event->xdestroywindow.window == asked)
-            asked = noWindow;                            // the next one may get the same number
+            asked = noWindow;                            // the window of the next input method may get the same number
         if (event->type == SelectionNotify && event->xselection.requestor == mailbox && event->xselection.property != noWindow && method == nullptr)
             connect();
         if (method == nullptr || event->type == 0)       // 0: a key that doesn't count
@@ -282,7 +282,7 @@ struct InputMethod::Bridge : private juce::Timer
         const auto owner = XGetSelectionOwner (display, server);
         if (owner == noWindow || std::exchange (asked, owner) == owner)
             return;
-        XSelectInput (display, owner, StructureNotifyMask);                      // tells its end
+        XSelectInput (display, owner, StructureNotifyMask);                      // to hear when it ends
         const Atom languages = XInternAtom (display, "LOCALES", False);
         XConvertSelection (display, server, languages, languages, mailbox, CurrentTime);
     }
@@ -324,7 +324,7 @@ struct InputMethod::Bridge : private juce::Timer
         window = noWindow;
     }
 
-    // At once before a key: the timer waits until all that have come are handled.
+    // Called before each key, too: the timer waits until all events that have come are handled.
     void tellFocus()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();

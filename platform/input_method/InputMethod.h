@@ -7,7 +7,7 @@ namespace platform
 {
 
 // Alive between the start and the end of the toolkit, on the message thread. Where no input method runs, typing works
-// as without it. An editor for codes or numbers stays out with setKeyboardType (juce::TextInputTarget::urlKeyboard).
+// as usual. An editor for codes or numbers stays out with setKeyboardType (juce::TextInputTarget::urlKeyboard).
 // It also sees to it that window events are handled while the mouse rests.
 class InputMethod
 {

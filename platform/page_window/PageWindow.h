@@ -7,6 +7,6 @@ namespace platform
 {
 struct WindowPart { int x = 0, y = 0, width = 0, height = 0; };
 
-// Leaves these parts of the place that holds the page's window to whatever the program draws there.
+// Cuts these parts out of the page, so that what the program draws there can be seen.
 void cutOutOfPage (unsigned long pageWindow, const std::vector<WindowPart>& parts);
 }

@@ -3,7 +3,7 @@
 
 namespace platform
 {
-// On a later turn of the message loop, which then ends at once. The toolkit's own way leaves the loop waiting for the next
-// event when a dialog or a menu had a loop of its own inside the turn that asks.
+// Quits on a later turn of the message loop, which then ends at once. The toolkit's own way leaves the loop waiting for the next
+// event when a dialog or a menu had a loop of its own inside the turn that asks to quit.
 void quitProgram();
 }

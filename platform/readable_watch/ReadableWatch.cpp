@@ -14,8 +14,8 @@ namespace
 {
 // The toolkit's event loop collects the callbacks of one round in a list, and the loop of a dialog inside one of them fills
 // the same list again: what is left of the round then runs callbacks that may have gone, in memory that may have moved. So
-// it knows a single one for all descriptors, which stays until the program ends, and the list has its room before the first
-// round.
+// the toolkit gets a single callback for all descriptors, which stays until the program ends, and the list has its room before
+// the first round.
 class Watches final : private juce::DeletedAtShutdown
 {
 public:

@@ -6,8 +6,8 @@
 namespace platform
 {
 
-// Calls back on the message thread while the descriptor has something to read. It may come and go at any time, from inside
-// its own call too, and while a dialog waits for its answer there.
+// Calls back on the message thread while the descriptor has something to read. A watch may come and go at any time, also
+// from inside its own call, and while a dialog that was opened there waits for its answer.
 class ReadableWatch
 {
 public:

@@ -29,7 +29,7 @@ public:
     virtual int getRowLength() const { return getWidth(); }                      // in pixels
     virtual const uint32_t* getPixels() const = 0;       // 0x00rrggbb, in place until the size changes
 
-    virtual std::optional<PointerShape> takePointerShape() { return {}; }        // when it is another one
+    virtual std::optional<PointerShape> takePointerShape() { return {}; }        // only when it has changed
     virtual void getPointer (int& /*x*/, int& /*y*/) {}
     virtual void movePointer (int /*x*/, int /*y*/, int /*buttons*/) {}          // bit 0: the left button
     virtual void pressKey (uint32_t /*symbol*/, bool /*down*/) {}                // X key symbols

@@ -255,7 +255,7 @@ public:
         if (key.code == 0)
             return;
 
-        // A character of the upper row comes as it was meant, whether or not the visitor's keyboard has it there too.
+        // A character that needs Shift on this keyboard gets it, also when it needs none on the visitor's.
         const bool shiftHeld = heldKeys.count (XK_Shift_L) + heldKeys.count (XK_Shift_R) > 0;
         key.withShift = ! shiftHeld && XkbKeycodeToKeysym (display, key.code, 0, 0) != symbol && XkbKeycodeToKeysym (display, key.code, 0, 1) == symbol;
         if (key.withShift)
@@ -342,7 +342,7 @@ private:
         return true;
     }
 
-    // Nothing tells which of them changed.
+    // Nothing tells which windows changed.
     ScreenArea refreshWindows()
     {
         constexpr auto pause = std::chrono::milliseconds (100);

@@ -8,7 +8,7 @@
 
 namespace platform
 {
-// Beside the program, whose own search path finds it. It stays loaded.
+// The library lies beside the program, whose own search path finds it, and stays loaded.
 static auto findEngine()
 {
     static const auto function = []

@@ -1,4 +1,4 @@
-// Reads workbooks of Excel 97 to 2003 (.xls), in a process of its own: a damaged one ends that at worst.
+// Reads workbooks of Excel 97 to 2003 (.xls), in a process of its own, which is all that a damaged file can end.
 #pragma once
 
 #include <juce_core/juce_core.h>

@@ -42,7 +42,7 @@ public:
 
     juce::Rectangle<float> bounds() const { return whole; }
 
-    // Whatever is drawn by the function lies moved, turned (in degrees around the picture's middle) or scaled.
+    // Whatever is drawn by the function is moved, turned (in degrees around the picture's middle) or scaled.
     void transformed (const juce::AffineTransform&, const std::function<void()>& draw);
     void turned (float degrees, const std::function<void()>& draw);
     void spare (float centreX, float centreY, float radius, const std::function<void()>& draw);     // leaves a round gap

@@ -9,8 +9,8 @@ namespace
 constexpr int side = 24, riseMark = 35, fallMark = 36, firstButton = 58;
 constexpr float air = 4, tightest = 2.5f;                // lines closer to one that is there would run together
 
-// Key points in the square: x y x y ... Figures with arrow heads and other parts of a fixed size stand in a chart that is
-// fewer times as large.
+// Key points in the square: x y x y ... The figure is drawn in a chart `scale` times as large, and then made smaller. Arrow heads and
+// other parts of a fixed size need a smaller scale, to stay large enough.
 struct Icon { int tool; const char* keyPoints; float scale = 10; };
 
 constexpr Icon icons[]
@@ -33,7 +33,7 @@ constexpr Glyph buttons[]
 {
     { "M5 7.5 V5.25 H19 V7.5 M12 5.25 V19 M9.25 19 H14.75" },                                                // text
     { "M10 18.75 L4.75 13.5 L13.25 5 L19.25 11 L11.5 18.75 Z M8.5 9.75 L14.5 15.75 M14 18.75 H20" },          // eraser
-    { "M4.5 7.25 H19.5 M9 7 V4.75 H15 V7 M6.25 7.5 L7 19.25 H17 L17.75 7.5", "M10.5 10.5 V16 M13.5 10.5 V16" }, // 60 bin
+    { "M4.5 7.25 H19.5 M9 7 V4.75 H15 V7 M6.25 7.5 L7 19.25 H17 L17.75 7.5", "M10.5 10.5 V16 M13.5 10.5 V16" }, // bin
     { "M3.75 12 Q12 1.5 20.25 12 Q12 22.5 3.75 12 Z M9.5 12 A2.5 2.5 0 1 0 14.5 12 A2.5 2.5 0 1 0 9.5 12 Z" },  // eye
     { "M5.25 4.75 V18.75 H19.25 M2.75 7.25 L5.25 4.75 L7.75 7.25 M16.75 16.25 L19.25 18.75 L16.75 21.25" },     // two directions
     { "M4 6.75 H9 M14 6.75 H20 M4 12.25 H13 M18 12.25 H20 M4 17.75 H6 M11 17.75 H20 M11.5 5 V8.5 M15.5 10.5 V14 M8.5 16 V19.5" }, // sliders

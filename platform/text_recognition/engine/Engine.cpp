@@ -34,7 +34,7 @@ Picture prepare (Picture picture)
 
 char* recognizePicture (const char* path, const char* languageFolder, bool (*isCancelled) (void*), void* context, int* failure)
 {
-    // Its threads wait for each other by spinning: on a busy machine one is many times faster.
+    // The engine's threads wait for each other by spinning: on a busy machine, a single one is many times faster.
     omp_set_max_active_levels (0);
 
     *failure = pictureUnreadable;

@@ -1,4 +1,4 @@
-// What the loaded library offers.
+// What the program calls in libtext_recognition.so.
 #pragma once
 
 extern "C"
