@@ -15,7 +15,7 @@
 
 namespace
 {
-// 100 bars of 8 pixels; a price unit is 40 pixels, 20 at the top.
+// 100 bars of 8 pixels. One yuan is 40 pixels high, and the top is at 20 yuan.
 struct Scale
 {
     static constexpr float step = 8;
@@ -147,7 +147,7 @@ TEST (Drawing, RegressionPassesThroughAStraightMarket)
     EXPECT_GT (points[0].x, points[1].x) << "the stroke's direction stays";
 }
 
-// Also with its points out of view, and with hardly a gap between its lines.
+// Also when the fence's points are out of view, or its lines hardly apart.
 TEST (Drawing, FenceFillsTheChart)
 {
     const Scale scale;
@@ -257,7 +257,7 @@ protected:
     private:
         juce::MouseEvent getEvent() const
         {
-            constexpr float farEnough = 4;               // for the toolkit
+            constexpr float farEnough = 4;               // pixels; the toolkit takes less for a click
             return { juce::Desktop::getInstance().getMainMouseSource(), now, juce::ModifierKeys::leftButtonModifier, 0, 0, 0, 0, 0, &target, &target,
                      juce::Time::getCurrentTime(), start, juce::Time::getCurrentTime(), 1, now.getDistanceFrom (start) >= farEnough };
         }
@@ -312,7 +312,7 @@ TEST_F (DrawnLayer, ALineStaysOnItsBarsIsSharedAndComesBack)
         drag (*layer, { 120, 250 }, { 120, 250 });
     EXPECT_EQ (fileOf ("SH600000").loadFileAsString(), before);
 
-    // Other periods and adjustments don't show it, and don't lose it; weeks know no adjustment.
+    // Other periods and adjustments don't show the line, and don't lose it; weeks know no adjustment.
     layer->setRecoveryRight (0);
     EXPECT_TRUE (layer->getCurrentLines().empty());
     layer->setPeriod (weekBars);
@@ -329,7 +329,7 @@ TEST_F (DrawnLayer, ALineStaysOnItsBarsIsSharedAndComesBack)
     ASSERT_EQ (layer->getCurrentLines().size(), 1u);
     EXPECT_EQ (layer->getCurrentLines()[0]->keyPoints[0].time, 13 * Scale::day);
 
-    // The last one takes the file with it.
+    // The file goes with the last line.
     for (const int period : { dayBars, weekBars })
     {
         layer->setPeriod (period);

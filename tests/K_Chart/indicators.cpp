@@ -22,7 +22,7 @@ using library_test::control;
 
 namespace
 {
-// With the text that is shipped, or another.
+// Without a source, the formula has the text that is shipped.
 std::shared_ptr<CFormula> addFormula (const juce::String& name, const juce::String& source = {}, int type = 0)
 {
     auto text = source;
@@ -306,7 +306,7 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
         return columns;
     };
 
-    // Thousandths of the pane
+    // PLANELINEEX takes thousandths of the pane
     const auto plane = findColumns (paint ("PLANELINEEX(1,0,500,500),COLORRED;").first, 201);      // 200 above the bottom
     ASSERT_EQ (plane.size(), 500u);
     EXPECT_EQ (plane.front(), 1);
@@ -493,7 +493,7 @@ TEST_F (IndicatorTest, theStripMarksWhatIsShown)
     chart.shown = { "KDJ", "MACD" };
     tools.updateTabs();
     EXPECT_EQ (strip.getToggledTexts(), juce::StringArray ("两个"_s));
-    chart.shown = { "MA", "VOL" };                       // this one leaves the indicator over the candles
+    chart.shown = { "MA", "VOL" };                       // this combination keeps the indicator over the candles
     tools.updateTabs();
     EXPECT_EQ (strip.getToggledTexts(), juce::StringArray ("陆股通"_s));
 

@@ -177,7 +177,7 @@ TEST_F (KChartTest, theTimeAxisTellsTheTimeUnderTheMouseOrTheCrossHair)
     EXPECT_EQ (label->getBounds(), place) << "the cross-hair keeps it";
 }
 
-// Several bars share a pixel then.
+// Where thousands are on show, several bars share a pixel.
 TEST_F (KChartTest, crossHairGoesBarByBarHoweverManyAreOnShow)
 {
     const auto chart = open (pageSettings);
@@ -235,7 +235,7 @@ TEST_F (KChartTest, aClickMarksNothing)
     const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
     range.beginAt (xOf (3));
     EXPECT_FALSE (range.endAt (xOf (3)));
-    EXPECT_FALSE (range.endAt (xOf (30)));               // of a press beside the chart
+    EXPECT_FALSE (range.endAt (xOf (30)));               // the release of a press that began beside the chart
 }
 
 TEST_F (KChartTest, thePressThatClosesTheMenuOfARangeBeginsTheNextOne)
@@ -435,7 +435,7 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     chart->showFormula (nullptr);
     EXPECT_EQ (chart->getShownFormulaNames(), before);
 
-    // Renamed and saved while its preview was on show.
+    // A formula is renamed and saved while its preview is on show.
     chart->getIndicators().select (chart->getIndicators().getPanes().back().get());
     chart->showFormula (make ("MACD2", "A:CLOSE;"));
     ASSERT_TRUE (store.renameFormula ("MACD", "MACD2"));
@@ -444,7 +444,7 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL", "MACD2" }));
     EXPECT_EQ (keptBelow()[1].toString(), "MACD2");
 
-    // Closed with a preview on show; a stored formula stays.
+    // A pane is closed while it shows a preview; a stored formula stays.
     chart->setPaneCount (0);
     chart->showFormula (draft);
     chart->getIndicators().deselectAll();
@@ -461,7 +461,7 @@ TEST_F (KChartTest, saysOnlyOfIndicatorsThatStayThatTheyDontSuit)
     chart->addToDesktop (0);
     auto& pane = chart->getPricePane();
     const int windows = juce::Desktop::getInstance().getNumComponents();
-    EXPECT_TRUE (pane.setFormula (make ("技术策略", "A:CLOSE;", true)));    // of days
+    EXPECT_TRUE (pane.setFormula (make ("技术策略", "A:CLOSE;", true)));    // for days only
 
     chart->selectPeriod (hourBars);
     EXPECT_TRUE (pane.setFormula (make ("小时策略", "A:CLOSE;", true)));

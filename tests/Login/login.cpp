@@ -259,7 +259,7 @@ TEST_F (Login, AnAnswerWithoutAUserSignsNobodyIn)
 TEST_F (Login, WithoutAMarketConnectionASecondPressOnlyWaits)
 {
     const juce::String phone = "19900000064";
-    passwordOf (phone);                                  // the accounts are there
+    passwordOf (phone);                                  // waits until the accounts are there
     const auto before = currentUser();
     openCodeForm();
     type (*page, "手机号"_s, phone);

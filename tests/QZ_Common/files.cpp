@@ -51,7 +51,7 @@ TEST (Files, AnUnreadableFileIsKept)
     EXPECT_EQ (getFile ("files/broken.json.bad").loadFileAsString(), "{\"a\":");
 }
 
-// JSON, but not what is written there; or something that can't be read as a file at all.
+// JSON of another structure than expected, or something that can't be read as a file at all.
 TEST (Files, WhatIsntBuiltAsExpectedIsKept)
 {
     const char* const navigation = R"({"content":[{"child":[{}]}]})";

@@ -16,7 +16,7 @@ struct Receiver
     JUCE_DECLARE_WEAK_REFERENCEABLE (Receiver)
 };
 
-// Stands where a family of the library stands: one callback, called from another thread.
+// In place of a family of the library: one callback, called from another thread.
 struct Family
 {
     using Feed = DataFeed<std::string>;

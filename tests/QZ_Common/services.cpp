@@ -150,7 +150,7 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
         EXPECT_EQ (rights().getFunctions().size(), before) << fate;
     }
 
-    // A new user has none to keep: they are asked for again.
+    // A new user has no former rights to keep: they are asked for again.
     getFile ("refusal.json").replaceWithText (R"({"code":401,"msg":"登录已失效"})"_s);
     for (auto* fate : { "fail", "empty", "json=refusal.json" })
     {

@@ -1,4 +1,4 @@
-// Panels of several lists: the ends of a sector's order, and nine rankings that speak with one voice.
+// Panels of several lists: the ends of a sector's order, and nine rankings with one marked row among them.
 #include "Lists.h"
 
 #include <dvex/lookups.h>
@@ -42,7 +42,7 @@ TEST_F (GroupedLists, TopListShowsBothEndsAndNoSecurityTwice)
     ASSERT_TRUE (waitUntil ([&] { return all->getModel().getAllRows().size() == std::min<size_t> (members, 20); }));
     EXPECT_EQ (codesOf (*all).size(), std::min<size_t> (members, 20));
 
-    // It comes back with its tab and the marked row.
+    // The panel comes back with its tab and the marked row.
     all->selectStock (codeAt (*all, 12));
     const auto marked = all->getStockCode();
     const auto state = all->getPageState();
@@ -109,7 +109,7 @@ TEST_F (GroupedLists, RankingsFollowTheRowChosenLast)
     ASSERT_TRUE (waitUntil ([&] { return codeAt (*lists[3], 0).isNotEmpty(); }));
     EXPECT_EQ (page->getStockCode(), wanted) << "another period of another list doesn't move the mark";
 
-    // It comes back as it was left.
+    // The page comes back as it was left.
     RankList::CRankListComponent again (PanelContext { .componentName = "List", .pageParams = [state = page->getPageState()] { return state; } });
     again.setVisible (true);
     again.applyLayoutParams (juce::JSON::parse (R"({"defaultBlock":"HS_A","mainModule":true})"));

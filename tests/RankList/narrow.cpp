@@ -41,7 +41,7 @@ TEST_F (NarrowList, FollowsItsGroupAndTellsTheRowThatIsChosen)
     EXPECT_TRUE (list.keyPressed (juce::KeyPress (juce::KeyPress::upKey)));
     EXPECT_EQ (list.getStockCode(), "SZ000001");
 
-    // Renamed, it stays; other groups are none of its business.
+    // The chosen row also stays when the group is renamed, or another one deleted.
     groups["B"] = std::exchange (groups["A"], {});
     getWatchLists().changed.call (WatchListChange::changed, GroupName ("B"), GroupName ("A"));
     getWatchLists().changed.call (WatchListChange::deleted, GroupName ("C"), GroupName ("C"));

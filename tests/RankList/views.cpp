@@ -51,7 +51,7 @@ TEST_F (Views, MarketOfThousandsWithThirtyQuotes)
     runMessageLoop (20);
     EXPECT_EQ (announced().size(), 1) << "the first row";
 
-    // Hidden, it costs nothing; shown again, it is up to date.
+    // A hidden list costs nothing; shown again, it is up to date.
     list->getTable().getView().scrollToRow (1000);
     list->setVisible (false);
     runMessageLoop (20);
@@ -75,7 +75,7 @@ TEST_F (Views, SelectionStaysOnTheSecurityAndTheListWhereItIs)
     const int commands = announced().size();
     EXPECT_EQ (announced()[commands - 1], second);
 
-    // It falls to the end of the list; the scroll position is the user's.
+    // The share falls to the end of the list; the scroll position is the user's.
     v1::ObjInfo info;
     const auto quote = list->getModel().getQuote (second.toStdString());
     library_test::control (("trade " + second + " " + juce::String (quote->limitDown, 3)).toStdString());
@@ -378,7 +378,7 @@ TEST_F (Views, ProvidedValuesSortWithTheMissingOnesLast)
     result->providedValuesChanged();
     EXPECT_EQ (order(), "SZ300750 SH600000 SH600519 SZ000001 SZ002950");
 
-    // Of one day, but not of one hour.
+    // All cells name the same day; the order goes by the hour.
     const std::map<std::string, double> hours { { "SH600000", 9 }, { "SH600519", 16 }, { "SZ000001", 11 }, { "SZ002950", 15 }, { "SZ300750", 10 } };
     result->getModel().valueProvider = [&] (const std::string& code, const std::string&, quote_data::stUserDefineItem& item)
     {

@@ -160,7 +160,7 @@ TEST_F (CapitalPanels, AdviceStandsUnderItsDay)
     EXPECT_TRUE (chart.getCursorText (64).startsWith ("2024-05-09 "));
     EXPECT_EQ (chart.getCursorText (-1), juce::String());
 
-    // One category of a push changes, a new weight replaces the day's, and time 0 is no advice.
+    // A push changes only the score that it names, a new weight replaces the day's, and time 0 is no advice.
     const auto before = data.getScores();
     EXPECT_TRUE (waitUntil ([&]                          // the library has news of its own soon after the start
     {

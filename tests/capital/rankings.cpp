@@ -379,7 +379,7 @@ TEST_F (Rankings, AnotherClickOnTheMarkedTabAsksAgainAfterAFailure)
     library_test::control ("next dvex::QZdata_getMTSSRank fail");
     check (*makePage<CMarginFinancingComponent> ("HS_A", 514));
 
-    // And so does the next tab.
+    // A click on another tab asks again, too.
     library_test::control ("next dvex::QZdata_getFundFlow fail");
     const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240424", "20240509"));
     ASSERT_TRUE (waitUntil ([&] { return stocks (*page).hasFailed(); }));

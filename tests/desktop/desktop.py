@@ -164,7 +164,7 @@ class Desktop:
         raise RuntimeError(found.stderr)
 
     def _is_minimised(self, window):
-        """Some window managers keep it open then, out of sight."""
+        """Some window managers keep a minimised window open, out of sight."""
         state = subprocess.run(["xprop", "-id", window, "_NET_WM_STATE"], env=self.environment(), capture_output=True, text=True)
         return "_NET_WM_STATE_HIDDEN" in state.stdout
 

@@ -46,7 +46,7 @@ class ProgramCase(unittest.TestCase):
 
     @classmethod
     def sign_in(cls, user):
-        """By the keyboard, which is where the name goes."""
+        """With the keyboard alone: the cursor is in the field for the name."""
         cls.desktop.type(user)
         cls.desktop.key("Tab")
         cls.desktop.type(cls.account(user)["password"])
@@ -121,7 +121,7 @@ class ProgramCase(unittest.TestCase):
         return next(account for account in cls.desktop.ctl("accounts") if account["username"] == user)
 
     def kept_chart(self, key):
-        """Of the K-line chart's arrangement; None before there is one."""
+        """What the K-line chart has kept under this key; None before it has kept anything."""
         for file in self.desktop.run_folder.glob("UserCustom/**/customArchive.json"):
             try:
                 chart = json.loads(file.read_text(encoding="utf-8")).get("k_chart")

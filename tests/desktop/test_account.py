@@ -129,7 +129,7 @@ class Account(ProgramCase):
         self.expect_keys(LOGIN)
         self.desktop.xdotool("key", "Escape", "sleep", 0.03, "key", "Escape")
         time.sleep(2)
-        if self.desktop.window(LOGIN):                   # it is offered twice, and the second key can come before that
+        if self.desktop.window(LOGIN):                   # the login is offered twice, and the second key can come too early
             self.desktop.key("Escape")
         self.expect_gone(LOGIN)
 

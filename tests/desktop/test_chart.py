@@ -40,7 +40,7 @@ class Chart(ProgramCase):
         self.desktop.stop_program()
         (self.desktop.run_folder / "Formula/sysFormula.dat").unlink()
         self.open_chart(keep=True)
-        self.desktop.key("alt+4")                        # there is none to add
+        self.desktop.key("alt+4")                        # there is no indicator to add
         self.desktop.key("F8")
         self.expect_equal(lambda: self.kept_chart("Period"), WEEKS)
         self.assertEqual(self.kept_chart("SubChart"), ["VOL", "MACD", "DMA"])

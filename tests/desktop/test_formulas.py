@@ -24,7 +24,7 @@ class Formulas(ProgramCase):
         self.expect_keys(MANAGER)
 
     def make_group(self, name):
-        """Leaves the question whether to add a formula."""
+        """Leaves the question open whether to add a formula."""
         self.desktop.click_in(MANAGER, *FIRST_CATEGORY)
         self.desktop.click_in(MANAGER, *NEW)
         self.expect_keys(GROUP)

@@ -101,7 +101,7 @@ class Pages(ProgramCase):
             self.desktop.click(x, y)
             self.expect_tab(lambda tab: tab > max(places, default=0), "a page with a tab of its own")
             places.append(self.selected_tab())
-        self.desktop.click(places[1] - 12, TABS + 5, times=2)                    # the first one's cross, where the other one's comes
+        self.desktop.click(places[1] - 12, TABS + 5, times=2)                    # the first tab's cross, where the other tab's comes then
         self.expect_tab(lambda tab: tab == places[0], "the first page closes")
         time.sleep(0.5)
         self.assertEqual(self.selected_tab(), places[0], "its second half closed the other page, too")

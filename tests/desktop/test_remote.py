@@ -18,7 +18,7 @@ class Remote(ProgramCase):
     width, height = 1920, 1080
 
     def setUp(self):
-        self.runtime = self.desktop.folder / "runtime"   # where the program opens its door
+        self.runtime = self.desktop.folder / "runtime"   # where the program puts its socket
         self.runtime.mkdir(exist_ok=True)
         os.environ["XDG_RUNTIME_DIR"] = str(self.runtime)
         self.open_program()
@@ -102,7 +102,7 @@ class Remote(ProgramCase):
         self.expect(lambda: not self.small_window() and not self.desktop.window(QUESTION), "something stays")
 
     def question(self):
-        """Place of the question whether he may come."""
+        """Place of the question whether an adviser may help."""
         places = map(self.desktop.place_of, self.desktop.find(f"^{LOGIN}$"))
         return next((place for place in places if place and place[2] >= 600), None)
 
@@ -125,7 +125,7 @@ class Remote(ProgramCase):
         time.sleep(1.5)
         os.kill(self.program.pid, signal.SIGCONT)
         time.sleep(1.5)
-        self.desktop.type("600000")                      # nor does it hand the button what is typed for the main window
+        self.desktop.type("600000")                      # nor does the question take what is typed for the main window
         self.desktop.key("Return", "space")
         time.sleep(1)
         self.assertTrue(self.question() and not self.small_window(), "a stray click is an answer")

@@ -41,7 +41,7 @@ class WatchLists(ProgramCase):
         return {group["name"]: group["codes"].split(",") for group in json.loads(file.read_text())[USER_ID]}
 
     def unsent(self, name):
-        """What the program still has to tell the server of a group. It keeps the others beside it, whatever is in them."""
+        """The codes of a group as the program keeps them while the server lacks a change of any group."""
         for file in self.desktop.run_folder.glob("UserCustom/**/customArchive.json"):
             for group in json.loads(file.read_text()).get("MyStockChanges", {}).get("groups", []):
                 if group["name"] == name:

@@ -298,7 +298,7 @@ class Windows(ProgramCase):
 
 
 class Lessons(ProgramCase):
-    """A window that lies beside the main one, and belongs to nobody."""
+    """A window beside the main one, which doesn't belong to it."""
     window, film = "成长课堂", "认识行情界面"
 
     def setUp(self):

@@ -279,7 +279,7 @@ TEST_F (LibraryAccount, ADamagedLetterCostsNothingElse)
     EXPECT_EQ (text (signIn ("demo2", "here")["data"]["nickName"]), "\ufffd=\ufffd验用户2");
 }
 
-// Lists and combinations of a user are still there when the accounts are lost.
+// When the accounts are lost, the lists and combinations are still there: a new user with an old number would get them.
 TEST_F (LibraryAccount, NobodyGetsTheNumberOfAnother)
 {
     const auto first = registered (newPhone(), "secret1")["data"];
@@ -292,7 +292,7 @@ TEST_F (LibraryAccount, NobodyGetsTheNumberOfAnother)
     EXPECT_NE (text (first["username"]), text (second["username"]));
 }
 
-// Both wait for the accounts, which are made at the first start.
+// Both users wait for the accounts, which are made at the first start.
 TEST_F (LibraryAccount, OfTwoUsersTheLaterOneIsPresent)
 {
     for (int i = 0; i < 6; ++i)

@@ -197,7 +197,7 @@ TEST (LibrarySettings, UnreadableLinesAreNamedAndSkipped)
     EXPECT_THAT (text, testing::HasSubstr ("Line 2 of dvex.ini is skipped: seed=abc"));
     EXPECT_THAT (text, testing::HasSubstr ("Line 4 of dvex.ini is skipped: nonsense"));
 
-    // The door of dvexctl is the owner's alone, also in a folder deeper than a socket address is long.
+    // The socket of dvexctl is the owner's alone, also in a folder deeper than a socket address is long.
     struct stat socket {};
     ASSERT_EQ (stat ("market/control", &socket), 0);
     EXPECT_EQ (socket.st_mode & 0777, 0600u);

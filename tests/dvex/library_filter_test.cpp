@@ -17,7 +17,7 @@ protected:
         return received.waitFor (1) ? received.items()[0] : Result { "no answer", {}, Status::failed };
     }
 
-    // Counted by hand.
+    // What the library should find.
     static std::vector<std::string> choose (const std::function<bool (const v1::Financial&)>& accept)
     {
         v1::stBlock all;

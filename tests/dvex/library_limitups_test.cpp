@@ -67,7 +67,7 @@ TEST (LimitUps, endTheDayWithThoseThatCloseThere)
 
 TEST_F (LimitUpTest, pushesWhatIsNewAndItsSectors)
 {
-    ASSERT_EQ (control ("clock 2024-05-10 10:40:30 0").exitCode, 0);     // it stands still: no other share gets there meanwhile
+    ASSERT_EQ (control ("clock 2024-05-10 10:40:30 0").exitCode, 0);     // the clock stands still: no other share reaches its limit
     const Received<Answer> events, sectors;
     ztzb::subscribe (into (events));
     ztzb::subscribeUpdate (into (sectors));
@@ -102,7 +102,7 @@ TEST_F (LimitUpTest, beginsAnewWithTheDay)
     const auto quote = parsed (control ("show SH600519").output)["quote"];
     ASSERT_EQ (control ("trade SH600519 " + quote["limitUp"].toString().toStdString()).exitCode, 0);
     size_t found = 0;
-    for (int i = 0; i < 50 && found == 0; ++i)           // it is part of the next three seconds
+    for (int i = 0; i < 50 && found == 0; ++i)           // the trade is part of the next three seconds
     {
         std::this_thread::sleep_for (milliseconds (100));
         found = eventsOf (membersOf (parsed (answerOf (ztzb::get).text)), "SH600519").size();
@@ -120,7 +120,7 @@ TEST_F (LimitUpTest, eachLiveRoomIsAtAnotherPointOfItsLesson)
     }
     EXPECT_EQ (states, (std::vector<std::pair<int, int>> { { 1, 0 }, { 2, 0 }, { 3, 0 }, { 3, 1 }, { 4, 0 } }));
 
-    // Its page knows the user's level by the name that addresses give it.
+    // The web page asks by the user's level, and gets the lesson of the room for that level.
     const std::pair<const char*, const char*> levels[] { { "0", "twkzbj" }, { "6", "twkzbj" }, { "3", "TwkZbjFourMarketing" }, { "4", "TwkZbjSixMarketing" }, { "5", "TwkZbjSixMarketing" },
                                                          { "66", "TwkZbjSixService" } };
     for (const auto& [level, room] : levels)

@@ -145,7 +145,7 @@ TEST_F (LibraryMoneyFlow, NorthboundAmountsFitEachOtherAndTheirLine)
     EXPECT_EQ ((double) line[0]["p"]["net_buy"], value ("net_buy"));
     EXPECT_GT ((double) line[0]["p"]["unix_trade_time"], (double) line[1]["p"]["unix_trade_time"]) << "newest first";
 
-    // The next minute is pushed, once to each.
+    // The next minute is pushed to both subscribers.
     const Received<Answer> texts, points;
     bxzj::subscribeText (true, [texts] (const std::string& json, bool, Status status) { texts.add ({ json, status }); });
     bxzj::subscribeLine (true, [points] (const std::string& json, bool, Status status) { points.add ({ json, status }); });
@@ -184,7 +184,7 @@ TEST_F (LibraryMoneyFlow, AdviceIsGivenOnceADay)
     EXPECT_LE (std::abs (sum), 100);
     EXPECT_EQ ((int) now["dapanzoushi"]["score"] % 100, 0);
 
-    // It says what its reasons say.
+    // The advice follows from the scores of its reasons.
     const int reasons = sum + (int) now["dapanzoushi"]["score"] + (int) now["qingxumian"]["emotionalFinalScores"] + (int) now["jibenmian"]["score"];
     EXPECT_NEAR ((int) now["weightScores"]["weightScore"], 5 + reasons / 80.0, 0.51);
 }

@@ -56,7 +56,7 @@ inline JsonCallback into (const Received<Answer>& received)
     return [received] (const std::string& text, const std::string&, Status status) { received.add ({ text, status }); };
 }
 
-// The one answer of a request: ask (callback).
+// The one answer to the request that ask (callback) sends.
 template <typename Ask> Answer answerOf (Ask ask)
 {
     const Received<Answer> received;

@@ -39,7 +39,7 @@ TEST_F (MarketArticles, EachIsFoundAgainByItsLink)
         EXPECT_FALSE (articles.find (wrong)) << wrong;
 }
 
-// Before the opening they tell of the day before, then of the trade so far, and in the evening of the day.
+// Before the opening, titles tell of the day before, then of the trade so far, and in the evening of the day.
 TEST_F (MarketArticles, ATitleTellsOfTheTradeOfItsTime)
 {
     std::map<std::string, int> compared;

@@ -130,7 +130,7 @@ TEST_P (MarketBlocks, RankingsAgreeWithQuotes)
     {
         const auto values = exchange.fieldValues (codes, field);
         ASSERT_EQ (values.size(), codes.size());
-        const bool needsNoTrade = field == 258 || field == 261 || field == 1003;         // today: from the last close, and of several days
+        const bool needsNoTrade = field == 258 || field == 261 || field == 1003;         // computed from the last close, or over several days
         for (size_t i = 0; i < codes.size(); ++i)
             if ((moments[i].quote.last == 0 && ! needsNoTrade) || std::isnan (expected (moments[i])))
             {
@@ -156,7 +156,7 @@ TEST_P (MarketBlocks, TheMarketLooksLikeOne)
     EXPECT_GT (changes.back(), 9.9);                                  // some reach their limit
     EXPECT_LT (changes[changes.size() * 9 / 10] - changes[changes.size() / 10], 9);
 
-    // Volume belongs to the move.
+    // Days of large moves have more volume.
     const auto& members = exchange.findBlock ("SH000300")->members;
     double quiet = 0, lively = 0;
     int quietDays = 0, livelyDays = 0;

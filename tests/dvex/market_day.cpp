@@ -124,7 +124,7 @@ TEST (MarketDay, LimitsHold)
     EXPECT_GT (early, late / 2);                                       // most get there in the morning
 }
 
-// However short the way to the limit was: the minutes of such a day make its bar.
+// Even when the day opened close to the limit.
 TEST (MarketDay, MinutesOfLimitDaysMakeTheirBars)
 {
     const Exchange exchange (settingsAt ("2024-05-10 15:31:00"));
@@ -150,7 +150,7 @@ TEST (MarketDay, MinutesOfLimitDaysMakeTheirBars)
     EXPECT_GT (days, 1000);
 }
 
-// Days of the market, whether a share traded on them or not: the same figures as those of a chosen period.
+// All days of the market count, whether a share traded on them or not, as in a chosen period.
 TEST (MarketDay, FlowsOfSeveralDaysAreThoseOfThePeriod)
 {
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));

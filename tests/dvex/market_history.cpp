@@ -258,7 +258,7 @@ TEST (MarketCompany, FiguresFitTogether)
             }
         }
 
-    // New shares count from the moment on at which the quotes speak of their day.
+    // Newly issued shares count as soon as the quotes are those of their first day.
     for (const auto* time : { "2024-06-13 08:50:00", "2024-06-13 09:00:00" })
     {
         const Exchange morning (settingsAt (time));
@@ -399,7 +399,7 @@ TEST (MarketClock, ShowsTheDayChange)
     const auto friday = exchange.moment ("SH000001").quote, share = exchange.moment ("SH600519").quote;
     const auto count = exchange.changeCount ("SH600519");
 
-    // What was shown of a day stays, also for those who weren't there.
+    // What was shown of a day stays, also in an exchange that is started later.
     struct Shown { const char* code; std::vector<v1::HisQuote> minutes, quarters, days; };
     std::vector<Shown> shown;
     for (const auto* code : { "SH000001", "SZ399001", "QZ885301", "SH600519" })
@@ -426,7 +426,7 @@ TEST (MarketClock, ShowsTheDayChange)
         EXPECT_TRUE (areSame (quarters, barsOf (exchange, code, 2, 16))) << code;
         EXPECT_TRUE (areSame (days, barsOf (exchange, code, 5, 3))) << code;
 
-        if (std::string (code) == "SH000001")            // some of its shares tell a story that begins with the start
+        if (std::string (code) == "SH000001")            // the past of some of its shares depends on the day of the start
             continue;
         const Exchange later (settingsAt (timeText (exchange.now())));
         EXPECT_TRUE (areSame (minutes, later.minutes (code, parseTime ("2024-05-10")).minutes)) << code;
@@ -449,7 +449,7 @@ TEST (MarketClock, PastDaysDontTellWhetherSomebodyWatchedThem)
             ASSERT_EQ (seen.size(), later.size());
             EXPECT_EQ (std::memcmp (seen.data(), later.data(), seen.size() * sizeof (seen[0])), 0);
 
-            // The bar of the first day stays, but for what nobody sees after some weeks.
+            // The bar of the first day stays. After a week, its high and low may differ by less than anybody sees.
             if (day == 0)
                 first[code] = seen.back();
             const auto same = std::ranges::find (later, first[code].time, &v1::HisQuote::time);

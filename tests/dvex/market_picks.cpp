@@ -40,7 +40,7 @@ TEST (MarketPicks, AnOrdinaryDayHasLimitUps)
             }
         }
         std::sort (reached.begin(), reached.end());
-        EXPECT_GE (reached[1], 20) << seed;                        // one day may be poor, a few are days of their own
+        EXPECT_GE (reached[1], 20) << seed;                        // one day may have few, and some have many more
         EXPECT_LE (reached[20], 65) << seed;
         EXPECT_GE (longest, 3);
         EXPECT_LT (closed[15], reached[15]);
@@ -119,7 +119,7 @@ TEST (MarketPicks, TextsNameSignalsByTheirEnd)
     EXPECT_EQ (exchange.signals().within (all, "", exchange.now()), all);
 }
 
-// A first day is one that is also found when the day itself is looked at, and nobody is named twice within ten days.
+// The picks of a past day are those that were found on the day itself, and no share is named twice within ten days.
 TEST (MarketPicks, PastPicksAreThoseOfTheirDays)
 {
     const Exchange exchange (settingsAt ("2024-05-10 10:30:00"));
@@ -190,7 +190,7 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
     }
 }
 
-// What is told of a day fits its trade, and is told when it has happened.
+// What buyers did on a day fits the trade of that day, and isn't told before it has happened.
 TEST (MarketPicks, BuyersTakePartInTheTrade)
 {
     Exchange exchange (settingsAt ("2024-05-10 09:20:00"));

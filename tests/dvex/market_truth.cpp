@@ -115,7 +115,7 @@ TEST_P (OneTruth, TicksAndPricesMakeTheQuote)
             EXPECT_DOUBLE_EQ (price, q.high);
             EXPECT_DOUBLE_EQ (exchange.priceVolumes (code).front().price, q.low);
         }
-        // Later ticks alone are the end of all ticks.
+        // The ticks after a given time are the end of all ticks.
         const auto middle = exchange.now() - 600;
         const auto all = exchange.ticks (code), late = exchange.ticks (code, middle);
         const auto from = std::find_if (all.begin(), all.end(), [&] (const v1::Tick& t) { return t.time > middle; });

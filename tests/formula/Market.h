@@ -88,7 +88,7 @@ public:
         EXPECT_EQ (error.code, 0) << name;
     }
 
-    // The compile or run code.
+    // Gives the error code of compiling or running.
     int evaluate (const std::string& source, int type = 0, int period = 5)
     {
         const auto formula = compile ("TEST", source, type);

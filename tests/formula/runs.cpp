@@ -25,7 +25,7 @@ TEST (Runs, endInTime)
     EXPECT_EQ (market.answers, 0);
 }
 
-// What a call gave is kept for the next one like it, but not from every turn.
+// The result of a call is kept for the next call that is the same, but not from every turn of a loop.
 TEST (Runs, repeatCallsInLongLoops)
 {
     Market market;
@@ -109,7 +109,7 @@ TEST (Runs, dropRepeatedSignals)
     Market market;
     const auto count = [&] { double sum = 0; for (const double value : market.line().values) sum += value; return sum; };
     ASSERT_EQ (market.evaluate ("ENTERLONG:C>O;EXITLONG:BARPOS=6;", 2), 0);
-    EXPECT_EQ (count(), 2);                           // days 1 and 9: 6 ends the first position
+    EXPECT_EQ (count(), 2);                           // days 1 and 9: day 6 ends the first position
     EXPECT_EQ (market.results[0].line->thickness, 2.0f);
 
     const auto formula = market.compile ("TEST", "ENTERLONG:C>O;EXITLONG:BARPOS=6;", 2);
@@ -143,7 +143,7 @@ TEST (Runs, readOtherFormulasAndSecurities)
     EXPECT_EQ (market.line (1).getLast(), 77);
     EXPECT_EQ (market.evaluate ("X:\"MACD.DIFF#MONTH\";"), 39);
 
-    // Rings, however long.
+    // Formulas that read each other in a ring.
     market.add ("A", "X:C;");
     market.add ("B", "X:\"A.X\";");
     market.add ("A", "X:\"B.X\";");

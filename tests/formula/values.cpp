@@ -220,7 +220,7 @@ TEST (Values, ofBars)
     EXPECT_EQ (market.line (1).firstValid, 0);
 }
 
-// Equal averages cross nowhere, whichever way their sums were made: the truth is told by whole cents.
+// Equal averages cross nowhere, whichever way their sums were made. What is expected is computed in whole cents.
 TEST (Values, crossOnlyWherePricesDo)
 {
     constexpr int count = 20000;
@@ -335,7 +335,7 @@ TEST (Values, dependOnTheirOwnWindowAlone)
         }
     }
 
-    // Nor does a window whose length is a series: what isn't a number is on no side of a limit.
+    // A window with a missing value gives NaN, also when its length is a series. NaN is neither above nor below a limit.
     for (const char* name : { "STD", "STDP", "VAR", "VARP", "DEVSQ", "AVEDEV", "SLOPE", "FORCAST" })
         for (const char* length : { "2", "5", "2+0*C", "5+0*C" })
         {
@@ -379,7 +379,8 @@ TEST (Values, correlateEveryWindowByItself)
     }
 }
 
-// Over many bars steps wait for each other and run block by block; over few they don't. The first bars have the same values.
+// Over many bars, the steps of a formula are collected and run block by block; over few they aren't. The first bars have the
+// same values.
 TEST (Values, dontDependOnTheNumberOfBars)
 {
     auto bars = makeDays (9000);

@@ -219,7 +219,7 @@ TEST_F (Minutes, TimeAxis)
     EXPECT_EQ (axis.xOfTime (makeBeijingTime (20240510, 1000)), -1.0);
 }
 
-// Shanghai's B shares have a smaller tick than all others. An index has whole numbers while they differ.
+// Shanghai's B shares have a smaller tick than all others. An index has whole numbers as long as all lines differ.
 TEST_F (Minutes, NoTwoLinesOfAQuietDayHaveTheSamePrice)
 {
     constexpr struct { const char *code, *history, *marks; } quietDays[]

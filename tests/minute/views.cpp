@@ -65,7 +65,7 @@ TEST_F (MinuteViews, KeysStepDaysSecuritiesAndMinutes)
     press (*chart, juce::KeyPress::escapeKey);
     EXPECT_FALSE (chart->isCrossHairOn());
 
-    const auto& last = mainContent.commands.back();      // linked panels hear of each
+    const auto& last = mainContent.commands.back();      // linked panels hear of each step
     EXPECT_EQ (last.getFunctionNo(), HubCommand::stockChosen);
     EXPECT_EQ (last.getText ("Code"), "SZ000001");
 }
@@ -126,7 +126,7 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
     press (*chart, juce::KeyPress::pageDownKey);
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 3);
 
-    chart->setStockCode ("SZ300480");                    // not over itself; it comes back with the next one
+    chart->setStockCode ("SZ300480");                    // not over itself; the overlay comes back with the next security
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 2);
     EXPECT_FALSE (chart->getPricePane().hasOverlay ("SZ300480"));
     chart->setStockCode ("SH603785");                    // another overlay: the two change places

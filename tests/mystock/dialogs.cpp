@@ -147,7 +147,7 @@ TEST_F (Dialogs, AFileIsChosenWithoutLeavingTheRunFolder)
     zenity.setExecutePermission (true);
     const auto path = juce::SystemStats::getEnvironmentVariable ("PATH", {});
     setenv ("PATH", (zenity.getParentDirectory().getFullPathName() + ":" + path).toRawUTF8(), 1);
-    unsetenv ("KDE_FULL_SESSION");                       // which has another one
+    unsetenv ("KDE_FULL_SESSION");                       // KDE has a dialog of its own
 
     CodeListComponent panel (own);
     for (auto* child : panel.getChildren())

@@ -186,7 +186,7 @@ TEST_F (WatchLists_, AnyOrderOfChangesReachesTheServer)
     }
 }
 
-// Another device deleted a group just before it was written anew from here, and its message comes last.
+// Another device deleted a group just before it was written anew from here, and the message about that comes last.
 TEST_F (WatchLists_, AMessageOvertakenByALaterChangeLosesNothing)
 {
     manager().createGroup (GroupName ("甲"_s));
@@ -250,8 +250,8 @@ TEST_F (WatchLists_, ALateAnswerNeverFillsTheNextUsersGroups)
 TEST (JoinedChanges, KeepWhatBothSidesDid)
 {
     const struct { const char *before, *here, *there, *result; } cases[] {
-        { "A,B", "A,B", "C", "C" },                      // only there
-        { "A,B", "B,A", "A,B", "B,A" },                  // only here
+        { "A,B", "A,B", "C", "C" },                      // changed only there
+        { "A,B", "B,A", "A,B", "B,A" },                  // changed only here
         { "A,B", "C,A,B", "D,A,B", "C,D,A,B" },
         { "A,B,C", "A,C", "A,B,C,D", "A,C,D" },          // removed here
         { "A,B,C", "A,B,C,D", "B,C", "D,B,C" },          // removed there

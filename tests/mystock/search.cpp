@@ -200,7 +200,7 @@ TEST_F (Search, ADamagedWorkbookEndsItsReaderOnly)
     EXPECT_EQ (importStocks (file, found, {}), parseStockFromFile::recognised);
     EXPECT_EQ (codesOf (found), "SH600000,SH600036,SZ000001");
 
-    workbook[1365] = (char) 213;                         // the library falls over these two
+    workbook[1365] = (char) 213;                         // the reader crashes on these two bytes
     workbook[1648] = (char) 191;
     file.replaceWithData (workbook.getData(), workbook.getSize());
     EXPECT_EQ (importStocks (file, found, {}), parseStockFromFile::noFile);

@@ -46,7 +46,7 @@ protected:
 
     CMyStockTabBarComponent& tabs() { return dynamic_cast<CMyStockTabBarComponent&> (*page->tabBar); }
     MyStockComponent* list() { return dynamic_cast<MyStockComponent*> (page->getContent()); }
-    juce::String shown()                                 // tab: codes
+    juce::String shown()                                 // tab:group:codes
     {
         runMessageLoop (20);
         juce::StringArray codes;

@@ -37,7 +37,7 @@ TEST (FileDialog, AsksTheDesktopFromTheFolderOfTheProgram)
         EXPECT_EQ (noted.loadFileAsString().trimEnd(), asked);
     }
 
-    // It ends with the window that has asked.
+    // The desktop's dialog ends when nobody waits for its answer any more.
     replaceProgram ("kdialog", "echo $$ > process; exec sleep 60");
     auto dialog = std::make_unique<platform::FileDialog> (opener, cases[2].question, [] (const juce::File&) { FAIL(); });
     const auto process = here.getChildFile ("process");

@@ -141,7 +141,7 @@ struct TextWindow : juce::Component
         setVisible (true);
     }
 
-    bool hasKeys()                                       // once the server shows it
+    bool hasKeys()                                       // once the display shows the window
     {
         editor.grabKeyboardFocus();
         return editor.hasKeyboardFocus (false);
@@ -218,13 +218,13 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
     const platform::InputMethod method;
     TextWindow window;
     window.setWantsKeyboardFocus (true);
-    ASSERT_TRUE (waitUntil ([&] { window.grabKeyboardFocus(); return method.isConnected(); }));      // before the first field has it
+    ASSERT_TRUE (waitUntil ([&] { window.grabKeyboardFocus(); return method.isConnected(); }));      // connected before a field has the keyboard
     ASSERT_TRUE (waitUntil ([&] { return window.hasKeys(); }));
 
     window.editor.onEscapeKey = [&] { window.grabKeyboardFocus(); };
     window.type (XK_Escape, { window.down, window.up, window.down, window.up });
     ASSERT_TRUE (waitUntil ([&] { return window.hasKeyboardFocus (false); }));
-    runMessageLoop (100);                                // until the method has given all of it back
+    runMessageLoop (100);                                // until the method has given all keys back
     window.type (XK_Shift_L, { window.down });
     window.type (XK_p);
     window.type (XK_Shift_L, { window.up });

@@ -49,7 +49,7 @@ TEST (SingleInstance, findsAndEndsCopiesByTheirFile)
 TEST (SingleInstance, knowsOfAnotherUsersCopy)
 {
     const int folder = open (platform::runFolder().getFullPathName().toRawUTF8(), O_RDONLY | O_CLOEXEC);
-    ASSERT_EQ (flock (folder, LOCK_EX | LOCK_NB), 0);    // all that shows of it
+    ASSERT_EQ (flock (folder, LOCK_EX | LOCK_NB), 0);    // all that can be seen of another user's copy
     EXPECT_TRUE (platform::isAnotherInstanceRunning());
     EXPECT_FALSE (platform::terminateOtherInstances());
     close (folder);

@@ -102,7 +102,7 @@ TEST_F (ScreenLink, ShowsThePictureAndTakesMouseAndKeys)
     auto viewer = std::make_unique<ScreenViewer> (path, "secret12", events());
     EXPECT_TRUE (log.waitFor ("40x30") && log.waitFor ("grey") && log.waitFor ("visitor"));
     viewer->movePointer (7, 5, 1);
-    viewer->movePointer (30, 25, 0);                      // its own picture isn't in the way then
+    viewer->movePointer (30, 25, 0);                      // else the picture of the pointer would cover the point
     EXPECT_TRUE (log.waitFor ("red"));
     viewer->pressKey (keySymbolOf (U'浦'), true);
     EXPECT_TRUE (log.waitFor ("down " + std::to_string (0x1000000 + U'浦')));

@@ -127,7 +127,7 @@ struct Selections : ListTest
         }
     }
 
-    struct Result : BaseComponent                        // stands where the list of results stands
+    struct Result : BaseComponent                        // in place of the list of results
     {
         Result() : BaseComponent ({ .componentName = "SelectStockResult" }) {}
         void commandArrived (const ComponentCommand& command) override { commands.push_back (command); }
@@ -183,7 +183,7 @@ TEST_F (Selections, ACutNameIsToldWhileTheMouseMovesOnIt)
     panel.setVisible (true);
     auto isToldAt = [&panel, x = 20] (int y) mutable
     {
-        x = x == 20 ? 21 : 20;                           // it never rests
+        x = x == 20 ? 21 : 20;                           // the mouse never rests
         juce::Desktop::setMousePosition (panel.localPointToGlobal (juce::Point (x, y)));
         panel.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, juce::Point (x, y).toFloat(), {}, 0, 0, juce::Time::currentTimeMillis());
         const auto& desktop = juce::Desktop::getInstance();

@@ -9,7 +9,7 @@ using Indicators = ListTest;
 
 namespace
 {
-// The requests of a kind since the last time.
+// The requests with this beginning since the last call of newCalls.
 juce::StringArray newCalls (const juce::String& beginning)
 {
     const juce::String marker = "qzxg::QZdata_getTeachers";

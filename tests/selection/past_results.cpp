@@ -19,7 +19,7 @@ template <typename Child> Child* findChild (juce::Component& parent, int place =
     return nullptr;
 }
 
-// Of one request: their arguments, the latest last.
+// The arguments of all calls of that name, the latest last.
 std::vector<juce::var> callsOf (const juce::String& name)
 {
     std::vector<juce::var> found;

@@ -39,7 +39,7 @@ protected:
     }
     static CQuotationViewWithResult& viewOf (juce::Component& page) { return findChild<CSelectStockResult> (page)->getView(); }
     static int countRows (juce::Component& page) { return viewOf (page).getModel().getNumRows(); }
-    static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")    // as many shares, the marked one among them
+    static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")    // with count shares, also the marked one
     {
         juce::StringArray items { "{\"marketCode\":\"" + view.getStockCode() + "\"}" };
         for (const auto& row : view.getModel().getAllRows())
@@ -62,7 +62,7 @@ TEST_F (Pools, ANewerPoolTakesNobodysPlace)
     const int top = view.getTable().getView().getVisibleRange().getStart();
     ASSERT_GT (top, 0);
 
-    // Sorted by what the pool says, none is lost.
+    // Sorting by a figure of the pool loses no share.
     const int rows = countRows (*page);
     for (const bool descending : { true, false })
     {
@@ -77,7 +77,7 @@ TEST_F (Pools, ANewerPoolTakesNobodysPlace)
     ASSERT_TRUE (waitUntil ([&] { return countRows (*page) == 60; }));
     EXPECT_EQ (view.getStockCode(), marked);
 
-    // A failure leaves the list and says so, until it is asked for again.
+    // After a failure the list stays, with a notice, until the pool is asked for again.
     auto& head = findChild<CSelectStockResult> (*page)->getHead();
     control ("next lrcl::getResult fail");
     control ("stamp LrclStockPool");

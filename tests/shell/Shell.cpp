@@ -52,7 +52,7 @@ public:
         for (const auto& [kind, entry] : std::map (factory.getKinds()))
             factory.add (kind, makeFollowing, entry.wholeNameOnly);
         factory.add ("Probe", makeFollowing);
-        registerShellPanels (factory);                   // frames stay what they are
+        registerShellPanels (factory);                   // panels that hold others stay what they are
     }
 
     void TearDown() override

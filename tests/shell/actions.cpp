@@ -196,7 +196,7 @@ TEST_F (Actions, KeysForASecurityAreMeantForThePartInUse)
     EXPECT_TRUE (list->keys.empty());
 }
 
-// Its window is modal: the key is done before it opens.
+// The manager is modal: the key press is over before it opens.
 TEST_F (Actions, CtrlFOpensTheFormulaManager)
 {
     auto formula = makeFormula (0);

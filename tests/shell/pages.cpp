@@ -47,7 +47,7 @@ protected:
         runMessageLoop (20);
     }
 
-    // What a refused page says, closed at once.
+    // Whether a message refuses the page. The message is closed at once.
     template <typename Action> bool isRefused (Action action)
     {
         bool said = false;
@@ -145,7 +145,7 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     click ("stock_detail", false);
     expectKept();
 
-    // So does the home page, to which the way back leads in the end.
+    // The home page, to which the way back leads in the end, also comes back as it was left.
     writePage ("home");
     CPageMgr::getInstance()->savePageState ("home.json", juce::JSON::parse (R"({"DetailType":1})"));
     while (host.goBack()) {}

@@ -121,7 +121,7 @@ TEST_F (StockPanels, ViewsOfTheStockPage)
     EXPECT_EQ (page.getStockCode(), "SZ000002");
     EXPECT_EQ (page.getComponentParams().stockList.size(), 3);
 
-    // The code of a command counts for its load only.
+    // The code in a command counts for the view that it opens, not for later ones.
     switchTo (StockView::kLine, "SH600000");
     EXPECT_EQ (page.getStockCode(), "SH600000");
     CComponentMgr::getInstance()->postToComponent (ComponentCommand (200).to ("StockDetail").set ("Code", "SH600519"));
@@ -200,7 +200,7 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
     EXPECT_EQ (column.tabBar->getCurrentIndex(), 0);
     EXPECT_EQ (PanelFactory::kindOf (column.getContent()->getComponentName()), "TimeDetailLite");
 
-    // Hidden, it costs nothing; shown again, it has the security chosen meanwhile.
+    // A hidden column costs nothing; shown again, it has the security chosen meanwhile.
     column.setVisible (false);
     runMessageLoop (20);
     EXPECT_EQ (library_test::countRegistrations ("ITick") + library_test::countRegistrations ("IFullQuoteStock"), 0);

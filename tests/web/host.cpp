@@ -67,8 +67,8 @@ private:
     std::thread thread;
 };
 
-// Calls everything, also by what it held back from a frame before one of the program's pages came there, follows a link of the
-// program, and tells its own server what came of it.
+// Calls all functions that the program offers to pages, follows a link of the program, and tells the page's own server what the
+// calls gave. It also calls those that it took from an empty frame, once one of the program's pages is in there.
 const char* const askAll = "const ask = client => Object.keys (client).map (name => client[name] ('SH600000', 'key', 'text'));"
                            "const answers = ask (qzClient), frame = document.createElement ('iframe');"
                            "document.body.append (frame);"
@@ -347,7 +347,7 @@ TEST (Host, NoPageStaysWhenTheProgramLeavesIt)
 {
     writeWebPage ("web.tarnwick.test/next.html", "qzClient.setBrowserTitle ('next')");
     constexpr const char* hangs = "setTimeout (() => { while (true); }, 100)";
-    constexpr int noticed = 4000;                        // the engine has seen that it hangs
+    constexpr int noticed = 4000;                        // ms, after which the engine has seen that the page hangs
     const struct { const char* script; int time; bool hidden; } cases[]
     {
         { hangs, 500, true }, { hangs, noticed, true }, { hangs, 500, false }, { "onbeforeunload = event => event.preventDefault()", 500, true }, { "for (;;) alert ('still here')", 500, true },
@@ -512,7 +512,7 @@ TEST (Host, APageThatOpensHasItsGroundAtOnce)
     kill (host, SIGCONT);
 }
 
-// Both have something to read in one round of the event loop, and the first one ends the browser.
+// A pipe and the host have something to read in one round of the event loop, and what reads the pipe ends the browser.
 TEST (Host, MayGoWhileItsLastWordsWait)
 {
     int ends[2];

@@ -81,7 +81,7 @@ TEST (Panel, ListsLeftOpenFollowTheExchange)
 
 TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
 {
-    for (const auto* kind : { "concepts", "notice" })    // some ten new ones a day, and more than a part of the list
+    for (const auto* kind : { "concepts", "notice" })    // some ten new articles a day, and more than are loaded at once
     {
         writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>let read; endlessArticles ({ kind: '" + juce::String (kind) + "' }); setInterval (() =>"
                                                      "{ const lines = [...document.querySelectorAll ('li')].map (line => line.innerText); if (lines.length == 50 && ! read) scrollTo (0, read = 1);"

@@ -209,7 +209,7 @@ TEST (QuickRenderer, PaintsPicturesFromLargerOnesWhereTheScreenHasAScale)
         }
 }
 
-// To the pixel what the component itself would paint there, or what it changes would leave traces.
+// To the pixel: otherwise, parts that are painted anew would leave traces.
 TEST (KeptPicture, IsWhatItsComponentWouldPaint)
 {
     for (const float scale : scales)
@@ -232,7 +232,7 @@ TEST (KeptPicture, IsWhatItsComponentWouldPaint)
         }
 }
 
-// What has changed is painted without the picture, which shows it, too, when later only something above it changes.
+// After a change, the component is painted without its kept picture. The next time, that must show the change, too.
 TEST (KeptPicture, ShowsTheLatestContent)
 {
     struct Ground final : juce::Component

@@ -129,7 +129,7 @@ TEST_F (FormulaEditor, KeepsTableAndTextTogether)
     EXPECT_TRUE (editor.getBuiltFormula()->params.empty());
 }
 
-// Row by row, also while one is only half there.
+// Also while a row of the table is only half written.
 TEST_F (FormulaEditor, KeepsTheNewestOfEachParameter)
 {
     add (store(), "混合", "我的", "INPUT:N(20,2,300);\nA:MA(C,N);");
@@ -226,7 +226,7 @@ TEST_F (FormulaEditor, ForgetsThatAnotherTextPassed)
     editor.getDocument().replaceAllContent ("A:C(");
     ASSERT_FALSE (editor.buildFormula (false));
     editor.getDocument().replaceAllContent ("A:C;");
-    EXPECT_TRUE (editor.getTestResult().isNotEmpty());   // a complaint stays in sight while it is followed
+    EXPECT_TRUE (editor.getTestResult().isNotEmpty());   // an error stays in sight while the user mends it
 }
 
 TEST_F (FormulaEditor, TakesEntryPricesOfTradingSystems)
@@ -262,7 +262,7 @@ TEST (FormulaFields, JudgeByWhatRemains)
     field.selectAll();
     EXPECT_EQ (typeInto ("x"), "x");
     field.selectAll();
-    EXPECT_EQ (typeInto ("12345678901234567,"), "x");    // also where it would be cut
+    EXPECT_EQ (typeInto ("12345678901234567,"), "x");    // also where the comma would be cut off
 
     CParamComponent table (0);
     table.setSize (260, 410);

@@ -203,7 +203,7 @@ TEST_F (FormulaManager, IsOnlyOneAndTellsTheChoice)
     EXPECT_EQ (owner.heard, juce::StringArray ("chosen BOLL"));                  // and not "closed"
 }
 
-// Whoever opened it may go first: another page, the end of the program.
+// The page that opened the manager may go first: another page comes, or the program ends.
 TEST_F (FormulaManager, OutlivesItsOwner)
 {
     auto gone = std::make_unique<Owner>();

@@ -8,7 +8,7 @@
 
 namespace
 {
-// "MA5=colon :=punctuation"
+// "MA5=colon :=punct" for "MA5:"
 juce::String tokensOf (const char* source)
 {
     static const char* const names[] { "error", "comment", "keyword", "op", "name", "int", "float", "text", "bracket", "punct", "pre", "colon" };
@@ -163,7 +163,7 @@ TEST (FunctionCatalogue, ListsAndFinds)
     EXPECT_LT (byAlias.indexOf ("AMOUNT"), byAlias.indexOf ("CLOSE"));
     catalogue.sortBy (CInsertFunctionComponent::aliasColumn);
     EXPECT_GT (catalogue.getShownFunctions().indexOf ("AMOUNT"), catalogue.getShownFunctions().indexOf ("CLOSE"));
-    catalogue.sortBy (CInsertFunctionComponent::nameColumn);                     // it was the right way round at first
+    catalogue.sortBy (CInsertFunctionComponent::nameColumn);                     // the names began in order: the first click reverses them
     EXPECT_GT (catalogue.getShownFunctions().indexOf ("AMOUNT"), catalogue.getShownFunctions().indexOf ("CLOSE"));
 }
 
