@@ -14,7 +14,7 @@ void CBackQueue::push (const juce::String& file, const ComponentParams& params)
         history.push_back (current);
     }
     current = { .params = params, .pageFile = file };
-    current.params.extend = juce::var();                          // the page manager keeps a page's state
+    current.params.extend = juce::var();                          // it is known when the page is left
 }
 
 juce::String CBackQueue::goBack()
@@ -54,4 +54,10 @@ void CBackQueue::setCurrentCode (const juce::String& code)
 {
     if (hasCurrentPage())
         current.params.code = code;
+}
+
+void CBackQueue::keepState (const juce::String& file, const juce::var& state)
+{
+    if (file == current.pageFile)
+        current.params.extend = state.clone();
 }

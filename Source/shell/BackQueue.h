@@ -20,6 +20,7 @@ public:
 
     PageRecord getCurrentPage() const;                                           // the first page when empty
     void setCurrentCode (const juce::String& code);
+    void keepState (const juce::String& file, const juce::var& state);           // what the current page is left with
     bool hasCurrentPage() const { return current.pageFile.isNotEmpty(); }
     bool hasFormerPages() const;                                                 // that can still be opened
     void setListener (Listener* newListener) { listener = newListener; }

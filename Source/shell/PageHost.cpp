@@ -37,7 +37,10 @@ void PageHost::openPage (const PageOpening& wanted)
     }
 
     if (const auto state = getContent().getPageState(); ! state.isVoid())
+    {
         CPageMgr::getInstance()->savePageState (shownFile, state);
+        backQueue.keepState (shownFile, state);
+    }
 
     if (! tabs.canOpen (page.file))
         return;
@@ -106,8 +109,10 @@ void PageHost::closeOtherPages()
             closed.add (page.pageFile);
     if (closed.isEmpty())
         return;                                          // only the home page is open, and stays as it is
+    const auto home = defaultPageInfo().pageFile;
+    CPageMgr::getInstance()->savePageState (home, {});                           // it opens anew, not as it was left
+    closed.add (home);
     backQueue.remove (closed);
-    CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, {});     // the home page opens anew, not as it was left
     shownFile.clear();
     tabs.closeAllButFirst();
 }
@@ -140,7 +145,8 @@ bool PageHost::openVisitedPage (const PageRecord& visited)
         return false;
 
     auto page = visited;
-    page.params.extend = manager.getPage (visited.pageFile).params.extend;
+    if (page.params.extend.isVoid())                     // else it was open with something else since
+        page.params.extend = manager.getPage (visited.pageFile).params.extend;
     openRecord (page, true);
     return true;
 }

@@ -119,7 +119,7 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     {
     public:
         using Probe::Probe;
-        juce::var getPageState() const override { return juce::JSON::parse (R"({"DetailType":1})"); }
+        juce::var getPageState() const override { return juce::JSON::parse (R"({"DetailType":1,"OpenedWith":")" + context.params.code + "\"}"); }
     };
     PanelFactory::getInstance()->add ("Remembering", [] (const PanelContext& context) { return std::make_unique<Remembering> (context); });
     fileInTestFolder ("Page/stock_detail.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");
@@ -144,6 +144,14 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     ASSERT_TRUE (open ("ranklist"));
     click ("stock_detail", false);
     expectKept();
+
+    // Also when the same page was open with something else meanwhile.
+    ASSERT_TRUE (open ("ranklist"));
+    ASSERT_TRUE (open ("stock_detail", "SZ000002"));
+    host.goBack();
+    host.goBack();
+    expectKept();
+    EXPECT_EQ (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["OpenedWith"].toString(), "SH600036");
 
     // The home page, to which the way back leads in the end, also comes back as it was left.
     writePage ("home");
