@@ -131,6 +131,32 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
     EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "by name");
 }
 
+TEST (Panel, AnArticleComesBackWithItsListBehindIt)
+{
+    writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>addEventListener ('pageshow', event =>"
+                                                 "event.persisted || performance.navigation.type ? client.setBrowserTitle ('list') : query.get ('user') == 0 && setTimeout (() => go ('/article')))");
+    writeWebPage ("web.tarnwick.test/article.html", "</script><script src=\"/common.js\"></script><script>client.setBrowserTitle ('article')");
+    juce::Component window;
+    CWebComponentMgr::getInstance()->setParent (window);
+    window.setSize (600, 400);
+    window.addToDesktop (0);
+    window.setVisible (true);
+    juce::var left;
+    for (const bool isReturn : { false, true })
+    {
+        Web_Component panel ({ .componentName = "WebBrowser", .pageParams = [left] { return left; } });
+        window.addAndMakeVisible (panel);
+        panel.setSize (600, 400);
+        panel.setUrlTemplate (isReturn ? "#addr#/open?kind=news&user=1" : "#addr#/open?kind=news&user=0");
+        EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "article"; }, 30'000)) << isReturn;
+        left = panel.getPageState();
+        if (! isReturn)
+            continue;                                    // a security opens
+        EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)); }));
+        EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "list"; }));
+    }
+}
+
 TEST (Panel, WhatWasThereBeforeGoesWhenThePageTakesItsTime)
 {
     Browser browser;

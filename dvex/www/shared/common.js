@@ -58,7 +58,25 @@ async function figures (name, fields)
 }
 
 function address (path, fields) { return path + '?' + new URLSearchParams ({ ...fields, style }) }
-function go (path, fields) { location.href = address (path, fields) }
+
+// A page ends when a security opens. On the way back the terminal opens its panel's first page again and gives it this: the order of a
+// ranking, and the article that was being read.
+const left = JSON.parse (query.get ('state')) || {}
+function keep (change) { client.setStateWithBack && client.setStateWithBack (JSON.stringify (Object.assign (left, change))) }
+function go (path, fields)
+{
+    const article = address (path, fields)
+    keep ({ article })
+    location.href = article
+}
+addEventListener ('pageshow', event =>
+{
+    const isReturn = event.persisted || performance.navigation.type == 2
+    if (isReturn)
+        keep ({ article: null })
+    else if (left.article && ! performance.navigation.type)                      // never to another server, nor to a script
+        setTimeout (() => location.href = location.protocol + '//' + location.host + '/' + left.article.slice (1))
+})
 
 const toneOf = number => number > 0 ? 'up' : number < 0 ? 'down' : 'flat'
 function amount (number, digits = 2)
@@ -118,7 +136,7 @@ function table (data, openArticle, order)
         order.splice (0, order.length, ...order.filter (each => each.column != column), { column, descending })
         sort()
         history.replaceState (order, '')                 // for the way back from an article
-        client.setStateWithBack (JSON.stringify (order)) // and for that from a security, since the page ends when it opens
+        keep ({ order })                                 // and for that from a security
     }
     sort()
     const titles = columns.map ((column, index) => make ('th', { class: 'sortable ' + (column.kind == 'text' ? 'text' : ''), onclick: () => choose (index) }, column.title))
@@ -129,7 +147,7 @@ function table (data, openArticle, order)
 async function ranking (kind)
 {
     // An address that the terminal opens afresh may still have the state of another user.
-    const order = performance.navigation.type && history.state || JSON.parse (query.get ('state')) || [], place = make ('div')
+    const order = left.order = performance.navigation.type && history.state || left.order || [], place = make ('div')
     show (place)
     for (let shown; ; await new Promise (done => setTimeout (done, 10000)))
     {
