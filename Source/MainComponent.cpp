@@ -413,10 +413,9 @@ void MainContentComponent::accountWindowClosed()
 
 void MainContentComponent::openUrlInStockDetail (const juce::String& path)
 {
-    auto* extend = new juce::DynamicObject;
-    const juce::var parameters (extend);
+    juce::NamedValueSet extend;
     if (path != "/home")
-        extend->setProperty ("ex_URL", "#addr#" + path);
-    extend->setProperty ("DetailType", static_cast<int> (pages.getStockView().value_or (StockView::minute)));
-    pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(), .extend = parameters });
+        extend.set ("ex_URL", "#addr#" + path);
+    extend.set ("DetailType", static_cast<int> (pages.getStockView().value_or (StockView::minute)));
+    pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(), .extend = makeObject (extend) });
 }

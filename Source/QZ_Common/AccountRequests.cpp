@@ -69,10 +69,10 @@ juce::String makeForm (const RequestFields& fields)
 
 juce::String makeJson (const RequestFields& fields)
 {
-    auto object = std::make_unique<juce::DynamicObject>();
+    juce::NamedValueSet members;
     for (auto& [name, value] : fields)
-        object->setProperty (name, value);
-    return juce::JSON::toString (object.release(), true);
+        members.set (name, value);
+    return juce::JSON::toString (makeObject (members), true);
 }
 
 void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFields fields, OnAnswer onAnswer)

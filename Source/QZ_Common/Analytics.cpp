@@ -6,6 +6,7 @@
 #include <csignal>
 
 #include "QZ_Common/Files.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 
 JUCE_IMPLEMENT_SINGLETON (Analytics)
@@ -14,13 +15,6 @@ namespace
 {
 constexpr size_t queueLimit = 1000, batchSize = 50;
 constexpr int flushInterval = 5000;
-
-juce::var toObject (const juce::NamedValueSet& values)
-{
-    auto object = std::make_unique<juce::DynamicObject>();
-    object->getProperties() = values;
-    return object.release();
-}
 }
 
 // The queue, and the thread that empties it.
@@ -56,7 +50,7 @@ public:
         event.set ("time", juce::Time::currentTimeMillis());
 
         const std::lock_guard lock (mutex);
-        events.push_back (juce::JSON::toString (toObject (event), true));
+        events.push_back (juce::JSON::toString (makeObject (event), true));
         changed = true;
         while (events.size() > queueLimit)
         {
@@ -170,7 +164,7 @@ void Analytics::track (const juce::String& event, const Properties& properties)
     for (auto& property : properties)
         all.set (property.name, property.value);
 
-    sender->add ({ { "type", "track" }, { "event", event }, { "properties", toObject (all) } });
+    sender->add ({ { "type", "track" }, { "event", event }, { "properties", makeObject (all) } });
 }
 
 void Analytics::login (const juce::String& userId)
@@ -179,7 +173,7 @@ void Analytics::login (const juce::String& userId)
         return;
     const auto former = sender->getDistinctId();
     sender->setDistinctId (userId);
-    sender->add ({ { "type", "track_signup" }, { "event", "$SignUp" }, { "original_id", former }, { "properties", toObject (common) } });
+    sender->add ({ { "type", "track_signup" }, { "event", "$SignUp" }, { "original_id", former }, { "properties", makeObject (common) } });
 }
 
 void Analytics::clearLogin (const juce::String& distinctId)

@@ -1,6 +1,7 @@
 #include "QZ_Common/AppConfig.h"
 
 #include "QZ_Common/Files.h"
+#include "QZ_Common/Json.h"
 #include "constants/Product.h"
 
 JUCE_IMPLEMENT_SINGLETON (AppConfig)
@@ -35,10 +36,8 @@ void AppConfig::setValue (const juce::String& key, const juce::var& value)
 bool AppConfig::save()
 {
     stopTimer();
-    auto object = std::make_unique<juce::DynamicObject>();
-    object->getProperties() = values;
     changed = false;
-    return writeJsonFile (file, object.release(), { .name = "程序设置"_s });
+    return writeJsonFile (file, makeObject (values), { .name = "程序设置"_s });
 }
 
 void AppConfig::timerCallback() { save(); }

@@ -1,6 +1,7 @@
 #include "QZ_Common/CustomArchive.h"
 
 #include "QZ_Common/Files.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
 
 JUCE_IMPLEMENT_SINGLETON (CustomMgr)
@@ -24,12 +25,7 @@ bool CustomMgr::load()
 
 bool CustomMgr::save()
 {
-    if (file == juce::File())
-        return false;
-
-    auto object = std::make_unique<juce::DynamicObject>();
-    object->getProperties() = values;
-    return writeJsonFile (file, object.release(), { .name = "自选股的改动和页面设置"_s });
+    return file != juce::File() && writeJsonFile (file, makeObject (values), { .name = "自选股的改动和页面设置"_s });
 }
 
 juce::var CustomMgr::getValue (const juce::String& key)

@@ -142,6 +142,13 @@ juce::StringArray readTexts (const juce::var& array)
     return texts;
 }
 
+juce::var makeObject (const juce::NamedValueSet& members)
+{
+    auto* object = new juce::DynamicObject;
+    object->getProperties() = members;
+    return object;
+}
+
 bool isBuiltLike (const juce::var& value, const juce::var& example)
 {
     if (const auto* elements = example.getArray())

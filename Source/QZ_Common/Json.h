@@ -23,6 +23,9 @@ juce::Array<juce::var> readElements (const juce::var& array);
 juce::Array<juce::var> readElements (const juce::var& object, const juce::Identifier& key);
 juce::StringArray readTexts (const juce::var& array);    // the elements as texts
 
+// The way back: makeObject ({ { "Code", code }, { "Row", row } })
+juce::var makeObject (const juce::NamedValueSet& members);
+
 // Whether objects and arrays are where the example has some; members may be missing. One element of an array stands for all.
 bool isBuiltLike (const juce::var& value, const juce::var& example);
 

@@ -197,10 +197,7 @@ void QZBuriedMgr::store (juce::NamedValueSet record)
     if (! isUsageCollected())
         return;
     record.set ("user", getUserId());
-    auto object = std::make_unique<juce::DynamicObject>();
-    object->getProperties() = record;
-
-    writeInBackground ([file = getQueueFile(), line = juce::JSON::toString (object.release(), true) + "\n"]
+    writeInBackground ([file = getQueueFile(), line = juce::JSON::toString (makeObject (record), true) + "\n"]
     {
         file.getParentDirectory().createDirectory();
         file.appendText (line, false, false, nullptr);

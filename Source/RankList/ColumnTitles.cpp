@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "QZ_Common/CustomArchive.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/UserChange.h"
 #include "constants/Columns.h"
@@ -81,11 +82,10 @@ void CQuotationTitleMgr::setTitles (int tableType, const std::vector<juce::Strin
     else
         titles[tableType] = keys;
 
-    auto* object = new juce::DynamicObject;
-    const juce::var saved (object);
+    juce::NamedValueSet saved;
     for (const auto& [type, list] : titles)
-        object->setProperty (juce::String (type), juce::Array<juce::var> (list.data(), static_cast<int> (list.size())));
-    CustomMgr::getInstance()->setValue (archiveKey, saved);
+        saved.set (juce::String (type), juce::Array<juce::var> (list.data(), static_cast<int> (list.size())));
+    CustomMgr::getInstance()->setValue (archiveKey, makeObject (saved));
 }
 
 void CQuotationTitleMgr::resetTitles (int tableType) { setTitles (tableType, defaultKeys (tableType)); }

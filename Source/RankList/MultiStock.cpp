@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/PopupMenu.h"
 #include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
@@ -173,12 +174,7 @@ juce::var MultiStockComponent::getPageState() const
     juce::Array<juce::var> codes;
     for (const auto& cell : cells)
         codes.add (cell.code);
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("Cells", codes);
-    state->setProperty ("Period", periodId);
-    state->setProperty ("FirstRow", firstRow);
-    state->setProperty ("Selected", selectedCell);
-    return state;
+    return makeObject ({ { "Cells", codes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", selectedCell } });
 }
 
 void MultiStockComponent::restoreCells (const juce::var& state)

@@ -87,11 +87,7 @@ void CQuotationViewBase::reloadData()
 
 juce::var CQuotationViewBase::getPageState() const
 {
-    if (model->getBlock().blockId.empty())
-        return {};
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("List", getListState());
-    return state;
+    return model->getBlock().blockId.empty() ? juce::var() : makeObject ({ { "List", getListState() } });
 }
 
 juce::var CQuotationViewBase::getListState() const
@@ -100,14 +96,8 @@ juce::var CQuotationViewBase::getListState() const
     Place place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, table.getView().getVisibleRange().getStart() };
     if (awaited.blockId == block.blockId && (awaited.code.isNotEmpty() || awaited.firstRow > 0))
         place = awaited;                                 // left again before its rows were there
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("Block", juce::String (place.blockId));
-    state->setProperty ("SortField", block.sortField);
-    state->setProperty ("Descending", block.descending);
-    state->setProperty ("Code", place.code);
-    state->setProperty ("Row", place.firstRow);
-    state->setProperty ("Sideways", table.getView().getSidewaysPosition());
-    return state;
+    return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", block.sortField }, { "Descending", block.descending },
+                         { "Code", place.code }, { "Row", place.firstRow }, { "Sideways", table.getView().getSidewaysPosition() } });
 }
 
 void CQuotationViewBase::restoreListState (const juce::var& state)

@@ -136,11 +136,7 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
 {
     for (size_t i = 0; i < lists.size(); ++i)
     {
-        auto* settings = new juce::DynamicObject;
-        settings->setProperty ("QuotationViewType", rankingTable);
-        settings->setProperty ("sortTitleId", rankings[i].field);
-        settings->setProperty ("asc", ! rankings[i].descending);
-
+        const auto settings = makeObject ({ { "QuotationViewType", rankingTable }, { "sortTitleId", rankings[i].field }, { "asc", ! rankings[i].descending } });
         lists[i] = std::make_unique<InnerPanel> (*this);
         lists[i]->followsCommands = false;
         lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName() }, settings,
@@ -174,11 +170,7 @@ juce::var CRankListComponent::getPageState() const
     juce::Array<juce::var> states;
     for (const auto& list : lists)
         states.add (static_cast<CRankComponent*> (list->get())->getListState());
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("Block", block);
-    state->setProperty ("Lists", states);
-    state->setProperty ("Chosen", static_cast<int> (chosen));
-    return state;
+    return makeObject ({ { "Block", block }, { "Lists", states }, { "Chosen", static_cast<int> (chosen) } });
 }
 
 void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }

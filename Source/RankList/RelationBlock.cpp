@@ -20,7 +20,7 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 
 void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& suffix, const juce::String& label, int tableType, const juce::var& settings)
 {
-    auto own = settings.isObject() ? settings.clone() : juce::var (new juce::DynamicObject);
+    const auto own = settings.isObject() ? settings.clone() : makeObject ({});
     own.getDynamicObject()->removeProperty ("TabBar");
     own.getDynamicObject()->setProperty ("labelText", label);
     own.getDynamicObject()->setProperty ("QuotationViewType", tableType);
@@ -80,13 +80,8 @@ juce::var CRelationBlockComponent::getPageState() const
 {
     if (! blocks || code.isEmpty())
         return {};
-    auto* marked = new juce::DynamicObject;
-    marked->setProperty ("Code", code);
-    marked->setProperty ("Sector", listIn (blocks).getListState()["Code"]);
-    marked->setProperty ("Member", listIn (members).getListState()["Code"]);
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("List", marked);
-    return state;
+    const auto marked = makeObject ({ { "Code", code }, { "Sector", listIn (blocks).getListState()["Code"] }, { "Member", listIn (members).getListState()["Code"] } });
+    return makeObject ({ { "List", marked } });
 }
 
 bool CRelationBlockComponent::keyPressed (const juce::KeyPress& key) { return members && listIn (members).keyPressed (key); }

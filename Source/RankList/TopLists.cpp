@@ -198,10 +198,7 @@ juce::var BlockTopDoubleComponnet::getPageState() const
     juce::Array<juce::var> states;
     for (const auto& list : lists)
         states.add (static_cast<CTopCountComponent*> (list->get())->getListState());
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("Lists", states);
-    state->setProperty ("Chosen", static_cast<int> (chosen));
-    return state;
+    return makeObject ({ { "Lists", states }, { "Chosen", static_cast<int> (chosen) } });
 }
 
 void BlockTopDoubleComponnet::resized()

@@ -355,13 +355,7 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
 
 juce::var CFundFlowListComplex::getPageState() const
 {
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("block_id", getBlock());
-    state->setProperty ("data_mode", getSearchedCode().isEmpty() ? 1 : 0);
-    state->setProperty ("result_stock", getSearchedCode());
-    state->setProperty ("start_date", period.start);
-    state->setProperty ("end_date", period.end);
-    state->setProperty ("search", getSearchedCode().isEmpty() ? juce::String() : searchBar.getText());
-    addListStates (*state);
-    return state;
+    return withListStates ({ { "block_id", getBlock() }, { "data_mode", getSearchedCode().isEmpty() ? 1 : 0 }, { "result_stock", getSearchedCode() },
+                             { "start_date", period.start }, { "end_date", period.end },
+                             { "search", getSearchedCode().isEmpty() ? juce::String() : searchBar.getText() } });
 }

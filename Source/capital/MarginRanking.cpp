@@ -231,10 +231,6 @@ void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
 juce::var CMarginFinancingComponent::getPageState() const
 {
     const int ofStocks = getStocks().getModel().getBlock().sortField;
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("tab_id", listKeyOfBlockId (getBlock()));
-    state->setProperty ("block_sort_id", showsSectors() ? getSectors().getModel().getBlock().sortField : ofStocks);
-    state->setProperty ("stock_sort_id", showsSectors() ? ofStocks : 0);
-    addListStates (*state);
-    return state;
+    return withListStates ({ { "tab_id", listKeyOfBlockId (getBlock()) }, { "block_sort_id", showsSectors() ? getSectors().getModel().getBlock().sortField : ofStocks },
+                             { "stock_sort_id", showsSectors() ? ofStocks : 0 } });
 }

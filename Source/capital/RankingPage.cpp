@@ -1,5 +1,6 @@
 #include "capital/RankingPage.h"
 
+#include "QZ_Common/Json.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/GroupedLists.h"
 #include "constants/Blocks.h"
@@ -51,10 +52,8 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     for (auto* list : { &sectorPanel, &stockPanel })
     {
-        auto* own = new juce::DynamicObject;
-        own->setProperty ("sortTitleId", settings["sortTitleId"]);
-        own->setProperty ("WarmPrompt", settings["WarmPrompt"]);
-        own->setProperty ("QuotationViewType", list == &sectorPanel ? tables.sectors : tables.stocks);
+        const auto own = makeObject ({ { "sortTitleId", settings["sortTitleId"] }, { "WarmPrompt", settings["WarmPrompt"] },
+                                       { "QuotationViewType", list == &sectorPanel ? tables.sectors : tables.stocks } });
         list->followsCommands = false;
         list->show ({ .componentName = getComponentName() + (list == &sectorPanel ? "_sectors" : "_stocks"), .groupName = getGroupName() }, own, makeList);
         static_cast<RankingView*> (list->get())->onNothingFound = [this] { showLists (Lists::none); };
@@ -80,10 +79,11 @@ void RankingPage::selectTab (const juce::String& blockId)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
 
-void RankingPage::addListStates (juce::DynamicObject& pageState) const
+juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
-    pageState.setProperty ("Sectors", getSectors().getListState());
-    pageState.setProperty ("Stocks", getStocks().getListState());
+    pageState.set ("Sectors", getSectors().getListState());
+    pageState.set ("Stocks", getStocks().getListState());
+    return makeObject (pageState);
 }
 
 void RankingPage::restoreListStates (const juce::var& pageState)

@@ -45,7 +45,7 @@ protected:
     void showBlock (const juce::String& blockId);        // ends a search
     void search (const juce::String& code, bool mayChangeTab);                   // within the tab's list; a sector may be on another tab
     virtual void selectTab (const juce::String& blockId);
-    void addListStates (juce::DynamicObject& pageState) const;
+    juce::var withListStates (juce::NamedValueSet pageState) const;
     void restoreListStates (const juce::var& pageState);                         // before anything is shown
     virtual void layOutTop (juce::Rectangle<int>) = 0;   // of getTopHeight
     virtual int getTopHeight() const = 0;

@@ -134,10 +134,7 @@ void CSellComponent::remember() const
     juce::StringArray addresses;
     for (const auto& advert : adverts)
     {
-        auto* entry = new juce::DynamicObject;
-        entry->setProperty (nameKey, advert.address);
-        entry->setProperty (linkKey, advert.link);
-        list.add (entry);
+        list.add (makeObject ({ { nameKey, advert.address }, { linkKey, advert.link } }));
         addresses.add (advert.address);
     }
     if (addresses.isEmpty())

@@ -1,5 +1,6 @@
 #include "info/LimitUpBoard.h"
 
+#include "QZ_Common/Json.h"
 #include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
@@ -70,12 +71,7 @@ void LimitUp_BlockAnalysis::lookAndFeelChanged()
     table.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline));
 }
 
-juce::var LimitUp_BlockAnalysis::getPageState() const
-{
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("Sector", chosenBlock.isNotEmpty() ? chosenBlock : leftBlock);
-    return state;
-}
+juce::var LimitUp_BlockAnalysis::getPageState() const { return makeObject ({ { "Sector", chosenBlock.isNotEmpty() ? chosenBlock : leftBlock } }); }
 
 void LimitUp_BlockAnalysis::resized()
 {

@@ -5,6 +5,7 @@
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/RecentBrowse.h"
 #include "constants/Labels.h"
@@ -109,11 +110,7 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
 
 juce::var MinuteView::getPageState() const
 {
-    if (tabBar == nullptr)
-        return {};
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("ShownCode", getStockCode());
-    return state;
+    return tabBar != nullptr ? makeObject ({ { "ShownCode", getStockCode() } }) : juce::var();
 }
 
 //======================================================================================================================
@@ -354,14 +351,13 @@ void MinuteView::saveArchive()
 {
     if (isLite || archiveName.isEmpty())
         return;
-    auto* state = new juce::DynamicObject();
     juce::Array<juce::var> names;
     for (const auto& pane : subPanes)
         names.add (pane->getFormulaName());
-    state->setProperty ("SubChart", names);
+    juce::NamedValueSet state { { "SubChart", names } };
     if (wantsBreakthrough)
-        state->setProperty ("MainChart", "STZF");
-    CustomMgr::getInstance()->setValue (archiveName, state);
+        state.set ("MainChart", "STZF");
+    CustomMgr::getInstance()->setValue (archiveName, makeObject (state));
 }
 
 //======================================================================================================================

@@ -67,20 +67,12 @@ void CloudGroups::restoreUnsent()
 
 void CloudGroups::storeUnsent()
 {
-    const auto write = [] (const Copy& copy)
-    {
-        auto object = std::make_unique<juce::DynamicObject>();
-        object->setProperty ("name", copy.name);
-        object->setProperty ("codes", copy.codes.joinIntoString (","));
-        return object.release();
-    };
+    const auto write = [] (const juce::StringArray& codes) { return codes.joinIntoString (","); };
+    const auto writeCopy = [&] (const Copy& copy) { return makeObject ({ { "name", copy.name }, { "codes", write (copy.codes) } }); };
     juce::Array<juce::var> entries;
     const auto add = [&] (const Known& entry, const juce::StringArray& codes)
     {
-        auto* object = write ({ entry.name, codes });
-        entries.add (object);
-        object->setProperty ("there", write (entry.there));
-        object->setProperty ("sent", write (entry.sent));
+        entries.add (makeObject ({ { "name", entry.name }, { "codes", write (codes) }, { "there", writeCopy (entry.there) }, { "sent", writeCopy (entry.sent) } }));
     };
 
     if (std::any_of (known.begin(), known.end(), [this] (const Known& entry) { return differs (entry); }))
@@ -92,12 +84,11 @@ void CloudGroups::storeUnsent()
                 add (entry, {});
     }
 
-    auto unsent = std::make_unique<juce::DynamicObject>();
-    if (! entries.isEmpty())
-        unsent->setProperty ("groups", entries);
     auto* archive = CustomMgr::getInstance();
-    if (! entries.isEmpty() || ! archive->getValue (unsentKey).isVoid())
-        archive->setValue (unsentKey, unsent.release());
+    if (! entries.isEmpty())
+        archive->setValue (unsentKey, makeObject ({ { "groups", entries } }));
+    else if (! archive->getValue (unsentKey).isVoid())
+        archive->setValue (unsentKey, makeObject ({}));
 }
 
 //==============================================================================

@@ -1,5 +1,6 @@
 #include "mystock/MyStockList.h"
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/PopupMenu.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UsageRecords.h"
@@ -110,9 +111,7 @@ juce::var MyStockComponent::getPageState() const
 {
     const auto list = getListState();
     list.getDynamicObject()->setProperty ("Group", shownGroup.text);
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("List", list);
-    return state;
+    return makeObject ({ { "List", list } });
 }
 
 void MyStockComponent::reloadData()

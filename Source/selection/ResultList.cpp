@@ -3,6 +3,7 @@
 #include <dvex/lookups.h>
 
 #include "QZ_Common/Files.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "RankList/GroupedLists.h"
@@ -105,11 +106,8 @@ struct CSelectStockResult::View : WithWholeTitles<CQuotationViewComponent>
 CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind itsKind) : BaseComponent (context), kind (itsKind), head (itsKind)
 {
     const auto& row = *findRow (resultKinds, &ResultKind::kind, kind);
-    auto* settings = new juce::DynamicObject;
-    const juce::var owner (settings);
-    settings->setProperty ("QuotationViewType", row.tableType);
-    settings->setProperty ("sortTitleId", row.sortField);
-    panel.show ({ .componentName = row.name, .groupName = getGroupName() }, owner, [&] (const PanelContext& inner) -> std::unique_ptr<BaseComponent>
+    const auto settings = makeObject ({ { "QuotationViewType", row.tableType }, { "sortTitleId", row.sortField } });
+    panel.show ({ .componentName = row.name, .groupName = getGroupName() }, settings, [&] (const PanelContext& inner) -> std::unique_ptr<BaseComponent>
     {
         if (kind != ListKind::conditions)
             return std::make_unique<WithWholeTitles<CQuotationViewWithResult>> (inner);
@@ -226,9 +224,7 @@ juce::var CSelectStockResult::getPageState() const
     const bool hasResult = ! isRunning && view->getModel().getNumRows() > 0;
     if (kind != ListKind::conditions || ! (hasResult || leftState.isObject()))
         return {};
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("List", leftState.isObject() ? leftState : view->getListState());
-    return state;
+    return makeObject ({ { "List", leftState.isObject() ? leftState : view->getListState() } });
 }
 
 std::vector<CallbackHandle> CSelectStockResult::follow (PoolData& pool)

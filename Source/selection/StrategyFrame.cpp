@@ -80,11 +80,7 @@ bool TeacherSelector::entryChosen (const juce::String& function, const juce::Str
 
     auto state = states[id];
     if (state.isVoid())
-    {
-        auto* fresh = new juce::DynamicObject;
-        fresh->setProperty ("switch", chosenByUser);
-        state = fresh;
-    }
+        state = makeObject ({ { "switch", chosenByUser } });
     loadSubPage (function, state);
     return true;
 }
@@ -111,16 +107,12 @@ void TeacherSelector::handleMessage (const juce::Message& message)
 
 juce::var TeacherSelector::getPageState() const
 {
-    auto* state = new juce::DynamicObject;
-    const juce::var owner (state);
-    state->setProperty ("curPageType", sidebar != nullptr ? sidebar->getSelectedIndex() : -1);
-    state->setProperty ("curPageId", sidebar != nullptr ? sidebar->getSelectedId() : juce::String());
-    state->setProperty ("pageInfo", page.getContent().getPageState());
-    auto* others = new juce::DynamicObject;
-    state->setProperty ("pages", others);
+    juce::NamedValueSet others;
     for (const auto& [id, left] : states)
-        others->setProperty (id, left);
-    return owner;
+        others.set (id, left);
+    return makeObject ({ { "curPageType", sidebar != nullptr ? sidebar->getSelectedIndex() : -1 },
+                         { "curPageId", sidebar != nullptr ? sidebar->getSelectedId() : juce::String() },
+                         { "pageInfo", page.getContent().getPageState() }, { "pages", makeObject (others) } });
 }
 
 bool TeacherSelector::keyPressed (const juce::KeyPress& key)

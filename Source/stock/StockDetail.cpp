@@ -104,11 +104,8 @@ void Stock_Detail::restoreArchive (const juce::var& defaults)
 
 void Stock_Detail::saveArchive()
 {
-    if (archiveName.isEmpty())
-        return;
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("isExtended", isExtended);
-    CustomMgr::getInstance()->setValue (archiveName, state);
+    if (archiveName.isNotEmpty())
+        CustomMgr::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isExtended } }));
 }
 
 //======================================================================================================================
@@ -265,12 +262,7 @@ const ComponentParams& Stock_Detail::getComponentParams()
     return params;
 }
 
-juce::var Stock_Detail::getPageState() const
-{
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("DetailType", static_cast<int> (getDetailType()));
-    return state;
-}
+juce::var Stock_Detail::getPageState() const { return makeObject ({ { "DetailType", static_cast<int> (getDetailType()) } }); }
 
 bool Stock_Detail::keyPressed (const juce::KeyPress& key)
 {

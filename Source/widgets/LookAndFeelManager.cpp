@@ -41,9 +41,7 @@ void CLookAndFeelMgr::setStyle (Skin skin)
         return;
 
     style = skin;
-    auto settings = std::make_unique<juce::DynamicObject>();
-    settings->setProperty ("style", (int) style);
-    writeJsonFile (getStyleFile(), settings.release(), { .name = "皮肤"_s });
+    writeJsonFile (getStyleFile(), makeObject ({ { "style", (int) style } }), { .name = "皮肤"_s });
 
     if (auto* images = Image_Mgr::getInstance())
         images->reload();

@@ -24,27 +24,16 @@ juce::var Line_Data::toJson() const
 
     juce::Array<juce::var> points;
     for (const auto& point : keyPoints)
-    {
-        auto* object = new juce::DynamicObject;
-        object->setProperty ("Time", juce::String (point.time));
-        object->setProperty ("Price", toText (point.price));
-        object->setProperty ("Offset", juce::String (point.offset));
-        points.add (object);
-    }
+        points.add (makeObject ({ { "Time", juce::String (point.time) }, { "Price", toText (point.price) }, { "Offset", juce::String (point.offset) } }));
 
     // Every value is a text.
-    auto* object = new juce::DynamicObject;
-    const auto& tool = *findTool (id);
-    const std::pair<const char*, juce::String> values[] {
-        { "name", nameOf (tool) }, { "Id", juce::String (id) }, { "Color", juce::String (static_cast<juce::int64> (style.colour)) },
+    return makeObject ({
+        { "name", nameOf (*findTool (id)) }, { "Id", juce::String (id) }, { "Color", juce::String (static_cast<juce::int64> (style.colour)) },
         { "backgroundColor", juce::String (static_cast<juce::int64> (style.backgroundColour)) }, { "Text", text }, { "Thick", toText (style.thick) },
         { "LineMode", juce::String ((int) style.lineMode) }, { "nameFont", style.font.getTypefaceName() }, { "SizeFont", toText (style.font.getHeight()) },
         { "BoldFont", style.font.isBold() ? "true" : "false" }, { "ItalicFont", style.font.isItalic() ? "true" : "false" },
-        { "timePeriod", juce::String (timePeriod) }, { "recoveryRight", juce::String (recoveryRight) }, { "IsHide", isHidden ? "true" : "false" } };
-    for (const auto& [key, value] : values)
-        object->setProperty (key, value);
-    object->setProperty ("KeyPoints", points);
-    return object;
+        { "timePeriod", juce::String (timePeriod) }, { "recoveryRight", juce::String (recoveryRight) }, { "IsHide", isHidden ? "true" : "false" },
+        { "KeyPoints", points } });
 }
 
 Line_Data Line_Data::fromJson (const juce::var& entry)

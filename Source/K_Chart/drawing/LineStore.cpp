@@ -57,9 +57,7 @@ void DrawnLines::save()
         juce::Array<juce::var> entries;
         for (const auto& line : lines)
             entries.add (line->toJson());
-        json = new juce::DynamicObject;
-        json.getDynamicObject()->setProperty ("version", "1");
-        json.getDynamicObject()->setProperty ("qz_lines", entries);
+        json = makeObject ({ { "version", "1" }, { "qz_lines", entries } });
     }
     const bool written = writeJsonFile (file, json);
     if (! written && ! std::exchange (failed, true))
@@ -118,19 +116,10 @@ void LineOptionMgr::save() const
 {
     juce::Array<juce::var> entries;
     for (const auto& [tool, option] : options)
-    {
-        auto* entry = new juce::DynamicObject;
-        entry->setProperty ("LINEID", tool);
-        entry->setProperty ("BACKGROUDCOLOR", static_cast<int> (option.backgroundColour));
-        entry->setProperty ("COLOUR", static_cast<int> (option.colour));
-        entry->setProperty ("TYPEFACENAME", option.font.getTypefaceName());
-        entry->setProperty ("FONTHEIGHT", option.font.getHeight());
-        entry->setProperty ("STYLEFLAGS", option.font.getStyleFlags());
-        entry->setProperty ("FONTITALIC", option.font.isItalic());
-        entry->setProperty ("LINETHICK", static_cast<int> (option.thick));
-        entry->setProperty ("LINEMODE", static_cast<int> (option.lineMode));
-        entries.add (entry);
-    }
+        entries.add (makeObject ({ { "LINEID", tool }, { "BACKGROUDCOLOR", static_cast<int> (option.backgroundColour) }, { "COLOUR", static_cast<int> (option.colour) },
+                                   { "TYPEFACENAME", option.font.getTypefaceName() }, { "FONTHEIGHT", option.font.getHeight() },
+                                   { "STYLEFLAGS", option.font.getStyleFlags() }, { "FONTITALIC", option.font.isItalic() },
+                                   { "LINETHICK", static_cast<int> (option.thick) }, { "LINEMODE", static_cast<int> (option.lineMode) } }));
     if (! writeJsonFile (drawingFolder().getChildFile ("LineOption.json"), entries))
         showBubble ("画线样式保存失败，请检查磁盘空间和写入权限"_s);
 }

@@ -103,11 +103,7 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
 
 juce::var QZ_KChart::getPageState() const
 {
-    if (form != Form::indices)
-        return {};
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("ShownCode", getStockCode());
-    return state;
+    return form == Form::indices ? makeObject ({ { "ShownCode", getStockCode() } }) : juce::var();
 }
 
 // ---------------------------------------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "K_Chart/series/HistoryBars.h"
 
 #include "K_Chart/series/BarSeries.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Renewal.h"
 #include "constants/Labels.h"
@@ -151,19 +152,7 @@ juce::String klineToVar (const std::vector<v1::HisQuote>& bars)
 
     juce::Array<juce::var> list;
     for (const auto& bar : bars)
-    {
-        auto item = std::make_unique<juce::DynamicObject>();
-        item->setProperty ("time", static_cast<juce::int64> (bar.time));
-        item->setProperty ("open", bar.open);
-        item->setProperty ("high", bar.high);
-        item->setProperty ("low", bar.low);
-        item->setProperty ("close", bar.close);
-        item->setProperty ("vol", static_cast<juce::int64> (bar.volume));
-        item->setProperty ("amount", bar.amount);
-        list.add (item.release());
-    }
-    auto result = std::make_unique<juce::DynamicObject>();
-    result->setProperty ("stock", juce::String (std::string (bars.back().code)));
-    result->setProperty ("data", list);
-    return juce::JSON::toString (result.release());
+        list.add (makeObject ({ { "time", static_cast<juce::int64> (bar.time) }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close },
+                                { "vol", static_cast<juce::int64> (bar.volume) }, { "amount", bar.amount } }));
+    return juce::JSON::toString (makeObject ({ { "stock", juce::String (std::string (bars.back().code)) }, { "data", list } }));
 }

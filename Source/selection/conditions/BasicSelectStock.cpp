@@ -47,29 +47,16 @@ CBasicSelectStock::~CBasicSelectStock() { closeNameBox(); }
 
 juce::var CBasicSelectStock::getPageState() const
 {
-    const auto set = [] (juce::var& object, const char* key, const juce::var& value) { object.getDynamicObject()->setProperty (key, value); };
     juce::Array<juce::var> ranges, conditions;
     for (const auto& block : range.getRanges())
-    {
-        juce::var item (new juce::DynamicObject);
-        set (item, "code", juce::String (block.id));
-        set (item, "name", juce::String (block.name));
-        ranges.add (item);
-    }
+        ranges.add (makeObject ({ { "code", juce::String (block.id) }, { "name", juce::String (block.name) } }));
     for (const auto& condition : selected.getConditions())
         conditions.add (conditionToJson (condition));
 
     const auto marked = tree.getSelection();
-    juce::var position (new juce::DynamicObject), state (new juce::DynamicObject);
-    set (position, "conditionName", marked.text);
-    set (position, "isOpen", marked.isOpen);
-    set (position, "conditionParentName", marked.parentText);
-    set (state, "range", ranges);
-    set (state, "condition", position);
-    set (state, "isAllSatisfy", selected.isAllSatisfy());
-    set (state, "isIncludeST", selected.isIncludeST());
-    set (state, "conditionSel", conditions);
-    return state;
+    const auto position = makeObject ({ { "conditionName", marked.text }, { "isOpen", marked.isOpen }, { "conditionParentName", marked.parentText } });
+    return makeObject ({ { "range", ranges }, { "condition", position }, { "isAllSatisfy", selected.isAllSatisfy() }, { "isIncludeST", selected.isIncludeST() },
+                         { "conditionSel", conditions } });
 }
 
 void CBasicSelectStock::restorePageState (const juce::var& state)

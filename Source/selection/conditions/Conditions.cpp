@@ -90,31 +90,16 @@ bool KeyOrder::operator() (const juce::String& a, const juce::String& b) const
 //======================================================================================================================
 juce::var conditionToJson (const st_condition& condition)
 {
-    juce::var object (new juce::DynamicObject);
-    const auto set = [&object] (const char* key, const juce::var& value) { object.getDynamicObject()->setProperty (key, value); };
-    set ("name", condition.name);
-    set ("keyWord", condition.keyWord);
-    set ("isFormula", condition.isFormula);
-    set ("group", condition.group);
-    set ("explain", condition.explain);
-    set ("isSystem", condition.isSystem);
-    set ("varType", condition.varType);
-    set ("varExtra", condition.varExtra);
-    set ("whichVar", condition.whichVar);
-    set ("hasFirstCondition", condition.hasFirstCondition);
-    set ("firstValue", condition.firstValue);
-    set ("hasSecondCondition", condition.hasSecondCondition);
-    set ("secondValue", condition.secondValue);
-    set ("decimalDigits", condition.decimalDigits);
-    set ("unit", condition.unit);
-    set ("negative", condition.negative);
-    set ("period", condition.period);
-    set ("periodList", condition.periodList);
     juce::Array<juce::var> parameters;
     for (const double parameter : condition.formula_param)
         parameters.add (parameter);
-    set ("formula_param", parameters);
-    return object;
+    return makeObject ({
+        { "name", condition.name }, { "keyWord", condition.keyWord }, { "isFormula", condition.isFormula }, { "group", condition.group },
+        { "explain", condition.explain }, { "isSystem", condition.isSystem }, { "varType", condition.varType }, { "varExtra", condition.varExtra },
+        { "whichVar", condition.whichVar }, { "hasFirstCondition", condition.hasFirstCondition }, { "firstValue", condition.firstValue },
+        { "hasSecondCondition", condition.hasSecondCondition }, { "secondValue", condition.secondValue }, { "decimalDigits", condition.decimalDigits },
+        { "unit", condition.unit }, { "negative", condition.negative }, { "period", condition.period }, { "periodList", condition.periodList },
+        { "formula_param", parameters } });
 }
 
 st_condition conditionFromJson (const juce::var& object)

@@ -113,26 +113,18 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
 
 juce::var CFundsRevealed::getPageState() const
 {
-    auto* state = new juce::DynamicObject;
-    const juce::var result (state);
-    if (choice.signal.isNotEmpty())
-        state->setProperty ("choiceFormula", choice.signal);
     juce::Array<juce::var> sets;
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& [first, second, isChosen] = choice.conditions[static_cast<size_t> (kind)];
-        auto* set = new juce::DynamicObject;
-        set->setProperty ("fundsType", kind);
-        set->setProperty ("firstCondition", first);
-        set->setProperty ("secondCondition", second);
-        set->setProperty ("complex", isChosen);
-        sets.add (set);
+        sets.add (makeObject ({ { "fundsType", kind }, { "firstCondition", first }, { "secondCondition", second }, { "complex", isChosen } }));
     }
-    state->setProperty ("conditions", sets);
-    state->setProperty ("Lists", juce::Array<juce::var> { lists[upper]->getView().getListState(), lists[lower]->getView().getListState() });
-    state->setProperty ("FundsTop", lists[lower]->getHead().isFundsTopOn());
-    state->setProperty ("curFundsType", choice.kind);
-    return result;
+    juce::NamedValueSet state {
+        { "conditions", sets }, { "Lists", juce::Array<juce::var> { lists[upper]->getView().getListState(), lists[lower]->getView().getListState() } },
+        { "FundsTop", lists[lower]->getHead().isFundsTopOn() }, { "curFundsType", choice.kind } };
+    if (choice.signal.isNotEmpty())
+        state.set ("choiceFormula", choice.signal);
+    return makeObject (state);
 }
 
 void CFundsRevealed::reloadData()

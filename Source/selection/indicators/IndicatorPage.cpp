@@ -114,14 +114,8 @@ juce::var CFormulaSelectStock::getPageState() const
     if (chosen.isEmpty())
         return kept;
     const auto& committed = conditions.getCommittedChoices();
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("eventId", eventId);
-    state->setProperty ("curFormula", chosen);
-    state->setProperty ("isIncludeSt", committed.includeST);
-    state->setProperty ("isFundsTop", true);
-    state->setProperty ("range", committed.ranges);
-    state->setProperty ("List", list->getView().getListState());
-    return state;
+    return makeObject ({ { "eventId", eventId }, { "curFormula", chosen }, { "isIncludeSt", committed.includeST }, { "isFundsTop", true },
+                         { "range", committed.ranges }, { "List", list->getView().getListState() } });
 }
 
 //======================================================================================================================

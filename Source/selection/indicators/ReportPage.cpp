@@ -42,7 +42,7 @@ juce::var ReportComponent::getPageState() const
         return {};
     auto state = page ? page.get()->getPageState() : juce::var();
     if (! state.isObject())
-        state = new juce::DynamicObject;
+        state = makeObject ({});
     state.getDynamicObject()->setProperty ("curTabIndex", tabBar->getCurrentIndex());
     return state;
 }

@@ -24,12 +24,7 @@ juce::var writeEntries (const std::vector<Selector_Group>& groups)
 {
     juce::Array<juce::var> entries;
     for (const auto& group : groups)
-    {
-        auto* entry = new juce::DynamicObject;
-        entry->setProperty ("id", group.getEntryId());
-        entry->setProperty ("title", group.name);
-        entries.add (entry);
-    }
+        entries.add (makeObject ({ { "id", group.getEntryId() }, { "title", group.name } }));
     return entries;
 }
 
@@ -37,11 +32,7 @@ juce::var writeNames (const juce::StringArray& names)
 {
     juce::Array<juce::var> list;
     for (const auto& name : names)
-    {
-        auto* entry = new juce::DynamicObject;
-        entry->setProperty ("name", name);
-        list.add (entry);
-    }
+        list.add (makeObject ({ { "name", name } }));
     return list;
 }
 
@@ -125,14 +116,8 @@ juce::var CYIJianSanDiao::getPageState() const
     if (id.isEmpty())
         return {};
     const auto& committed = conditions.getCommittedChoices();
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("curId", id);
-    state->setProperty ("range", writeNames (committed.ranges));
-    state->setProperty ("formula", writeNames (committed.signals));
-    state->setProperty ("hasST", committed.includeST);
-    state->setProperty ("isSaveBtnVisible", conditions.isSaveButtonVisible());
-    state->setProperty ("List", list->getView().getListState());
-    return state;
+    return makeObject ({ { "curId", id }, { "range", writeNames (committed.ranges) }, { "formula", writeNames (committed.signals) }, { "hasST", committed.includeST },
+                         { "isSaveBtnVisible", conditions.isSaveButtonVisible() }, { "List", list->getView().getListState() } });
 }
 
 void CYIJianSanDiao::reloadData()

@@ -198,18 +198,17 @@ void PoolPage::restoreState()
 
 juce::var PoolPage::getPageState() const
 {
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("List", list->getView().getListState());
+    juce::NamedValueSet state { { "List", list->getView().getListState() } };
     if (conditions != nullptr)
     {
-        state->setProperty ("formula", conditions->getCommittedCondition());
-        state->setProperty ("overlay", conditions->getCommittedChoices().overlays);
+        state.set ("formula", conditions->getCommittedCondition());
+        state.set ("overlay", conditions->getCommittedChoices().overlays);
     }
     if (holdings.isNotEmpty())
-        state->setProperty ("name", holdings);
+        state.set ("name", holdings);
     if (dated != nullptr)
-        state->setProperty ("reportDate", toText (dated->getDate()));
-    return state;
+        state.set ("reportDate", toText (dated->getDate()));
+    return makeObject (state);
 }
 
 void PoolPage::reloadData()

@@ -56,10 +56,7 @@ juce::var TeacherTarget::getPageState() const
     juce::Array<juce::var> all;
     for (const auto& [type, state] : states)
         all.add (state);
-    auto* result = new juce::DynamicObject;
-    result->setProperty ("curType", shownType);
-    result->setProperty ("selFormula", all);
-    return result;
+    return makeObject ({ { "curType", shownType }, { "selFormula", all } });
 }
 
 void TeacherTarget::showPool (int type)
@@ -74,10 +71,8 @@ void TeacherTarget::showPool (int type)
     shownType = target->type;
     buttons[static_cast<size_t> (target - pools)]->setToggleState (true, juce::dontSendNotification);
 
-    auto* settings = new juce::DynamicObject;
-    const juce::var owner (settings);
-    settings->setProperty ("WarmPrompt", hasWarmPrompt);
-    pool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(), .pageParams = [state = states[shownType]] { return state; } }, owner, [target] (const PanelContext& context)
+    pool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(), .pageParams = [state = states[shownType]] { return state; } },
+               makeObject ({ { "WarmPrompt", hasWarmPrompt } }), [target] (const PanelContext& context)
     {
         return std::make_unique<PoolPage> (context, findPoolStyle (target->pool));
     });
