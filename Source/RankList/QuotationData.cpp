@@ -7,6 +7,7 @@
 #include <dvex/lookups.h>
 
 #include "QZ_Common/PinYinTable.h"
+#include "QZ_Common/Securities.h"
 #include "RankList/CellValues.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/PastQuotes.h"
@@ -66,8 +67,7 @@ void CQuotationData::request (const BlockRequest& newBlock)
     if (block.count > 0)
         windowCount = block.count;
 
-    v1::stBlock members;
-    numExpected = isBlock && v1::QZdata_GetBlockInfo (block.blockId, members) ? static_cast<int> (members.members.size()) : 0;
+    numExpected = isBlock ? static_cast<int> (findBlock (block.blockId).members.size()) : 0;
     if (block.count > 0)
         numExpected = std::min (numExpected, block.start + block.count);
 
@@ -104,9 +104,7 @@ void CQuotationData::noteFailure (bool failed)
 
 void CQuotationData::showMembers()
 {
-    v1::stBlock record;
-    v1::QZdata_GetBlockInfo (block.blockId, record);
-    auto members = makeRows (record.members);
+    auto members = makeRows (findBlock (block.blockId).members);
     orderRows (members, block.sortField, block.descending);
     if (block.count > 0 && members.size() > static_cast<size_t> (numExpected))
         members.resize (static_cast<size_t> (numExpected));
@@ -475,7 +473,7 @@ const v1::ObjInfo& CQuotationData::getSecurity (const std::string& code)
 {
     const auto [entry, isNew] = securities.try_emplace (code);
     if (isNew)
-        v1::QZdata_GetGoodsinfo (entry->second, code, 0);
+        entry->second = findSecurity (code);
     return entry->second;
 }
 }

@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/Securities.h"
 #include "RankList/Blocks.h"
 #include "RankList/SectorMenu.h"
 #include "constants/ConstantText.h"
@@ -78,10 +79,8 @@ void StockListComponent::showSector (const juce::String& code)
         return;
     }
 
-    v1::Minimal block;
-    v1::QZdata_GetCNName (block, code.toStdString());
     tabBar->restoreTabTexts();
-    tabBar->renameCurrentTab (juce::String (block.name));
+    tabBar->renameCurrentTab (findName (code));
     shownTab = tabBar->getCurrentTabName();
     setBlock (code);
 }

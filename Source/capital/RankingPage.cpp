@@ -1,6 +1,7 @@
 #include "capital/RankingPage.h"
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "RankList/ColumnTitles.h"
 #include "RankList/GroupedLists.h"
 #include "constants/Blocks.h"
@@ -13,13 +14,6 @@
 namespace
 {
 constexpr int gapHeight = 20;                            // between the lists
-
-std::vector<std::string> membersOf (const juce::String& blockId)
-{
-    v1::stBlock record;
-    v1::QZdata_GetBlockInfo (blockId.toStdString(), record);
-    return record.members;
-}
 }
 
 void RankingView::empty (const juce::String& blockId)
@@ -123,9 +117,7 @@ void RankingPage::search (const juce::String& code, bool mayChangeTab)
     if (code.isEmpty())
         return;
     searched = code;
-    v1::ObjInfo info;
-    v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
-    searchesShare = ! info.isIndex();
+    searchesShare = ! findSecurity (code).isIndex();
     const auto found = code.toStdString();
 
     if (! searchesShare)                                 // its shares follow when its row is chosen
@@ -153,7 +145,7 @@ void RankingPage::search (const juce::String& code, bool mayChangeTab)
         getSectors().showFound (codes, currentBlock);
         getStocks().showFound ({ found }, AllSharesBlock);
     }
-    else if (const auto members = membersOf (currentBlock); std::ranges::find (members, found) != members.end())
+    else if (const auto members = findBlock (currentBlock).members; std::ranges::find (members, found) != members.end())
     {
         showLists (Lists::stocks);
         getStocks().showFound ({ found }, currentBlock);

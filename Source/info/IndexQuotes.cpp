@@ -1,7 +1,6 @@
 #include "info/IndexQuotes.h"
 
-#include <dvex/lookups.h>
-
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
@@ -23,9 +22,6 @@ Quote_Label::Quote_Label (const juce::String& indexCode) : code (indexCode)
 
 void Quote_Label::paint (juce::Graphics& g)
 {
-    v1::ObjInfo info;
-    v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
-
     auto area = getLocalBounds();
     const auto draw = [&] (const juce::String& text, int gap)
     {
@@ -36,7 +32,7 @@ void Quote_Label::paint (juce::Graphics& g)
     };
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (skin::statusBar::indexName));
-    draw (juce::String (info.name), 30);
+    draw (findName (code), 30);
 
     const double change = quote.last > 0 ? quote.last - quote.previousClose : 0;
     const double percent = quote.previousClose > 0 ? roundQuoteValue (change / quote.previousClose * 100) : 0;

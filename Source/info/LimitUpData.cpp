@@ -1,9 +1,9 @@
 #include "info/LimitUpData.h"
 
-#include <dvex/lookups.h>
 #include <dvex/ztzb.h>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/TradeCalendar.h"
 
 namespace
@@ -19,12 +19,6 @@ JsonFeed& blockFeed()
     return feed;
 }
 
-juce::String nameOf (const juce::String& code)
-{
-    v1::Minimal found;
-    return v1::QZdata_GetCNName (found, code.toStdString()) ? juce::String (found.name) : juce::String();
-}
-
 std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
 {
     LimitUp_StockRecord stock { .tradeDateTime = readInt64 (row, "tradeDateTime"), .stockCode = readText (row, "stockCode"), .status = readText (row, "status"),
@@ -33,7 +27,7 @@ std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
         return {};
     if (const int days = stock.combat.getIntValue(); days > 0)
         stock.combat = juce::String (days) + "连板"_s;
-    stock.name = nameOf (stock.stockCode);
+    stock.name = findName (stock.stockCode);
     return stock;
 }
 
@@ -45,8 +39,8 @@ std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
                                 .leaderStock = readText (row, "leaderStock") };
     if (block.indexCode.isEmpty() || block.leaderStock.isEmpty() || std::min ({ block.limitUpCounter, block.naturalLimitUpCounter, block.burstCounter }) < 0)
         return {};
-    block.name = nameOf (block.indexCode);
-    block.leaderName = nameOf (block.leaderStock);
+    block.name = findName (block.indexCode);
+    block.leaderName = findName (block.leaderStock);
     return block;
 }
 

@@ -1,7 +1,6 @@
 #include "info/StarsPlot.h"
 
-#include <dvex/lookups.h>
-
+#include "QZ_Common/Securities.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/Placeholders.h"
@@ -141,8 +140,8 @@ void CStarsMainBlock::setData (const juce::String& code, const CStarsData::Value
     for (const auto& [sector, value] : values)
     {
         const auto [known, isNew] = names.try_emplace (sector);
-        if (v1::Minimal found; isNew && v1::QZdata_GetCNName (found, sector.toStdString()))
-            known->second = juce::String (found.name);
+        if (isNew)
+            known->second = findName (sector);
         bubbles.push_back ({ .code = sector, .name = known->second, .value = value });
     }
     selectedCode = code;

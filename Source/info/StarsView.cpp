@@ -1,6 +1,7 @@
 #include "info/StarsView.h"
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "shell/framework/ComponentMgr.h"
@@ -30,13 +31,8 @@ void CStarsTitle::lookAndFeelChanged()
 
 void CStarsTitle::setBlocks (const juce::String& block, const juce::String& selected)
 {
-    const auto nameOf = [] (const juce::String& code)
-    {
-        v1::stBlock found;
-        return code.isNotEmpty() && v1::QZdata_GetBlockInfo (code.toStdString(), found) ? juce::String (found.name) : juce::String();
-    };
-    blockName = nameOf (block);
-    selectedName = nameOf (selected);
+    blockName = findName (block);
+    selectedName = findName (selected);
     selectedCode = selected;
     repaint();
 }

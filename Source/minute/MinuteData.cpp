@@ -3,6 +3,7 @@
 #include <dvex/lookups.h>
 
 #include "QZ_Common/BeijingTime.h"
+#include "QZ_Common/Securities.h"
 
 namespace
 {
@@ -46,8 +47,7 @@ void Min_Data::startAgain()
     if (std::exchange (noticeShown, false) && listener != nullptr)
         listener->minDataEmpty (true);
 
-    info = {};
-    v1::QZdata_GetGoodsinfo (info, choice.code.toStdString(), 0);
+    info = findSecurity (choice.code);
     if (info.code.empty())
         return;
     if (choice.date != 0)

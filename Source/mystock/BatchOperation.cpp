@@ -1,7 +1,6 @@
 #include "mystock/BatchOperation.h"
 
-#include <dvex/lookups.h>
-
+#include "QZ_Common/Securities.h"
 #include "mystock/ChooseGroup.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
@@ -52,11 +51,7 @@ void BatchOperationPanel::setStocks (const juce::StringArray& codes, const std::
     group = fromGroup;
     rows.clear();
     for (const auto& code : codes)
-    {
-        v1::ObjInfo info;
-        v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
-        rows.push_back ({ code, juce::String (info.name) });
-    }
+        rows.push_back ({ code, findName (code) });
     for (const int row : selected)
         if (juce::isPositiveAndBelow (row, (int) rows.size()))
             rows[(size_t) row].ticked = true;

@@ -3,6 +3,7 @@
 #include <dvex/statistics.h>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
 #include "constants/ConstantText.h"
 #include "constants/Labels.h"
@@ -29,7 +30,7 @@ selfStockIncome::selfStockIncome (const juce::String& code)
     setSize (480, 373);
     if (code.isEmpty())
         return;
-    v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
+    info = findSecurity (code);
     if (getRestriction().isEmpty())
         dvex::QZdata_getLiShiShouYiTongJi (code.toStdString(), toMessageThread (*this, [] (selfStockIncome& self, const std::string& json, const std::string&, dvex::getter_indicator)
         {

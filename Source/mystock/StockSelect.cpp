@@ -1,5 +1,6 @@
 #include "mystock/StockSelect.h"
 
+#include "QZ_Common/Securities.h"
 #include "constants/ConstantText.h"
 #include "mystock/GroupNames.h"
 #include "mystock/MyStockManager.h"
@@ -146,9 +147,8 @@ void CStockSelect::showCodes (const juce::StringArray& codes)
     members.clear();
     for (const auto& code : codes)
     {
-        v1::Minimal member;
-        v1::QZdata_GetCNName (member, code.toStdString());
-        members.push_back ({ code.toStdString(), member.name.empty() ? code.toStdString() : member.name });
+        const auto name = findName (code);
+        members.push_back ({ code.toStdString(), (name.isEmpty() ? code : name).toStdString() });
     }
     chosen = -1;
     grid.deselectAllRows();
@@ -161,10 +161,8 @@ void CStockSelect::showCodes (const juce::StringArray& codes)
 
 void CStockSelect::showBlock (const juce::String& blockId)
 {
-    v1::stBlock block;
-    v1::QZdata_GetBlockInfo (blockId.toStdString(), block);
     juce::StringArray codes;
-    for (const auto& code : block.members)
+    for (const auto& code : findBlock (blockId).members)
         codes.add (juce::String (code));
     showCodes (codes);
 }
@@ -179,15 +177,10 @@ void CStockSelect::choose (int index)
 
 bool CStockSelect::confirm()
 {
-    v1::ObjInfo security;
-    if (chosen >= 0)
+    if (const auto security = chosen >= 0 ? findSecurity (members[(size_t) chosen].code) : v1::ObjInfo(); ! security.name.empty())
     {
-        v1::QZdata_GetGoodsinfo (security, members[(size_t) chosen].code, 0);
-        if (! security.name.empty())
-        {
-            accept (security);
-            return true;
-        }
+        accept (security);
+        return true;
     }
     showMessageComponentDialog ({ .heading = "请先选择股票"_s });
     return false;

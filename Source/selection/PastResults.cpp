@@ -6,6 +6,7 @@
 #include <dvex/yjsd.h>
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
 #include "constants/ConstantText.h"
 #include "shell/framework/PageCommands.h"
@@ -339,10 +340,8 @@ void CFormulaHistoryRecord::take (const juce::var& answer)
         auto code = readText (entry, "marketCode");
         if (code.isEmpty())
             code = readText (entry, "secCode");
-        v1::Minimal minimal;
-        v1::QZdata_GetCNName (minimal, code.toStdString());
         const auto percent = [&] (const ConstantText& key) { return juce::String (readDouble (entry, juce::String (key)), 2) + "%"; };
-        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), juce::String (minimal.name), percent (period.gain), percent (period.amplitude),
+        rows.push_back ({ { juce::String (number), code.replace ("SH", "").replace ("SZ", ""), findName (code), percent (period.gain), percent (period.amplitude),
                             time.substring (0, withMinutes ? 16 : 10) }, code });
     }
 

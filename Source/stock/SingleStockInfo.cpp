@@ -1,6 +1,7 @@
 #include "stock/SingleStockInfo.h"
 
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "stock/DayPanels.h"
 #include "widgets/TabBars.h"
 
@@ -68,10 +69,8 @@ void SingleVarietyInformation::followSecurity (const juce::String& code)
         return;
     params.code = code;
 
-    v1::ObjInfo security;
-    v1::QZdata_GetGoodsinfo (security, code.toStdString(), 0);
-    if (security.isIndex() != showsIndex)
-        showTabsFor (security.isIndex());
+    if (const bool isIndex = findSecurity (code).isIndex(); isIndex != showsIndex)
+        showTabsFor (isIndex);
     orders.setStockCode (code);
     figures.setStockCode (code);
     resized();

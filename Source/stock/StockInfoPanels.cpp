@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
+#include "QZ_Common/Securities.h"
 #include "platform/paths/Paths.h"
 #include "stock/StockFigures.h"
 #include "widgets/Fonts.h"
@@ -55,12 +56,7 @@ int colourOf (FigureTone tone)
 
 CStockInfoDetail::CStockInfoDetail (const PanelContext& context) : StockInfoPanel (context, true), labels (readLabels()) {}
 
-int CStockInfoDetail::getPreferredHeight() const
-{
-    v1::ObjInfo security;
-    v1::QZdata_GetGoodsinfo (security, params.code.toStdString(), 0);
-    return security.isIndex() ? 170 : 270;
-}
+int CStockInfoDetail::getPreferredHeight() const { return findSecurity (params.code).isIndex() ? 170 : 270; }
 
 const juce::StringArray& CStockInfoDetail::getLabels() const
 {

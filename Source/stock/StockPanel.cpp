@@ -1,5 +1,6 @@
 #include "stock/StockPanel.h"
 
+#include "QZ_Common/Securities.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 #include "widgets/LookAndFeels.h"
@@ -33,12 +34,7 @@ void StockPanel::setStockCode (const juce::String& code)
     repaint();
 }
 
-juce::String StockPanel::getStockName() const
-{
-    v1::ObjInfo security;
-    v1::QZdata_GetGoodsinfo (security, params.code.toStdString(), 0);
-    return juce::String (security.name);
-}
+juce::String StockPanel::getStockName() const { return findName (params.code); }
 
 void StockPanel::visibilityChanged()
 {

@@ -1,8 +1,7 @@
 #include "K_Chart/page/MinuteDialog.h"
 
-#include <dvex/lookups.h>
-
 #include "K_Chart/indicators/IndicatorRights.h"
+#include "QZ_Common/Securities.h"
 #include "constants/Labels.h"
 #include "platform/desktop_windows/Screens.h"
 #include "widgets/Dialogs.h"
@@ -47,11 +46,9 @@ public:
         const juce::Time day (time * 1000);
         view->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName).set ("Code", code).set ("HistoryDate", day.formatted ("%Y%m%d").getIntValue()));
 
-        v1::ObjInfo security;
-        v1::QZdata_GetGoodsinfo (security, code.toStdString(), 0);
         const juce::String weekday = WeekdayNames[day.getDayOfWeek()];
         const auto date = day.formatted ("%Y") + "年"_s + day.formatted ("%m") + "月"_s + day.formatted ("%d") + "日"_s;
-        dialog->setName (juce::String (security.name) + " (" + code + ") " + date + " " + weekday);
+        dialog->setName (findName (code) + " (" + code + ") " + date + " " + weekday);
         dialog->showNonModal();
     }
 

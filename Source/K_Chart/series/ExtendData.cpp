@@ -8,6 +8,7 @@
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/DataFeeds.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "constants/Labels.h"
 
 namespace
@@ -29,13 +30,6 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
 {
     const double value = readDouble (object, key, invalidValue);
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
-}
-
-v1::ObjInfo findSecurity (const juce::String& code)
-{
-    v1::ObjInfo info;
-    v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
-    return info;
 }
 
 // The values of a record for each bar, from the first bar that has one.

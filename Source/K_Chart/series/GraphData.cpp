@@ -1,6 +1,6 @@
 #include "K_Chart/series/GraphData.h"
 
-#include <dvex/lookups.h>
+#include "QZ_Common/Securities.h"
 
 namespace
 {
@@ -12,7 +12,7 @@ void CGraphBasicData::setCode (const juce::String& newCode)
     if (newCode.isEmpty())
         return;
     code = newCode;
-    v1::QZdata_GetGoodsinfo (security, code.toStdString(), 0);
+    security = findSecurity (code);
 }
 
 void CGraphBasicData::reset()

@@ -2,6 +2,7 @@
 
 #include <dvex/lookups.h>
 
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
 #include "selection/conditions/ChooserData.h"
 #include "widgets/Fonts.h"
@@ -102,9 +103,7 @@ void CBlockLookComponent::choose (int row)
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
     const auto& match = matches[static_cast<size_t> (row)];
-    v1::stBlock block;
-    v1::QZdata_GetBlockInfo (match.code, block);
-    const auto chosen = findRange (juce::String (block.id), juce::String (match.name));
+    const auto chosen = findRange (juce::String (findBlock (match.code).id), juce::String (match.name));
     editor.clear();
     search();
     if (onChosen && ! chosen.id.empty())

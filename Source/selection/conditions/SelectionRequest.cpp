@@ -3,8 +3,8 @@
 #include <charconv>
 
 #include <dvex/filter.h>
-#include <dvex/lookups.h>
 
+#include "QZ_Common/Securities.h"
 #include "shell/framework/WatchLists.h"
 
 namespace
@@ -66,11 +66,7 @@ void foldBlocks (std::vector<std::string>& blocks)       // drops blocks that an
         std::erase_if (blocks, [] (const auto& id) { return id == "SZI00052" || id == "SZI00131"; });
 }
 
-bool isST (const std::string& code)
-{
-    v1::Minimal security;
-    return v1::QZdata_GetCNName (security, code) && security.name.find ("ST") != std::string::npos;
-}
+bool isST (const std::string& code) { return findName (code).contains ("ST"); }
 }
 
 std::string makeFilterText (const std::vector<st_condition>& conditions, bool allSatisfy)

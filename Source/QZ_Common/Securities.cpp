@@ -1,0 +1,22 @@
+#include "QZ_Common/Securities.h"
+
+v1::ObjInfo findSecurity (const juce::String& code)
+{
+    v1::ObjInfo security;
+    v1::QZdata_GetGoodsinfo (security, code.toStdString(), 0);
+    return security;
+}
+
+v1::stBlock findBlock (const juce::String& idOrCode)
+{
+    v1::stBlock block;
+    v1::QZdata_GetBlockInfo (idOrCode.toStdString(), block);
+    return block;
+}
+
+juce::String findName (const juce::String& code)
+{
+    v1::Minimal found;
+    v1::QZdata_GetCNName (found, code.toStdString());
+    return juce::String (found.name);
+}
