@@ -38,11 +38,10 @@ juce::String nameOfCurrentUser()
 }
 
 // Reports a user's sign-ins on other devices.
-std::unique_ptr<DataFeed<std::string, std::string>> makeSignInFeed (const std::string& userId, const std::string& deviceId)
+std::unique_ptr<JsonFeed> makeSignInFeed (const std::string& userId, const std::string& deviceId)
 {
-    using Feed = DataFeed<std::string, std::string>;
-    return std::make_unique<Feed> ([=] (Feed::Callback callback) { sso::subscribe (userId, deviceId, std::move (callback)); },
-                                   [=] { sso::unsubscribe (userId, deviceId); });
+    return std::make_unique<JsonFeed> ([=] (JsonFeed::Callback callback) { sso::subscribe (userId, deviceId, std::move (callback)); },
+                                       [=] { sso::unsubscribe (userId, deviceId); });
 }
 }
 

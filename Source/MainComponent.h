@@ -96,7 +96,7 @@ private:
     PushedNotices pushedNotices;
     std::shared_ptr<juce::Component> loginWindow, marketingPopup;
     RemoteRequests remoteRequests;
-    std::unique_ptr<DataFeed<std::string, std::string>> signInFeed;
+    std::unique_ptr<JsonFeed> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
     int loginsBeforeVisitor = 0;                         // still offered to a user whose account is in use elsewhere

@@ -38,7 +38,7 @@ private:
     std::vector<Activity> activities;
     CallbackList<const juce::String&, int> callbacks;
     LibraryQuestion question { [this] (const juce::var& answer) { readActivities (answer); } };
-    DataFeed<std::string, std::string> feed;
+    JsonFeed feed;
 
     JUCE_DECLARE_NON_COPYABLE (QZEvent_Mgr)
 };

@@ -97,3 +97,5 @@ private:
     JUCE_DECLARE_WEAK_REFERENCEABLE (DataFeed)
     JUCE_DECLARE_NON_COPYABLE (DataFeed)
 };
+
+using JsonFeed = DataFeed<std::string, std::string>;     // of nearly all families; its second text is always empty

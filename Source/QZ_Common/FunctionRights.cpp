@@ -101,8 +101,8 @@ void Function_Mgr::followChanges()
     if (userId.isEmpty())
         return;
 
-    changes = std::make_unique<DataFeed<std::string, std::string>> ([id = userId.toStdString()] (auto callback) { yhqx::subscribe (id, callback); },
-                                                                    [id = userId.toStdString()] { yhqx::unsubscribe (id); });
+    changes = std::make_unique<JsonFeed> ([id = userId.toStdString()] (auto callback) { yhqx::subscribe (id, callback); },
+                                          [id = userId.toStdString()] { yhqx::unsubscribe (id); });
     const auto askForBoth = [this]
     {
         requestPermission();

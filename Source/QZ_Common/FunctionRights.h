@@ -55,7 +55,7 @@ private:
     int minutes = 0;
 
     juce::String followedUser;                           // whose changes are pushed
-    std::unique_ptr<DataFeed<std::string, std::string>> changes;
+    std::unique_ptr<JsonFeed> changes;
 
     JUCE_DECLARE_NON_COPYABLE (Function_Mgr)
 };

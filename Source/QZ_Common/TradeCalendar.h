@@ -30,7 +30,7 @@ private:
 
     std::vector<int64_t> days;                           // ascending
     bool isSubscribed = false;
-    DataFeed<std::string, std::string> feed;
+    JsonFeed feed;
     int64_t marketDay = 0;                               // of the latest quote
     LiveObject<IFullQuoteStock> market;
 

@@ -36,7 +36,7 @@ private:
     juce::uint32 lastStep = 0;
     bool paused = false, underMouse = false;
 
-    DataFeed<std::string, std::string> feed;
+    JsonFeed feed;
     LibraryQuestion question;
     CallbackHandle renewed;
 };

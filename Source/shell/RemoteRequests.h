@@ -17,7 +17,6 @@ public:
     void followUser();                                   // listens for the current user
 
 private:
-    using Feed = DataFeed<std::string, std::string>;
     struct Request { juce::String phone; RoomLogin room; };                      // the number it was meant for
 
     void endSubscriptions();
@@ -28,7 +27,7 @@ private:
     void answerDemonstration();
     std::optional<RoomLogin> ask (std::optional<Request>& waiting, const std::function<bool()>& question);
 
-    std::unique_ptr<Feed> controls, demonstrations;
+    std::unique_ptr<JsonFeed> controls, demonstrations;
     bool asking = false;                                 // one question at a time, of either kind
     std::optional<Request> control, demonstration;       // waiting; the latest of a kind replaces the others
     CallbackHandle userEnds;

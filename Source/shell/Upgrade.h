@@ -34,7 +34,7 @@ public:
     CCheckDownload();
 
 private:
-    DataFeed<std::string, std::string> feed;
+    JsonFeed feed;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CCheckDownload)
     JUCE_DECLARE_NON_COPYABLE (CCheckDownload)

@@ -146,10 +146,9 @@ juce::String buildNoticeHtml (const juce::String& title, const juce::String& con
 
 void PushedNotices::follow()
 {
-    using Feed = DataFeed<std::string, std::string>;
     feed = nullptr;
     const int type = messageCentreType (CUserMgr::getInstance()->getUserLevel());
-    feed = std::make_unique<Feed> ([type] (Feed::Callback callback) { xxzx::subscribe (type, std::move (callback)); }, [type] { xxzx::unsubscribe (type); });
+    feed = std::make_unique<JsonFeed> ([type] (JsonFeed::Callback callback) { xxzx::subscribe (type, std::move (callback)); }, [type] { xxzx::unsubscribe (type); });
     feed->addCallback ([this] (const std::string& json, const std::string&)
     {
         if (const auto push = parseNode (json); push.kind == NodePush::set)

@@ -49,7 +49,7 @@ private:
     void readAgreement (const juce::var& answer);
 
     LibraryQuestion agreementQuestion { [this] (const juce::var& answer) { readAgreement (answer); } };
-    std::unique_ptr<DataFeed<std::string, std::string>> feed;
+    std::unique_ptr<JsonFeed> feed;
 };
 
 int messageCentreType (int level);

@@ -94,8 +94,7 @@ void SelectStockGroupMgr::followUser()
     if (userId.isNotEmpty())
     {
         const auto text = userId.toStdString();
-        changes = std::make_unique<DataFeed<std::string, std::string>> ([text] (auto callback) { yjsd::subscribe (text, std::move (callback)); },
-                                                                        [text] { yjsd::unsubscribe (text); });
+        changes = std::make_unique<JsonFeed> ([text] (auto callback) { yjsd::subscribe (text, std::move (callback)); }, [text] { yjsd::unsubscribe (text); });
         changesCallback = changes->keepCallback ([this] (const std::string& json, const std::string&) { readPush (json); });
         renewedCallback = changes->renewed.keep ([this] { list.askAgain(); });
         list.ask ([text] (JsonCallback callback) { yjsd::get (text, std::move (callback)); });

@@ -54,7 +54,7 @@ private:
     std::vector<Selector_Group> own;
     juce::String userId;
     LibraryQuestion list { [this] (const juce::var& answer) { readAll (answer); } };
-    std::unique_ptr<DataFeed<std::string, std::string>> changes;
+    std::unique_ptr<JsonFeed> changes;
     CallbackHandle changesCallback, renewedCallback, userCallback, rightsCallback;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (SelectStockGroupMgr)
