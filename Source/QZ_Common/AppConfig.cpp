@@ -2,11 +2,11 @@
 
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Json.h"
-#include "constants/Product.h"
+#include "platform/paths/Paths.h"
 
 JUCE_IMPLEMENT_SINGLETON (AppConfig)
 
-AppConfig::AppConfig() : file (juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (UserCustomFolder) + "config"))
+AppConfig::AppConfig() : file (platform::fileInRunFolder ("UserCustom/config"))
 {
     const auto content = readJsonFile (file);
     if (auto* object = content.getDynamicObject())

@@ -4,8 +4,8 @@
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
-#include "constants/Product.h"
 #include "constants/Servers.h"
+#include "platform/paths/Paths.h"
 
 JUCE_IMPLEMENT_SINGLETON (CBuriedPointMgr)
 JUCE_IMPLEMENT_SINGLETON (QZBuriedMgr)
@@ -28,7 +28,7 @@ juce::String getUserId()
     return user != nullptr ? user->userId : juce::String();
 }
 
-juce::File getQueueFile() { return juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (UserCustomFolder) + "qz.temp"); }
+juce::File getQueueFile() { return platform::fileInRunFolder ("UserCustom/qz.temp"); }
 
 void setFields (juce::NamedValueSet& record, const juce::String& json)
 {

@@ -16,8 +16,7 @@ namespace
 constexpr int extraLevelMark = 0x400;
 constexpr size_t rememberedUsers = 10;
 
-juce::File getUserCustomFolder() { return juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (UserCustomFolder)); }
-juce::File getUserListFile() { return getUserCustomFolder().getChildFile ("set.xml"); }
+juce::File getUserListFile() { return platform::fileInRunFolder ("UserCustom/set.xml"); }
 
 juce::String findDeviceId()
 {
@@ -312,6 +311,5 @@ juce::File userFolder()
 {
     auto* users = CUserMgr::getInstance();
     const auto* user = users != nullptr ? users->getCurrentUser() : nullptr;
-    const auto name = user != nullptr ? platform::toFileName (user->userName) : juce::String();
-    return name.isEmpty() ? getUserCustomFolder() : getUserCustomFolder().getChildFile (name);
+    return platform::fileInRunFolder ("UserCustom/" + (user != nullptr ? platform::toFileName (user->userName) : juce::String()));
 }

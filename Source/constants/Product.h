@@ -15,5 +15,4 @@ inline constexpr ConstantText DefaultWatchListName = "自选股";
 
 // Relative to the run folder.
 inline constexpr ConstantText SystemFolder         = "system/";
-inline constexpr ConstantText UserCustomFolder     = "UserCustom/";
 inline constexpr ConstantText PageFolder           = "Page/";

@@ -3,6 +3,7 @@
 #include "QZ_Common/Files.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/FunctionKeys.h"
+#include "platform/paths/Paths.h"
 
 JUCE_IMPLEMENT_SINGLETON (KeyboardSpiritHistory)
 
@@ -14,7 +15,7 @@ constexpr size_t mostRecords = 101;                      // of a user, all kinds
 struct KindBit { int kind, bit; };
 constexpr KindBit kindBits[] { { 1, 1 }, { 9900, 2 }, { IndicatorKind, 4 }, { 0, 8 }, { FunctionKeyKind, 16 } };
 
-juce::File historyFile() { return juce::File::getCurrentWorkingDirectory().getChildFile ("UserCustom/KeyboradSprirtRecord"); }
+juce::File historyFile() { return platform::fileInRunFolder ("UserCustom/KeyboradSprirtRecord"); }
 
 juce::String currentUser()
 {

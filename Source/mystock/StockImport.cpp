@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Log.h"
 #include "QZ_Common/Text.h"
+#include "platform/paths/Paths.h"
 #include "platform/text_recognition/TextRecognition.h"
 #include "platform/workbook/Workbook.h"
 
@@ -73,7 +74,7 @@ Result readText (const juce::File& file, juce::String& text, const IsCancelled& 
         return Result::recognised;
     }
 
-    const auto languageFolder = juce::File::getCurrentWorkingDirectory().getChildFile ("system/parsePic");
+    const auto languageFolder = platform::fileInRunFolder ("system/parsePic");
     const auto result = platform::recognizeText (file, languageFolder, isCancelled, text);
     if (result == platform::RecognitionResult::unavailable)
         getLogger().warn ("Pictures can't be read: the text recognition or its language data is missing");

@@ -4,6 +4,7 @@
 #include <juce_audio_formats/juce_audio_formats.h>
 
 #include "QZ_Common/CustomArchive.h"
+#include "platform/paths/Paths.h"
 
 static const char* const soundKey = "audioId";
 
@@ -101,5 +102,5 @@ void CAudioPlay::playSound (const juce::File& file)
 void playNotificationSound()
 {
     if (getNoticeSound() == NoticeSound::standard)
-        CAudioPlay::getInstance()->playSound (juce::File::getCurrentWorkingDirectory().getChildFile ("res/audio/WindowsNotify.wav"));
+        CAudioPlay::getInstance()->playSound (platform::fileInRunFolder ("res/audio/WindowsNotify.wav"));
 }

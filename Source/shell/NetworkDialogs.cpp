@@ -9,6 +9,7 @@
 #include "QZ_Common/Network.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
+#include "platform/paths/Paths.h"
 #include "platform/quit/Quit.h"
 #include "widgets/Bubble.h"
 #include "widgets/Dialogs.h"
@@ -145,7 +146,7 @@ void showNetCheck()
     if (runComponentInDialog (panel, "网络检测"_s, { 600, 400 }) != dialogOk)
         return;
 
-    const auto file = juce::File::getCurrentWorkingDirectory().getChildFile (juce::String (UserCustomFolder) + "net_check.txt");
+    const auto file = platform::fileInRunFolder ("UserCustom/net_check.txt");
     if (replaceFile (file, panel.getReport()))
         showOkTip ("已保存到 "_s + file.getFullPathName());
     else

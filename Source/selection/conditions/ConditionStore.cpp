@@ -5,6 +5,7 @@
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/Text.h"
+#include "platform/paths/Paths.h"
 
 namespace
 {
@@ -182,7 +183,7 @@ combine_condition_mgr::combine_condition_mgr (const juce::File& conditionFolder)
 
 combine_condition_mgr& combine_condition_mgr::getInstance()
 {
-    static combine_condition_mgr manager (juce::File::getCurrentWorkingDirectory().getChildFile ("Formula/condition"));
+    static combine_condition_mgr manager (platform::fileInRunFolder ("Formula/condition"));
     return manager;
 }
 
