@@ -265,7 +265,7 @@ void CLiteQuotationComponent::paintListBoxItem (int row, juce::Graphics& g, int 
     const auto& security = model->getSecurity (code.toStdString());
     const auto nameFont = makeYaHeiFont (18.0f), codeFont = makeYaHeiFont (17.0f);
     const auto name = juce::String (security.name), shortCode = code.substring (2);          // also of a security that the library doesn't know
-    const auto widthOf = [] (const juce::Font& font, const juce::String& text) { return static_cast<int> (std::ceil (font.getStringWidthFloat (text))) + 5; };
+    const auto widthOf = [] (const juce::Font& font, const juce::String& text) { return getTextWidth (font, text) + 5; };
 
     auto area = juce::Rectangle (0, 0, width, height).withTrimmedLeft (16);
     auto column = area.removeFromLeft (juce::jmax (widthOf (nameFont, name), widthOf (codeFont, shortCode)));

@@ -25,7 +25,7 @@ void Quote_Label::paint (juce::Graphics& g)
     auto area = getLocalBounds();
     const auto draw = [&] (const juce::String& text, int gap)
     {
-        const auto width = static_cast<int> (std::ceil (g.getCurrentFont().getStringWidthFloat (text)));
+        const int width = getTextWidth (g.getCurrentFont(), text);
         if (width > area.getWidth())                     // a figure that is cut off would read as another one
             area = {};
         g.drawText (text, area.removeFromLeft (width + gap), juce::Justification::centredLeft);

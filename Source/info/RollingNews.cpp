@@ -30,7 +30,7 @@ public:
         int x = 0;
         for (const auto& item : items)
         {
-            x += static_cast<int> (std::ceil (font.getStringWidthFloat (item.title))) + margin;
+            x += getTextWidth (font, item.title) + margin;
             ends.push_back (x);
             x += gap;
         }

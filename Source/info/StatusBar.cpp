@@ -126,7 +126,7 @@ void StatusComponent::resized()
     clockArea = area.removeFromRight (clockWidth);
     editor.setBounds (area.removeFromRight (editorWidth + 5).withTrimmedRight (5).withSizeKeepingCentre (editorWidth, editorHeight));
     area.removeFromRight (20);
-    riskLink.setBounds (area.removeFromLeft (static_cast<int> (std::ceil (riskLink.getFont().getStringWidthFloat (riskLink.getButtonText()))) + 12).withLeft (0));
+    riskLink.setBounds (area.removeFromLeft (getTextWidth (riskLink.getFont(), riskLink.getButtonText()) + 12).withLeft (0));
     news.setBounds (area);
 }
 
