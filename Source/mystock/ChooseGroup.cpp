@@ -30,7 +30,7 @@ ChooseBlockPanel::ChooseBlockPanel()
         endDialog (*this, dialogOk);
     };
     cancelButton.onClick = [this] { endDialog (*this, dialogClosed); };
-    makePlainCancelButton (cancelButton);
+    cancelButton.styleAsCancel();
     for (auto* button : { &newButton, &renameButton, &deleteButton, &okButton, &cancelButton })
     {
         button->setFont (makeYaHeiFont (16.0f));

@@ -26,17 +26,10 @@ void CInputMyStockBlockTip::paint (juce::Graphics& g)
 }
 
 //======================================================================================================================
-void makePlainCancelButton (CHvButton& button)
-{
-    button.setColour (skin::button::fill, juce::Colour (0xff999999));
-    button.setColour (skin::button::fillOver, juce::Colour (0xff999999).darker (0.4f));
-    button.setColour (skin::button::fillOn, juce::Colour (0xff999999).darker (0.4f));
-}
-
 CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::function<bool (const juce::String&)> isTaken)
     : isNameTaken (std::move (isTaken)), okButton ("确 定"_s), cancelButton ("取 消"_s)
 {
-    makePlainCancelButton (cancelButton);
+    cancelButton.styleAsCancel();
     for (auto* button : { &okButton, &cancelButton })
     {
         button->setFont (makeYaHeiFont (16.0f));

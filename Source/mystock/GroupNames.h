@@ -44,5 +44,3 @@ private:
 
 // Asks for a new name; empty: cancelled.
 juce::String askForGroupName (const juce::String& oldName, std::function<bool (const juce::String& name)> isTaken);
-
-void makePlainCancelButton (CHvButton& button);          // grey, with white text

@@ -2,7 +2,6 @@
 
 #include "QZ_Common/Securities.h"
 #include "constants/ConstantText.h"
-#include "mystock/GroupNames.h"
 #include "mystock/MyStockManager.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
@@ -108,7 +107,7 @@ CStockSelect::CStockSelect()
     grid.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xff9c9fa9));
     addAndMakeVisible (grid);
 
-    makePlainCancelButton (cancelButton);
+    cancelButton.styleAsCancel();
     for (auto* button : { &okButton, &cancelButton })
     {
         button->setFont (makeYaHeiFont (16.0f));

@@ -74,12 +74,8 @@ void CBasicSelectStockHead::setHistoryButton (const juce::String& text, std::fun
     if (onClick != nullptr)
     {
         history = std::make_unique<CHvButton> (text);
-        history->setColour (skin::button::fill, juce::Colour (0xffff6600));
-        history->setColour (skin::button::fillOver, juce::Colour (0xccff6600));
-        for (const int id : { skin::button::text, skin::button::textOver })
-            history->setColour (id, juce::Colours::white);
+        history->styleAsAction();
         history->setFont (font);
-        history->setCornerSize (5.0f);
         history->setMouseClickGrabsKeyboardFocus (false);
         history->onClick = std::move (onClick);
         addAndMakeVisible (*history);

@@ -6,7 +6,6 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 #include "widgets/Images.h"
-#include "widgets/SkinColourIds.h"
 
 namespace
 {
@@ -31,10 +30,7 @@ public:
         sounds.addItem ("无声音"_s, (int) NoticeSound::none);
         sounds.setSelectedId ((int) getNoticeSound(), juce::dontSendNotification);
 
-        const juce::Colour grey (0xff999999);
-        cancel.setColour (skin::button::fill, grey);
-        cancel.setColour (skin::button::fillOver, grey.darker (0.4f));
-        cancel.setColour (skin::button::text, juce::Colours::white);
+        cancel.styleAsCancel();
         ok.setWantsKeyboardFocus (true);
         for (auto [button, result] : { std::pair { &ok, dialogOk }, { &cancel, dialogCancel } })
         {

@@ -58,6 +58,20 @@ int CHvButton::getPreferredHeight() const
     return style == 1 ? (int) ((float) (getButtonText().length() * lineHeight) + (float) topMargin * 2.5f) : lineHeight;
 }
 
+void CHvButton::styleAsCancel (float darkerUnderMouse)
+{
+    const juce::Colour grey (0xff999999);
+    setColour (skin::button::fill, grey);
+    setColour (skin::button::fillOver, grey.darker (darkerUnderMouse));
+}
+
+void CHvButton::styleAsAction()
+{
+    setColour (skin::button::fill, juce::Colour (orange));
+    setColour (skin::button::fillOver, juce::Colour (orange).withAlpha (0.8f));
+    setCornerSize (5.0f);
+}
+
 void CHvButton::valueChanged (juce::Value&)
 {
     runCallback (onToggleChanged, getToggleState());

@@ -35,6 +35,8 @@ public:
     void setCornerSize (float size);                     // 0: plain rectangle
     void setJustification (juce::Justification justification);
     void setSecondText (const juce::String& text);       // at the right edge
+    void styleAsCancel (float darkerUnderMouse = 0.4f);  // grey, beside a button that does something
+    void styleAsAction();                                // orange, for what its page is there for
 
     // Called through the message loop, perhaps while the owner is being destroyed: hold a weak reference in it.
     std::function<void (bool on)> onToggleChanged;

@@ -8,14 +8,6 @@ namespace
 {
 constexpr uint32_t darkText = 0xff333333, grey = 0xff999999;
 
-void setGreyButton (CHvButton& button, float darker)
-{
-    button.setColour (skin::button::fill, juce::Colour (grey));
-    button.setColour (skin::button::fillOver, juce::Colour (grey).darker (darker));
-    button.setColour (skin::button::fillOn, juce::Colour (grey).darker (darker));
-    button.setColour (skin::button::text, juce::Colours::white);
-}
-
 // On the narrow buttons two characters stand apart: 确 定.
 juce::String spread (const juce::String& text) { return text.length() == 2 ? text.substring (0, 1) + " " + text.substring (1) : text; }
 
@@ -44,7 +36,7 @@ juce::Image loadLargeIcon (MessageIcon icon)
 CBaseMessageComponent::CBaseMessageComponent (PanelButtons buttons, bool newCentreSingleOk)
     : ok ("确 定"_s), cancel ("取 消"_s), centreSingleOk (newCentreSingleOk)
 {
-    setGreyButton (cancel, 0.2f);
+    cancel.styleAsCancel (0.2f);
     for (auto* button : { &ok, &cancel })
     {
         button->setFont (makeYaHeiFont (18.0f));
@@ -117,7 +109,7 @@ void CInputComponent::resized()
 CQZMessageBox::CQZMessageBox (const juce::String& newMessage, bool withCancel)
     : CBaseMessageComponent (withCancel ? PanelButtons::okAndCancel : PanelButtons::ok), message (newMessage)
 {
-    setGreyButton (cancel, 0.4f);
+    cancel.styleAsCancel();
     ok.setFont (makeYaHeiFont (16.0f));
     cancel.setFont (makeYaHeiFont (16.0f));
     CQZMessageBox::resized();

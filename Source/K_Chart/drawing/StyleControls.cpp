@@ -1,14 +1,10 @@
 #include "K_Chart/drawing/StyleControls.h"
 
 #include "widgets/Fonts.h"
-#include "widgets/SkinColourIds.h"
 
 void styleDialogButtons (CHvButton& ok, CHvButton& cancel, float fontHeight)
 {
-    const juce::Colour grey (0xff999999);
-    cancel.setColour (skin::button::fill, grey);
-    cancel.setColour (skin::button::fillOver, grey.darker (0.4f));
-    cancel.setColour (skin::button::text, juce::Colours::white);
+    cancel.styleAsCancel();
     for (auto* button : { &ok, &cancel })
     {
         button->setFont (makeYaHeiFont (fontHeight));

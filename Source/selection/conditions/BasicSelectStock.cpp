@@ -27,11 +27,7 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
     saveButton.onClick = [this] { onSaveCombinationClicked(); };
     clearButton.onClick = [this] { onClearSelectedClicked(); };
     executeButton.onClick = [this] { onExecuteClicked(); };
-    executeButton.setCornerSize (5.0f);
-    executeButton.setColour (skin::button::fill, juce::Colour (0xffff6600));
-    executeButton.setColour (skin::button::fillOver, juce::Colour (0xffff6600).withAlpha (0.8f));
-    for (const int id : { skin::button::text, skin::button::textOver, skin::button::textOn })
-        executeButton.setColour (id, juce::Colours::white);
+    executeButton.styleAsAction();
     CBasicSelectStock::lookAndFeelChanged();
 
     data.onSelectResult = [this] { sendResult (false); };

@@ -46,8 +46,7 @@ struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
 //======================================================================================================================
 ConditionForm::ConditionForm (int width, int height)
 {
-    cancelButton.setColour (skin::button::fill, juce::Colour (0xff999999));
-    cancelButton.setColour (skin::button::fillOver, juce::Colour (0xff999999).darker (0.2f));
+    cancelButton.styleAsCancel (0.2f);
     okButton.onClick = [this] { confirm(); };
     cancelButton.onClick = [this] { cancel(); };
     addAndMakeVisible (okButton);

@@ -57,10 +57,8 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context) : BaseCom
     listPanel.show ({ .componentName = getComponentName() + "List", .groupName = pageTitle }, {}, [] (const PanelContext& inner) { return std::make_unique<CSelectStockResult> (inner, ListKind::featureIndicator); });
     list = static_cast<CSelectStockResult*> (listPanel.get());
 
-    historyButton.setCornerSize (5.0f);
+    historyButton.styleAsAction();
     historyButton.setFont (makeYaHeiFont (20.0f));
-    historyButton.setColour (skin::button::fill, juce::Colour (0xffff6600));
-    historyButton.setColour (skin::button::fillOver, juce::Colour (0xccff6600));
     historyButton.setEnabled (false);
     historyButton.onClick = [this] { showPastResults ({ .indicator = chosen }, "历史表现"_s, historyTip); };
     addAndMakeVisible (historyButton);

@@ -108,10 +108,8 @@ void PoolPage::offerPastResults()
     if (style.listKind == ListKind::marginTrading)
     {
         history = std::make_unique<CHvButton> ("历史表现"_s);
-        history->setColour (skin::button::fill, juce::Colour (0xffff6600));
-        history->setColour (skin::button::fillOver, juce::Colour (0xccff6600));
+        history->styleAsAction();
         history->setFont (makeYaHeiFont (20.0f));
-        history->setCornerSize (5.0f);
         history->setMouseClickGrabsKeyboardFocus (false);
         history->onClick = [] { openPastResults ({ .kind = ListKind::marginTrading }, "历史表现"_s); };
         addAndMakeVisible (*history);
