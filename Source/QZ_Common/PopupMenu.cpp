@@ -12,10 +12,14 @@ void CBuryPopupMenu::addItem (int id, const juce::String& text, bool enabled, bo
     texts[id] = text;
 }
 
-void CBuryPopupMenu::addItem (const juce::PopupMenu::Item& item)
+void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juce::String& key, bool ticked)
 {
-    menu.addItem (item);
-    texts[item.itemID] = item.text;
+    juce::PopupMenu::Item item (text);
+    item.itemID = id;
+    item.isTicked = ticked;
+    item.shortcutKeyDescription = key;
+    menu.addItem (std::move (item));
+    texts[id] = text;
 }
 
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)

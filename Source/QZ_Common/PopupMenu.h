@@ -11,7 +11,7 @@ public:
     explicit CBuryPopupMenu (juce::Component* owner = nullptr);                  // its name says where the menu belongs
 
     void addItem (int id, const juce::String& text, bool enabled = true, bool ticked = false);
-    void addItem (const juce::PopupMenu::Item& item);
+    void addItemWithKey (int id, const juce::String& text, const juce::String& key, bool ticked = false);        // key: only shown, at the right
     void addSeparator() { menu.addSeparator(); }
     void addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut = {});
     void clear();

@@ -12,15 +12,6 @@ constexpr const char* dayTexts[] = { "当日分时图", "最近二日", "最近�
 
 // Index tabs are named by short codes, which shares of the other market have too.
 constexpr const char* indexTabs[] = { "SH000001", "SH000300", "SH000016", "SZ399001", "SZ399005", "SZ399006", "SZ399106" };
-
-juce::PopupMenu::Item makeItem (int id, const juce::String& text, bool ticked, const juce::String& shortcut = {})
-{
-    juce::PopupMenu::Item item (text);
-    item.itemID = id;
-    item.isTicked = ticked;
-    item.shortcutKeyDescription = shortcut;
-    return item;
-}
 }
 
 //======================================================================================================================
@@ -274,9 +265,9 @@ void MinuteView::showOverlayMenu (juce::Component& button)
 void MinuteView::showContextMenu()
 {
     CBuryPopupMenu menu (this);
-    menu.addItem (makeItem (kLine, "K线"_s, false, "Enter,F5"));
+    menu.addItemWithKey (kLine, "K线"_s, "Enter,F5");
     if (! data.getInfo().isIndex())
-        menu.addItem (makeItem (companyData, "公司资料"_s, false, "F10"));
+        menu.addItemWithKey (companyData, "公司资料"_s, "F10");
     menu.addSeparator();
 
     groupMenus = {};
@@ -291,7 +282,7 @@ void MinuteView::showContextMenu()
     for (int i = 0; i < Min_Data::maxDays; ++i)
     {
         const bool isOn = data.getAvailableDays() == i + 1 && data.getHistoryDate() == 0;
-        days.addItem (makeItem (firstDays + i, juce::String::fromUTF8 (dayTexts[i]), isOn, "Alt+" + juce::String (i + 1)));
+        days.addItemWithKey (firstDays + i, juce::String::fromUTF8 (dayTexts[i]), "Alt+" + juce::String (i + 1), isOn);
         if (i == 0)
             days.addSeparator();
     }

@@ -23,51 +23,42 @@ constexpr const char* adjustModeKeys[] { "Ctrl+N", "Ctrl+V", "Ctrl+B" };
 constexpr ConstantText paneCountNames[] { "一图", "二图", "三图", "四图", "五图", "六图", "七图", "八图", "九图" };
 constexpr ConstantText coordinateNames[] { "数值坐标", "百分比坐标", "对数坐标" };
 
-void addItem (CBuryPopupMenu& menu, int id, const juce::String& text, const juce::String& shortcut, bool ticked = false)
-{
-    juce::PopupMenu::Item item (text);
-    item.itemID = id;
-    item.isTicked = ticked;
-    item.shortcutKeyDescription = shortcut;
-    menu.addItem (item);
-}
-
 void addAdjustModes (CBuryPopupMenu& menu, int current)
 {
     for (int i = 0; i < (int) std::size (adjustModeNames); ++i)
-        addItem (menu, adjustModes + i, adjustModeNames[i], adjustModeKeys[i], i == current);
+        menu.addItemWithKey (adjustModes + i, adjustModeNames[i], adjustModeKeys[i], i == current);
 }
 
 void addPaneCounts (CBuryPopupMenu& menu, int current)
 {
     for (int i = 0; i < (int) std::size (paneCountNames); ++i)
-        addItem (menu, paneCounts + i, paneCountNames[i], "Alt+" + juce::String (i + 1), i == current);
+        menu.addItemWithKey (paneCounts + i, paneCountNames[i], "Alt+" + juce::String (i + 1), i == current);
 }
 
 void addPeriods (CBuryPopupMenu& menu, int current)
 {
     for (int i = 0; i < (int) std::size (KlinePeriodNames); ++i)
-        addItem (menu, periods + i, KlinePeriodNames[i], {}, i == current);
+        menu.addItem (periods + i, KlinePeriodNames[i], true, i == current);
 }
 
 void addCoordinateTypes (CBuryPopupMenu& menu, int current)
 {
     for (int i = 0; i < (int) std::size (coordinateNames); ++i)
-        addItem (menu, coordinateTypes + i + 1, coordinateNames[i], {}, i + 1 == current);
+        menu.addItem (coordinateTypes + i + 1, coordinateNames[i], true, i + 1 == current);
 }
 
 void addOverlays (CBuryPopupMenu& menu, const std::vector<OverlayLegend>& shown)
 {
     if (shown.size() == 1)
-        return addItem (menu, overlays, "删除叠加品种"_s, {});
+        return menu.addItem (overlays, "删除叠加品种"_s);
     if (shown.empty())
         return;
 
     CBuryPopupMenu subMenu;
-    addItem (subMenu, overlays, "删除全部品种"_s, {});
+    subMenu.addItem (overlays, "删除全部品种"_s);
     subMenu.addSeparator();
     for (int i = 0; i < (int) shown.size(); ++i)
-        addItem (subMenu, overlays + i + 1, shown[(size_t) i].name, {});
+        subMenu.addItem (overlays + i + 1, shown[(size_t) i].name);
     menu.addSubMenu ("删除叠加品种"_s, subMenu);
 }
 }
@@ -125,9 +116,9 @@ void ChartMenus::build (CBuryPopupMenu& menu, bool onCandles)
     const auto& data = chart.getData();
     const bool isFull = chart.isFull(), isIndex = data.getSecurity().isIndex();
     if (isFull)
-        addItem (menu, minuteView, "分时走势"_s, "Enter,F5");
+        menu.addItemWithKey (minuteView, "分时走势"_s, "Enter,F5");
     if (! isIndex)
-        addItem (menu, companyData, "公司资料"_s, "F10");
+        menu.addItemWithKey (companyData, "公司资料"_s, "F10");
     if (! menu.isEmpty())
         menu.addSeparator();
     groupMenus = {};
