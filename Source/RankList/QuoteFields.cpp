@@ -2,6 +2,7 @@
 #include "RankList/QuotationData.h"
 
 #include "QZ_Common/Text.h"
+#include "constants/Tables.h"
 
 namespace
 {
@@ -58,8 +59,8 @@ constexpr Field<v1::FundFlow> flowFields[] =
 
 template <typename Record, size_t size> double valueOf (const Field<Record> (&fields)[size], const Record& record, int id)
 {
-    const auto field = std::ranges::find (fields, id, &Field<Record>::id);
-    return field != std::end (fields) ? field->value (record) : 0.0;
+    const auto* field = findRow (fields, &Field<Record>::id, id);
+    return field != nullptr ? field->value (record) : 0.0;
 }
 }
 

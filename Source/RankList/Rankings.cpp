@@ -5,6 +5,7 @@
 #include "RankList/ColumnTitles.h"
 #include "RankList/GroupedLists.h"
 #include "constants/ConstantText.h"
+#include "constants/Tables.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
@@ -26,11 +27,7 @@ constexpr Ranking rankings[]
 struct SpeedPeriod { int minutes, field; ConstantText text, columnKey; };
 constexpr SpeedPeriod speedPeriods[] { { 1, 230, "1分钟", "ZhangFu_1_min%" }, { 5, 231, "5分钟", "ZhangFu_5_min%" } };
 
-const SpeedPeriod* findSpeed (int field)
-{
-    const auto* found = std::ranges::find (speedPeriods, field, &SpeedPeriod::field);
-    return found != std::end (speedPeriods) ? found : nullptr;
-}
+const SpeedPeriod* findSpeed (int field) { return findRow (speedPeriods, &SpeedPeriod::field, field); }
 }
 
 CRankComponent::CRankComponent (const PanelContext& context, size_t rankingNumber) : CQuotationViewBase (context), ranking (rankingNumber)
@@ -85,8 +82,8 @@ void CRankComponent::setBlock (const juce::String& blockId, const juce::String& 
 
 void CRankComponent::periodChosen()
 {
-    const auto* chosen = std::ranges::find (speedPeriods, period.getSelectedId(), &SpeedPeriod::minutes);
-    if (chosen == std::end (speedPeriods) || chosen->field == model->getBlock().sortField)
+    const auto* chosen = findRow (speedPeriods, &SpeedPeriod::minutes, period.getSelectedId());
+    if (chosen == nullptr || chosen->field == model->getBlock().sortField)
         return;
     setSortField (chosen->field, false);
     setTableType (rankingTable);

@@ -4,6 +4,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Labels.h"
+#include "constants/Tables.h"
 #include "shell/framework/FeatureWindows.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
@@ -26,8 +27,8 @@ juce::Colour getLineColour (const juce::Component& view, uint32_t colour, size_t
 
 IndicatorRight getIndicatorRight (const juce::String& name)
 {
-    const auto indicator = std::ranges::find_if (minuteIndicators, [&] (const auto& entry) { return name == entry.name; });
-    if (indicator == std::end (minuteIndicators))
+    const auto* indicator = findRow (minuteIndicators, &MinuteIndicatorName::name, name);
+    if (indicator == nullptr)
         return IndicatorRight::notListed;
     const juce::String code (indicator->functionCode);
     if (code.isEmpty())

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "constants/Formulas.h"
+#include "constants/Tables.h"
 #include "minute/MinuteBreakthrough.h"
 #include "minute/SeriesOperations.h"
 
@@ -181,16 +182,14 @@ constexpr Entry entries[] {
 
 std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
 {
-    for (const auto& entry : entries)
-        if (name == entry.name)
-        {
-            auto indicator = entry.make();
-            for (const auto& [id, values] : IndicatorDefaultParameters)
-                if (id == entry.name)
-                    indicator->usualParams.assign (values.begin(), values.end());
-            if (entry.hasParams)
-                indicator->params = indicator->getInfo();
-            return indicator;
-        }
-    return {};
+    const auto* entry = findRow (entries, &Entry::name, name);
+    if (entry == nullptr)
+        return {};
+    auto indicator = entry->make();
+    for (const auto& [id, values] : IndicatorDefaultParameters)
+        if (id == entry->name)
+            indicator->usualParams.assign (values.begin(), values.end());
+    if (entry->hasParams)
+        indicator->params = indicator->getInfo();
+    return indicator;
 }

@@ -2,6 +2,7 @@
 
 #include "QZ_Common/MessageThread.h"
 #include "constants/Labels.h"
+#include "constants/Tables.h"
 #include "mystock/SearchHistory.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
@@ -17,10 +18,8 @@ juce::String getCategory (const v1::ObjInfo& item)
         for (const auto& [kind, caption] : { std::pair (2, "概念"_s), std::pair (3, "地域"_s), std::pair (4, "行业"_s) })
             if (sector.kind == kind)
                 return caption;
-    for (const auto& category : SearchCategories)
-        if (category.kind == item.kind)
-            return category.caption;
-    return {};
+    const auto* category = findRow (SearchCategories, &stSearchCategory::kind, item.kind);
+    return category != nullptr ? juce::String (category->caption) : juce::String();
 }
 }
 

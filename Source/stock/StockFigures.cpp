@@ -5,6 +5,7 @@
 #include "QZ_Common/Text.h"
 #include "constants/ConstantText.h"
 #include "constants/Literals.h"
+#include "constants/Tables.h"
 
 namespace
 {
@@ -126,8 +127,8 @@ juce::String getMissingText() { return "一"_s; }
 
 StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool isBlank)
 {
-    const auto figure = std::ranges::find_if (figures, [&] (const Figure& candidate) { return candidate.label == label; });
-    if (figure == std::end (figures))
+    const auto* figure = findRow (figures, &Figure::label, label);
+    if (figure == nullptr)
         return {};
     if (isBlank && label != "昨收"_s)
         return { getMissingText() };

@@ -1,6 +1,7 @@
 #include "K_Chart/indicators/IndicatorExtras.h"
 
 #include "K_Chart/series/BarSeries.h"
+#include "constants/Tables.h"
 
 namespace
 {
@@ -254,8 +255,6 @@ IndicatorExtras::IndicatorExtras (std::shared_ptr<ExtendReader> source, std::fun
 
 std::unique_ptr<IndicatorExtras> makeIndicatorExtras (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged)
 {
-    for (const auto& entry : entries)
-        if (indicator == entry.indicator)
-            return entry.make (bars, std::move (onChanged));
-    return {};
+    const auto* entry = findRow (entries, &Entry::indicator, indicator);
+    return entry != nullptr ? entry->make (bars, std::move (onChanged)) : nullptr;
 }

@@ -1,8 +1,7 @@
 #include "K_Chart/indicators/IndicatorTexts.h"
 
-#include <algorithm>
-
 #include "QZ_Common/Text.h"
+#include "constants/Tables.h"
 #include "formula/Inputs.h"
 
 namespace
@@ -19,8 +18,8 @@ constexpr Entry entries[] {
 
 Entry find (const CFormula& formula)
 {
-    const auto* entry = std::find_if (std::begin (entries), std::end (entries), [name = formula.getName()] (const Entry& e) { return name == e.indicator; });
-    return entry != std::end (entries) ? *entry : Entry { "", plain, 2 };
+    const auto* entry = findRow (entries, &Entry::indicator, formula.getName());
+    return entry != nullptr ? *entry : Entry { "", plain, 2 };
 }
 }
 

@@ -3,6 +3,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/GroupedLists.h"
+#include "constants/Tables.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -138,8 +139,8 @@ void CFundsRevealed::reloadData()
 //======================================================================================================================
 bool CFundsRevealed::chooseKind (const juce::String& function)
 {
-    const auto* found = std::ranges::find_if (fundsKinds, [&] (const FundsKind& kind) { return function == kind.function; });
-    if (found == std::end (fundsKinds))
+    const auto* found = findRow (fundsKinds, &FundsKind::function, function);
+    if (found == nullptr)
         return false;
     choice.kind = static_cast<int> (found - fundsKinds);
     for (auto& set : choice.conditions)                  // 综合优选 ends when another kind is chosen

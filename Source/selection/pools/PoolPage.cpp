@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Json.h"
 #include "constants/Literals.h"
+#include "constants/Tables.h"
 #include "selection/pools/Introduction.h"
 #include "web/WebWindows.h"
 #include "widgets/Fonts.h"
@@ -65,7 +66,7 @@ std::string getCode (const juce::var& paper) { return readText (paper, "market_c
 Day getPaperDay (const juce::var& record) { return toDay (readInt64 (record, "research_create_timestamp") / 1000); }
 }
 
-const PoolStyle& findPoolStyle (Pool pool) { return *std::ranges::find (styles, pool, &PoolStyle::pool); }
+const PoolStyle& findPoolStyle (Pool pool) { return *findRow (styles, &PoolStyle::pool, pool); }
 
 //======================================================================================================================
 PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : BaseComponent (context), style (itsStyle)

@@ -1,6 +1,7 @@
 #include "selection/pools/TargetPage.h"
 
 #include "QZ_Common/Json.h"
+#include "constants/Tables.h"
 #include "widgets/Images.h"
 #include "widgets/SkinColourIds.h"
 
@@ -61,8 +62,8 @@ juce::var TeacherTarget::getPageState() const
 
 void TeacherTarget::showPool (int type)
 {
-    const auto* target = std::ranges::find (pools, type, &TargetPool::type);
-    if (target == std::end (pools))
+    const auto* target = findRow (pools, &TargetPool::type, type);
+    if (target == nullptr)
         target = pools;
     if (target->type == shownType)
         return;
