@@ -3,7 +3,7 @@
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
@@ -18,8 +18,8 @@ ExitPicture::ExitPicture() : cache (userFolder().getChildFile ("exit"))
     const auto kept = CustomMgr::getInstance()->getValue (archiveKey);
     if (const auto image = cache.find (readText (kept, imageKey)); image.isValid())
         show (image, readText (kept, linkKey));
-    else if (const auto images = Image_Mgr::getInstance()->getImages (ownPicture); ! images.empty())
-        show (images.front(), {});
+    else if (const auto own = findPicture (ownPicture); own.isValid())
+        show (own, {});
     data.listener = this;
     data.request();
 }

@@ -7,7 +7,7 @@
 #include "web/WebWindows.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/Toggles.h"
 
@@ -172,8 +172,7 @@ LoginPage::LoginPage (const LoginRequest& request)
     };
     visitorButton.onClick = [this] { signInAsVisitor(); };
     cancelButton.onClick = [this] { cancel(); };
-    if (const auto images = Image_Mgr::getInstance()->getImages (pagePicture); ! images.empty())
-        picture = images.front();
+    picture = findPicture (pagePicture);
 
     addAndMakeVisible (tabs);
     addAndMakeVisible (registerButton);

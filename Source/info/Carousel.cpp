@@ -4,7 +4,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
@@ -217,6 +217,5 @@ void CSellComponent::open (const juce::String& link)
 void CSellComponent::paint (juce::Graphics& g)
 {
     g.fillAll (juce::Colour (0xffdedede));
-    if (const auto images = Image_Mgr::getInstance()->getImages (backgroundPicture); ! images.empty())
-        g.drawImage (images.front(), getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit);
+    g.drawImage (findPicture (backgroundPicture), getLocalBounds().toFloat(), juce::RectanglePlacement::stretchToFit);
 }

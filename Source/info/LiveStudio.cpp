@@ -6,8 +6,8 @@
 #include "shell/framework/PageCommands.h"
 #include "web/WebWindows.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
@@ -83,10 +83,7 @@ void LiveComponent::paint (juce::Graphics& g)
 {
     BaseComponent::paint (g);
     const auto area = overlay.getBounds().toFloat();
-    if (cover.isValid())
-        g.drawImage (cover, area, juce::RectanglePlacement::stretchToFit);
-    else if (const auto pictures = Image_Mgr::getInstance()->getImages (studioPicture); ! pictures.empty())
-        g.drawImage (pictures.front(), area, juce::RectanglePlacement::stretchToFit);
+    g.drawImage (cover.isValid() ? cover : findPicture (studioPicture), area, juce::RectanglePlacement::stretchToFit);
 }
 
 void LiveComponent::onLiveInfo()

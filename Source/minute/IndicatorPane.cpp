@@ -8,8 +8,8 @@
 #include "shell/framework/FeatureWindows.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
 #include "widgets/LookAndFeelManager.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -173,7 +173,7 @@ public:
 
     void lookAndFeelChanged() override
     {
-        const auto images = Image_Mgr::getInstance()->getImages (78);
+        const auto images = findPictures (78);
         if (images.empty())
             return;
         button.setImages (false, true, true, images.front(), 1.0f, {}, images.back(), 1.0f, {}, images.back(), 1.0f, {});

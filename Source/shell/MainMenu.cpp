@@ -6,7 +6,7 @@
 #include "QZ_Common/UserManager.h"
 #include "constants/ConstantText.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -25,7 +25,7 @@ void setImages (juce::ImageButton& button, const juce::Image& normal, const juce
 
 void setImages (juce::ImageButton& button, int picture)
 {
-    if (const auto images = Image_Mgr::getInstance()->getImages (picture); images.size() > 1)
+    if (const auto images = findPictures (picture); images.size() > 1)
         setImages (button, images[0], images[1]);
 }
 
@@ -112,7 +112,7 @@ void MainMenuComponent::updateUserState()
     login.setVisible (users.isVisitor());
 
     rebuildMenuButtons();
-    if (const auto images = Image_Mgr::getInstance()->getImages (logoPicture); ! images.empty())
+    if (const auto images = findPictures (logoPicture); ! images.empty())
         setImages (logo, images[0], images[0]);
     updateBackButton();
     news.request();
@@ -166,7 +166,7 @@ void MainMenuComponent::setMessageState (bool unread) { setImages (messages, unr
 
 void MainMenuComponent::updateBackButton()
 {
-    const auto images = Image_Mgr::getInstance()->getImages (backPicture);
+    const auto images = findPictures (backPicture);
     if (listener == nullptr || images.size() < 2)
         return;
     const auto& image = images[listener->backButtonIdle() ? 0 : 1];

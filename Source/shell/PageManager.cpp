@@ -1,7 +1,7 @@
 #include "shell/PageManager.h"
 
 #include "shell/framework/PageTitles.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
@@ -37,8 +37,7 @@ JUCE_IMPLEMENT_SINGLETON (CPageMgr)
 CPageMgr::CPageMgr()
 {
     auto home = defaultPageInfo();
-    if (const auto images = Image_Mgr::getInstance()->getImages (homePicture); ! images.empty())
-        home.icon = images.front();
+    home.icon = findPicture (homePicture);
     pages.push_back (std::move (home));
 }
 

@@ -3,7 +3,7 @@
 #include "QZ_Common/MessageThread.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -48,7 +48,7 @@ ButtonWithCloseComponent::ButtonWithCloseComponent (Listener& tabListener, const
 
 void ButtonWithCloseComponent::lookAndFeelChanged()
 {
-    closeImages = Image_Mgr::getInstance()->getImages (closePicture);
+    closeImages = findPictures (closePicture);
     if (page.icon.isValid())
         page.icon = CPageMgr::getInstance()->getPage (page.pageFile).icon;
     updateLook();
@@ -301,7 +301,7 @@ void LabelPageComponent::lookAndFeelChanged()
 
 void LabelPageComponent::updateMoreButton()
 {
-    const auto images = Image_Mgr::getInstance()->getImages (overflow == Overflow::showFirst ? moreRightPicture : moreLeftPicture);
+    const auto images = findPictures (overflow == Overflow::showFirst ? moreRightPicture : moreLeftPicture);
     if (images.size() < 2)
         return;
     setImages (moreButton, images[0], images[1]);

@@ -10,7 +10,7 @@
 #include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -93,9 +93,7 @@ private:
     void showState()
     {
         const bool open = room.roomId.isNotEmpty();
-        const auto images = Image_Mgr::getInstance()->getImages (open ? 66 : 67);
-        if (! images.empty())
-            state.setImage (images[0]);
+        state.setImage (findPicture (open ? 66 : 67));
         demo.setEnabled (open);
         resized();
     }

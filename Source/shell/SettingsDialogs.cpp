@@ -5,24 +5,18 @@
 #include "widgets/Buttons.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
 constexpr juce::Point dialogSize { 400, 280 };
-
-juce::Image firstImage (int id)
-{
-    const auto images = Image_Mgr::getInstance()->getImages (id);
-    return images.empty() ? juce::Image() : images[0];
-}
 
 class CCommonSetting final : public juce::Component
 {
 public:
     CCommonSetting()
     {
-        icon.setImage (firstImage (47));
+        icon.setImage (findPicture (47));
         label.setFont (makeYaHeiFont (20.0f));
         label.setColour (juce::Label::textColourId, juce::Colours::black);
         label.setBorderSize ({});
@@ -80,7 +74,7 @@ public:
     {
         constexpr int logoSize = 64;
         g.fillAll (juce::Colours::white);
-        g.drawImage (firstImage (62), juce::Rectangle ((getWidth() - logoSize) / 2, 20, logoSize, logoSize).toFloat());
+        g.drawImage (findPicture (62), juce::Rectangle ((getWidth() - logoSize) / 2, 20, logoSize, logoSize).toFloat());
 
         auto area = getLocalBounds().withTrimmedTop (100);
         g.setColour (juce::Colours::black);

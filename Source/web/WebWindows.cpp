@@ -8,7 +8,7 @@
 #include "shell/framework/ComponentMgr.h"
 #include "web/UrlTemplates.h"
 #include "web/UserData.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
@@ -265,8 +265,8 @@ void WebUserCenter::setStyleWithUserCenter (int style)
         look->setTitleColour (juce::Colour (0xff3a4052));
     else if (style == 2)
         look->setTitleColour (juce::Colour (0xffcc0000));
-    else if (const auto pictures = Image_Mgr::getInstance()->getImages (titlePicture); style == 0 && ! pictures.empty())
-        look->setTitlePicture (pictures.front());
+    else if (style == 0)
+        look->setTitlePicture (findPicture (titlePicture));
     setLookAndFeel (look.get());
     titleLook = std::move (look);
 }

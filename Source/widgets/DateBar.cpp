@@ -1,7 +1,7 @@
 #include "widgets/Calendar.h"
 #include "widgets/CallOutBox.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 
 namespace
 {
@@ -60,8 +60,7 @@ void CDateBar::paint (juce::Graphics& g)
     const bool over = isMouseOver (true);
     auto picture = over && activeIcon.isValid() ? activeIcon : icon;
     if (picture.isNull())
-        if (const auto images = Image_Mgr::getInstance()->getImages (over ? activeIconId : iconId); ! images.empty())
-            picture = images.front();
+        picture = findPicture (over ? activeIconId : iconId);
     g.setOpacity (1.0f);
     if (picture.isValid())
         g.drawImageAt (picture, iconX, (getHeight() - picture.getHeight()) / 2);

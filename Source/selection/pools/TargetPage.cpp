@@ -2,7 +2,7 @@
 
 #include "QZ_Common/Json.h"
 #include "constants/Tables.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -22,7 +22,7 @@ TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (cont
         button.setClickingTogglesState (true);
         button.setRadioGroupId (radioGroup, juce::dontSendNotification);
         button.setMouseClickGrabsKeyboardFocus (false);
-        if (const auto images = Image_Mgr::getInstance()->getImages (target.picture); images.size() >= 2)
+        if (const auto images = findPictures (target.picture); images.size() >= 2)
             button.setImages (images[0], images[1]);
         button.onClick = [this, type = target.type] { showPool (type); };
         addAndMakeVisible (button);

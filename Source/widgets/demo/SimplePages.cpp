@@ -3,9 +3,9 @@
 #include "widgets/Bubble.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/MessagePanels.h"
+#include "widgets/Pictures.h"
 #include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
 #include "widgets/SkinColours.h"
@@ -150,7 +150,7 @@ void addSmallButtons (FlowPage& page)
         page.add<CArrowButton> ("arrow", { 20, 20 }, "arrow", direction);
 
     auto& image = page.add<CImageButton> ("CImageButton", { 100, 34 });
-    if (const auto pictures = Image_Mgr::getInstance()->getImages (119); pictures.size() >= 2)
+    if (const auto pictures = findPictures (119); pictures.size() >= 2)
         image.setImages (pictures[0], pictures[1]);
 
     page.add<CLinkButton> ("CLinkButton", { 110, 24 }, "【风险提示】"_s);
