@@ -4,6 +4,7 @@
 #include "QZ_Common/TradeCalendar.h"
 #include "constants/ConstantText.h"
 #include "constants/Literals.h"
+#include "widgets/Calendar.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -209,7 +210,7 @@ void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) cons
     g.drawText (title, area.removeFromLeft (getTextWidth (titleFont(), title) + 15), juce::Justification::centredLeft, false);
     const auto time = quote.isTimeToClear() ? 0 : quote.getDyna().time;
     g.setColour (getSkinColour (skin::northbound::text));
-    g.drawText ("日期 : "_s + (time > 0 ? juce::Time (time * 1000).formatted ("%Y-%m-%d") : juce::String()), area, juce::Justification::centredLeft, false);
+    g.drawText ("日期 : "_s + toText (toDay (time)), area, juce::Justification::centredLeft, false);
 }
 
 void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) const

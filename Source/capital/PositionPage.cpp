@@ -1,6 +1,7 @@
 #include "capital/PositionPage.h"
 
 #include "constants/Literals.h"
+#include "widgets/Calendar.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -28,8 +29,6 @@ juce::Colour positionChartColour (int colourId)
         default:                return juce::Colours::black;
     }
 }
-
-juce::String dateText (int64_t time) { return time > 0 ? juce::Time (time * 1000).formatted ("%Y-%m-%d") : juce::String(); }
 }
 
 juce::String describePosition (int tenths)
@@ -121,7 +120,7 @@ juce::String Position_K::getCursorText (int slot) const
 {
     const auto time = getTime (slot);
     const auto* record = data.findRecord (time);
-    return record != nullptr ? dateText (time) + " " + describePosition (record->weightScore) : dateText (time);
+    return record != nullptr ? toText (toDay (time)) + " " + describePosition (record->weightScore) : toText (toDay (time));
 }
 
 void Position_K::paint (juce::Graphics& g)
@@ -131,8 +130,8 @@ void Position_K::paint (juce::Graphics& g)
     const auto& bars = chart.getData();
     g.setColour (greyText);
     g.setFont (makeYaHeiFont (14.0f));
-    g.drawText (dateText (bars.getBarTime (bars.getFirstIndex())), dateArea, juce::Justification::centredLeft, false);
-    g.drawText (dateText (bars.getBarTime (bars.getLastIndex())), dateArea, juce::Justification::centredRight, false);
+    g.drawText (toText (toDay (bars.getBarTime (bars.getFirstIndex()))), dateArea, juce::Justification::centredLeft, false);
+    g.drawText (toText (toDay (bars.getBarTime (bars.getLastIndex()))), dateArea, juce::Justification::centredRight, false);
 }
 
 void Position_K::paintOverChildren (juce::Graphics& g)
