@@ -15,9 +15,11 @@ int getBeijingDate (int64_t time)
 
 int getBeijingTimeOfDay (int64_t time)
 {
-    const auto minutes = (time + beijingOffset) % secondsPerDay / 60;
-    return (int) (minutes / 60 * 100 + minutes % 60);
+    const int minutes = getBeijingSecondOfDay (time) / 60;
+    return minutes / 60 * 100 + minutes % 60;
 }
+
+int getBeijingSecondOfDay (int64_t time) { return (int) ((time + beijingOffset) % secondsPerDay); }
 
 int64_t makeBeijingTime (int yyyymmdd, int hhmm)
 {

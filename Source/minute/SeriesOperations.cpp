@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "QZ_Common/BeijingTime.h"
 #include "formula/kernels/Rounding.h"
 
 namespace minute_series
@@ -270,11 +271,8 @@ Series seriesOr (const Series& a, const Series& b)
 
 Series seriesTimeOfDay (const std::vector<int64_t>& times)
 {
-    constexpr int64_t beijing = 8 * 3600, day = 24 * 3600;
-    Series result;
-    result.reserve (times.size());
-    for (const auto time : times)
-        result.push_back ((double) ((time + beijing) % day));
+    Series result (times.size());
+    std::ranges::transform (times, result.begin(), getBeijingSecondOfDay);
     return result;
 }
 }

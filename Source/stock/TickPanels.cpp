@@ -1,3 +1,4 @@
+#include "QZ_Common/BeijingTime.h"
 #include "constants/Literals.h"
 #include "shell/framework/PageCommands.h"
 #include "stock/DayPanels.h"
@@ -10,11 +11,11 @@ namespace
 constexpr float rowHeight = 21, titleHeight = 30 + 2, headerHeight = 23, arrowWidth = 15;
 constexpr int minColumnWidth = 300, maxColumns = 6;
 
-struct TimeText { char text[12]; };
+struct TimeText { char text[16]; };
 
 TimeText formatTime (int64_t time)                       // Beijing's
 {
-    const auto seconds = static_cast<int> ((time + 8 * 3600) % 86400);
+    const int seconds = getBeijingSecondOfDay (time);
     TimeText result;
     std::snprintf (result.text, sizeof (result.text), "%02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
     return result;
