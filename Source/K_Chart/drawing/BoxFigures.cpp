@@ -39,15 +39,9 @@ Figure timePriceBox (const FigureInput& input)
     return figure;
 }
 
-static std::vector<_KLINEDATA> barsBetween (float from, float to, const FigureChart& chart)
-{
-    const auto [left, right] = std::minmax ({ from, to });
-    return chart.barsBetween ? chart.barsBetween ({ left, 0 }, { right, 0 }) : std::vector<_KLINEDATA>();
-}
-
 void fitBox (Points& points, const FigureChart& chart)
 {
-    const auto bars = barsBetween (points[0].x, points[1].x, chart);
+    const auto bars = barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
     if (bars.empty())
         return;
     const auto& highest = *std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; });
@@ -64,7 +58,7 @@ void fitBox (Points& points, const FigureChart& chart)
 Figure fittedBox (const FigureInput& input)
 {
     auto figure = rectangle (input);
-    const auto bars = barsBetween (input.at (0).x, input.at (1).x, input.chart);
+    const auto bars = barsUnder ({ input.at (0), input.at (1) }, input.chart);
     if (bars.size() < 2)
         return figure;
 

@@ -182,3 +182,9 @@ Line parallelThrough (const Line& line, Point place)
 Line verticalAt (float x, const FigureChart& chart) { return { x, 0, x, chart.height }; }
 Line horizontalAt (float y, const FigureChart& chart) { return { 0, y, chart.width, y }; }
 Point mirror (Point place, const Line& line) { return nearestOn (line, place) * 2.0f - place; }
+
+std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart)
+{
+    const auto [left, right] = std::minmax ({ line.getStartX(), line.getEndX() });
+    return chart.barsBetween ? chart.barsBetween ({ left, 0 }, { right, 0 }) : std::vector<_KLINEDATA>();
+}

@@ -59,3 +59,4 @@ Line parallelThrough (const Line& line, Point place);                           
 Line verticalAt (float x, const FigureChart& chart);
 Line horizontalAt (float y, const FigureChart& chart);
 Point mirror (Point place, const Line& line);
+std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart);

@@ -72,12 +72,6 @@ Figure vertical (const FigureInput& input)
 //======================================================================================================================
 namespace
 {
-std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart)
-{
-    const auto [left, right] = std::minmax ({ line.getStartX(), line.getEndX() });
-    return chart.barsBetween ? chart.barsBetween ({ left, 0 }, { right, 0 }) : std::vector<_KLINEDATA>();
-}
-
 Point highestOf (const std::vector<_KLINEDATA>& bars)
 {
     return std::ranges::min_element (bars, {}, [] (const _KLINEDATA& bar) { return bar.highPoint.y; })->highPoint;
