@@ -29,7 +29,7 @@ void CAddMyStockComponent::lookAndFeelChanged()
     const auto pictures = findPictures (addPicture);
     if (pictures.size() < 2)
         return;
-    button.setImages (true, true, true, pictures[0], 1.0f, {}, pictures[1], 1.0f, {}, pictures[1], 1.0f, {});
+    setPictures (button, pictures[0], pictures[1]);
     button.setSize (pictures[0].getWidth(), pictures[0].getHeight());
     resized();
 }

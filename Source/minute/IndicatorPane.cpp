@@ -176,7 +176,7 @@ public:
         const auto images = findPictures (78);
         if (images.empty())
             return;
-        button.setImages (false, true, true, images.front(), 1.0f, {}, images.back(), 1.0f, {}, images.back(), 1.0f, {});
+        setPictures (button, images.front(), images.back());
         button.setSize (images.front().getWidth(), images.front().getHeight());
     }
 

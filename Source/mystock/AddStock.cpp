@@ -13,9 +13,9 @@ constexpr int addDialogHistory = 2, historyMask = 11, searchMask = 49, mostMatch
 constexpr int searchHeight = 30, margin = 20, bottomHeight = 57;
 constexpr int searchPicture = 14, clearPicture = 15, clearOverPicture = 16, importPicture = 43, backPicture = 44, uploadPicture = 124;
 
-void setPicture (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
+void setUpButton (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
 {
-    button.setImages (true, true, true, normal, 1.0f, {}, over, 1.0f, {}, over, 1.0f, {});
+    setPictures (button, normal, over);
     button.setWantsKeyboardFocus (false);
     button.setMouseCursor (juce::MouseCursor::PointingHandCursor);
 }
@@ -39,9 +39,9 @@ juce::String getImportMessage (parseStockFromFile::em_ReturnStyle result)
 CodeListComponent::CodeListComponent (const GroupName& group) : list (group), uploadButton ("上传"_s), toggleAllButton ("全部添加"_s)
 {
     searchIcon.setImage (getEmbeddedImage (searchPicture));
-    setPicture (clearButton, getEmbeddedImage (clearPicture), getEmbeddedImage (clearOverPicture));
-    setPicture (importButton, findPicture (importPicture), findPicture (importPicture));
-    setPicture (backButton, findPicture (backPicture), findPicture (backPicture));
+    setUpButton (clearButton, getEmbeddedImage (clearPicture), getEmbeddedImage (clearOverPicture));
+    setUpButton (importButton, findPicture (importPicture), findPicture (importPicture));
+    setUpButton (backButton, findPicture (backPicture), findPicture (backPicture));
     clearButton.onClick = [this] { editor.clear(); };
     importButton.onClick = [this] { setState (State::upload); };
     backButton.onClick = [this]

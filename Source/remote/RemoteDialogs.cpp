@@ -18,8 +18,7 @@ constexpr int closePicture = 4;
 
 void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
 {
-    if (const auto pictures = findPictures (closePicture); pictures.size() >= 2)
-        button.setImages (false, true, true, pictures[0], 1.0f, {}, pictures[1], 1.0f, {}, pictures[1], 1.0f, {});
+    setPictures (button, closePicture);
     button.onClick = [&owner] { endDialog (owner, dialogClosed); };
     button.setWantsKeyboardFocus (false);
     owner.addAndMakeVisible (button);

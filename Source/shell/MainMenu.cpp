@@ -18,17 +18,6 @@ using namespace skin::button;
 constexpr ConstantText rightGroups[] { "投资者教育", "客服" };
 constexpr int menuItemHeight = 28, widestLink = 230;
 
-void setImages (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
-{
-    button.setImages (false, true, true, normal, 1.0f, {}, over, 1.0f, {}, over, 1.0f, {});
-}
-
-void setImages (juce::ImageButton& button, int picture)
-{
-    if (const auto images = findPictures (picture); images.size() > 1)
-        setImages (button, images[0], images[1]);
-}
-
 void fillPopupMenu (juce::PopupMenu& menu, const MenuItems& entries)
 {
     bool afterSeparator = true;                          // none at the top, and never two
@@ -113,7 +102,7 @@ void MainMenuComponent::updateUserState()
 
     rebuildMenuButtons();
     if (const auto images = findPictures (logoPicture); ! images.empty())
-        setImages (logo, images[0], images[0]);
+        setPictures (logo, images[0], images[0]);
     updateBackButton();
     news.request();
 
@@ -131,10 +120,10 @@ void MainMenuComponent::updateUserState()
     login.setColour (text, findColour (skin::menuBar::loginText));
     login.setColour (textOver, findColour (skin::menuBar::loginTextOver));
 
-    setImages (skin, skinPicture);
-    setImages (minimise, minimisePicture);
+    setPictures (skin, skinPicture);
+    setPictures (minimise, minimisePicture);
     updateMaximiseButton();
-    setImages (close, closePicture);
+    setPictures (close, closePicture);
     resized();
     repaint();
 }
@@ -162,7 +151,7 @@ void MainMenuComponent::updateUserPortrait (const juce::String& picture)
         user->portrait = picture;
 }
 
-void MainMenuComponent::setMessageState (bool unread) { setImages (messages, unread ? newMessagePicture : messagePicture); }
+void MainMenuComponent::setMessageState (bool unread) { setPictures (messages, unread ? newMessagePicture : messagePicture); }
 
 void MainMenuComponent::updateBackButton()
 {
@@ -170,13 +159,13 @@ void MainMenuComponent::updateBackButton()
     if (listener == nullptr || images.size() < 2)
         return;
     const auto& image = images[listener->backButtonIdle() ? 0 : 1];
-    setImages (back, image, image);
+    setPictures (back, image, image);
 }
 
 void MainMenuComponent::updateMaximiseButton()
 {
     const auto* window = findParentComponentOfClass<juce::DocumentWindow>();
-    setImages (maximise, window != nullptr && window->isFullScreen() ? restorePicture : maximisePicture);
+    setPictures (maximise, window != nullptr && window->isFullScreen() ? restorePicture : maximisePicture);
 }
 
 void MainMenuComponent::dataArrived()
@@ -213,7 +202,7 @@ void MainMenuComponent::rebuildMenuButtons()
             continue;                                    // cannot be seen without both
 
         auto button = std::make_unique<juce::ImageButton>();
-        setImages (*button, normal, over);
+        setPictures (*button, normal, over);
         button->setWantsKeyboardFocus (false);
         button->onClick = [this, entry] { entryClicked (entry); };
         addAndMakeVisible (*button);

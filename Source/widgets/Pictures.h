@@ -16,3 +16,15 @@ inline juce::Image findPicture (int id)
     const auto pictures = findPictures (id);
     return pictures.empty() ? juce::Image() : pictures[0];
 }
+
+// Scaled to the button's size. The second picture also shows while the button is held down.
+inline void setPictures (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
+{
+    button.setImages (false, true, true, normal, 1.0f, {}, over, 1.0f, {}, over, 1.0f, {});
+}
+
+inline void setPictures (juce::ImageButton& button, int id)
+{
+    if (const auto pictures = findPictures (id); pictures.size() > 1)
+        setPictures (button, pictures[0], pictures[1]);
+}

@@ -7,8 +7,8 @@
 #include "QZ_Common/MessageThread.h"
 #include "platform/desktop_windows/DesktopWindows.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
 #include "widgets/LargePictures.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -369,11 +369,7 @@ void CDrawLineTools::resized()
     closeButton.setBounds (getWidth() - side - 1, 1, side, side);
 }
 
-void CDrawLineTools::lookAndFeelChanged()
-{
-    const auto normal = getEmbeddedImage (closePicture), lit = getEmbeddedImage (litClosePicture);
-    closeButton.setImages (false, true, true, normal, 1.0f, {}, lit, 1.0f, {}, lit, 1.0f, {});
-}
+void CDrawLineTools::lookAndFeelChanged() { setPictures (closeButton, getEmbeddedImage (closePicture), getEmbeddedImage (litClosePicture)); }
 
 void CDrawLineTools::paint (juce::Graphics& g)
 {

@@ -8,7 +8,7 @@
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Buttons.h"
 #include "widgets/Fonts.h"
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 #include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
@@ -121,11 +121,7 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
     addChildComponent (*changeButton);
 }
 
-void CFormulaBlock::loadCloseImages()
-{
-    const auto normal = getEmbeddedImage (6), over = getEmbeddedImage (7);
-    closeButton.setImages (false, true, true, normal, 1.0f, {}, over, 1.0f, {}, over, 1.0f, {});
-}
+void CFormulaBlock::loadCloseImages() { setPictures (closeButton, getEmbeddedImage (6), getEmbeddedImage (7)); }
 
 //======================================================================================================================
 void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
