@@ -3,6 +3,7 @@
 #include "constants/Literals.h"
 #include "widgets/Calendar.h"
 #include "widgets/Fonts.h"
+#include "widgets/Placeholders.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -137,7 +138,7 @@ void Position_K::paint (juce::Graphics& g)
 void Position_K::paintOverChildren (juce::Graphics& g)
 {
     if (chart.getData().hasFailed() || data.lacksHistory())
-        drawPositionFailure (g, chart.getBounds());
+        drawFailure (g, chart.getBounds(), greyText);
 }
 
 void Position_K::resized()

@@ -41,13 +41,6 @@ void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y)
     g.fillRoundedRectangle (30.0f, (float) y, 5.0f, (float) height, 2.5f);
 }
 
-void drawPositionFailure (juce::Graphics& g, juce::Rectangle<int> area)
-{
-    g.setColour (greyText);
-    g.setFont (makeYaHeiFont (18.0f));
-    g.drawText (getFailureText(), area, juce::Justification::centred, true);
-}
-
 PositionLevel getPositionLevel (PositionAspect aspect, int score)
 {
     const auto& levels = gaugeOf (aspect).levels;
@@ -125,7 +118,7 @@ void PositionAnalysis::paint (juce::Graphics& g)
     g.fillAll (juce::Colours::white);
     drawPositionTitle (g, "仓位分析"_s, 24);
     if (data.lacksScores())
-        drawPositionFailure (g, getLocalBounds().withHeight (gaugeTop));
+        drawFailure (g, getLocalBounds().withHeight (gaugeTop), greyText);
 }
 
 void PositionAnalysis::resized()

@@ -54,4 +54,3 @@ private:
 
 // A title with a blue bar before it, as on each part of the page. The page is white in both skins.
 void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y);
-void drawPositionFailure (juce::Graphics& g, juce::Rectangle<int> area);

@@ -17,9 +17,9 @@ const juce::String& getFailureText()
     return text;
 }
 
-void drawFailure (juce::Graphics& g, juce::Rectangle<int> area)
+void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour colour)
 {
-    g.setColour (getSkinColour (skin::list::text));
+    g.setColour (colour.isTransparent() ? getSkinColour (skin::list::text) : colour);
     g.setFont (makeYaHeiFont (18.0f));
     g.drawText (getFailureText(), area, juce::Justification::centred, true);
 }

@@ -8,7 +8,9 @@
 #include "widgets/Buttons.h"
 
 const juce::String& getFailureText();                   // "数据获取失败，请稍后重试"
-void drawFailure (juce::Graphics& g, juce::Rectangle<int> area);                 // that text, where there is no room for the picture
+
+// That text, where there is no room for the picture. Transparent: in the skin's colour.
+void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour colour = {});
 
 // Picture and text instead of content.
 class emptyData_Component : public juce::Component
