@@ -34,11 +34,14 @@ protected:
 TEST_F (LibraryPools, ConditionsNarrowAPoolAndNothingElse)
 {
     using enum qzxg::ZiJinType;
+    size_t overlaid = 0, notOverlaid = 0;
     for (const auto type : { research, whiteHorse, forecast, basic, combined, technical, funds, choice })
     {
         const auto all = strategy (type), rising = strategy (type, "趋势共振"), both = strategy (type, "趋势共振", "资金增持");
         EXPECT_GT (all.size(), 5u) << static_cast<int> (type);
         EXPECT_TRUE (includes (all, rising) && includes (rising, both)) << static_cast<int> (type);
+        overlaid += both.size();
+        notOverlaid += rising.size();
         EXPECT_TRUE (strategy (type, "没有的信号").empty());
         for (const auto& code : all)
         {
@@ -46,6 +49,7 @@ TEST_F (LibraryPools, ConditionsNarrowAPoolAndNothingElse)
             EXPECT_TRUE (v1::QZdata_GetGoodsinfo (info, code, 0)) << code;
         }
     }
+    EXPECT_LT (overlaid, notOverlaid);
     Codes inTwo;
     const std::array pools { strategy (research), strategy (whiteHorse), strategy (forecast) };
     for (const auto& pool : pools)
@@ -57,7 +61,9 @@ TEST_F (LibraryPools, ConditionsNarrowAPoolAndNothingElse)
     const auto wide = combination ("qz_1_sec_8", "orva蓝变粉"), narrow = combination ("qz_1_sec_8", "orva蓝变粉,操盘提醒站上中轨");
     EXPECT_TRUE (includes (wide, narrow));
     EXPECT_TRUE (! narrow.empty() && narrow.size() < wide.size());
-    EXPECT_TRUE (includes (wide, combination ("SHind365", "orva蓝变粉")));
+    Codes shanghai (wide);
+    std::erase_if (shanghai, [] (const auto& code) { return ! code.starts_with ("SH"); });
+    EXPECT_EQ (combination ("SHind365", "orva蓝变粉"), shanghai);
     const auto withoutST = combination ("qz_1_sec_8", "orva蓝变粉", true);
     EXPECT_LT (withoutST.size(), wide.size());
     for (const auto& code : wide)
