@@ -92,8 +92,12 @@ TEST (Values, ofSeriesFunctions)
         { { 1.1, 1.2, 1.3, 1.4 }, "RELATE(SIN(1.1)+0*C,C,3);", { none, none, 1, 1 } },      // equal values vary by exactly 0
         { { 1.1, 1.2, 1.3, 1.4 }, "BETA2(C,SIN(1.1)+0*C,3);", { none, none, 0, 0 } },
         { four, "ANY(C=1,0.4+0*C);", { 1, 0, 0, 0 } },
-        { four, "CROSS(C,2.5);", { 0, 0, 1, 0 } },
+        { four, "CROSS(C,3);", { 0, 0, 1, 0 } },
+        { four, "BETWEEN(C,3.5,1.5);", { 0, 1, 1, 0 } },
+        { four, "MAX(C,2)*10+MIN(C,2);", { 21, 22, 32, 42 } },
+        { four, "MAX(C,5-C)*10+MIN(C,5-C);", { 41, 32, 32, 41 } },
         { four, "BACKSET(C=3,2);", { 0, 1, 1, 0 } },
+        { four, "BACKSET(C=2,2);", { 1, 1, 0, 0 } },
         { four, "BACKSET(C=3,1+0*C);", { 0, 0, 1, 0 } },
         { four, "BACKSET(C=3,0*C);", { 0, 0, 0, 0 } },
         { four, "FILTER(C>1,1);", { 0, 1, 0, 1 } },
@@ -160,7 +164,7 @@ TEST (Values, ofNumbersAndTexts)
     Market market;
     struct Case { const char* expression; double expected; };
     const Case cases[] {
-        { "MOD(7,3)", 1 }, { "MOD(7,0)", 0 }, { "MAX(2,5)", 5 }, { "SGN(0.0000005)", 0 }, { "NOT(0.5)", 1 }, { "POW(2,20000)", 3.4028234663852886e38 },
+        { "MOD(7,3)", 1 }, { "MOD(7,0)", 0 }, { "MAX(2,5)", 5 }, { "MIN(2,5)", 2 }, { "SGN(0.0000005)", 0 }, { "NOT(0.5)", 1 }, { "POW(2,20000)", 3.4028234663852886e38 },
         { "COLORRGB(255,0,0)", 16711680 }, { "RAND(0)", 1 }, { "1=1.0000005", 1 }, { "1>1.0000005", 0 }, { "1.00001>1", 1 }, { "0x1F", 31 },
         { "-3+5", 2 }, { "2-3-4", -5 }, { "-(2+3)*2", -10 }, { "1+2*3>6&&1", 1 }, { "IF(1,2,3)", 2 }, { "SYSPARAM(3)", 30 }, { "SYSPARAM(99)", 60 },
         { "DATEDIFF(1180227,1180301)", 2 }, { "D1970TODATE(DATETOD1970(1180305))", 1180305 }, { "T0TOTIME(34200)", 93000 }, { "TIMETOT0(93000)", 34200 },
@@ -178,6 +182,18 @@ TEST (Values, ofNumbersAndTexts)
     {
         ASSERT_EQ (market.evaluate (std::string ("X:") + test.expression + ";"), 0) << test.expression;
         EXPECT_NEAR (market.line().getLast(), test.expected, std::abs (test.expected) * 1e-9 + 0.00006) << test.expression;
+    }
+
+    // Functions of one number, and the same of a series
+    const struct { const char* function; double argument, expected; } functions[] { { "ABS", -2.5, 2.5 }, { "REVERSE", 2.5, -2.5 }, { "ROUND", 2.5, 3 }, { "INTPART", -2.5, -2 },
+        { "FRACPART", 2.25, 0.25 }, { "CEILING", 2.3, 3 }, { "FLOOR", -2.3, -3 }, { "SQRT", 9, 3 }, { "LOG", 100, 2 }, { "LN", 2, 0.693147 }, { "EXP", 1, 2.718282 },
+        { "SIN", 1, 0.841471 }, { "COS", 1, 0.540302 }, { "TAN", 1, 1.557408 }, { "ASIN", 1, 1.570796 }, { "ACOS", 0, 1.570796 }, { "ATAN", 1, 0.785398 } };
+    for (const auto& [function, argument, expected] : functions)
+    {
+        const auto call = function + ("(" + std::to_string (argument));
+        ASSERT_EQ (market.evaluate ("X:" + call + ");Y:" + call + "+0*C);"), 0) << function;
+        for (const size_t line : { 0u, 1u })
+            EXPECT_NEAR (market.line (line).getLast(), expected, 0.00006) << function << " line " << line;
     }
 }
 
@@ -206,7 +222,7 @@ TEST (Values, ofBars)
     Market market;
     market.series[{ "SH600000", 1 }] = { makeBar (1520215200, 10, 11, 9, 9, 100) };
     struct Case { const char* source; double expected; };
-    for (const auto& test : { Case { "DATE;", 1180305 }, Case { "TIME;", 100000 }, Case { "WEEKDAY;", 1 }, Case { "HOUR;", 10 }, Case { "DAYS1970;", 17595 },
+    for (const auto& test : { Case { "DATE;", 1180305 }, Case { "TIME;", 100000 }, Case { "YEAR;", 2018 }, Case { "MONTH;", 3 }, Case { "DAY;", 5 }, Case { "WEEKDAY;", 1 }, Case { "HOUR;", 10 }, Case { "DAYS1970;", 17595 },
                               Case { "TIME0;", 36000 }, Case { "ISEQUAL;", 0 }, Case { "ISDOWN;", 1 } })
     {
         ASSERT_EQ (market.evaluate (test.source, 0, 1), 0);
