@@ -17,6 +17,7 @@
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
 #include "tests/dvex/market_support.h"
+#include "widgets/SkinColourIds.h"
 
 using library_test::control;
 
@@ -83,6 +84,12 @@ TEST_F (IndicatorTest, marginFiguresStandOnTheirDays)
     ASSERT_TRUE (waitUntil ([&] { return balanceAt (shown) > 0; }));
     const auto date = juce::Time (bars.getBarTime (shown) * 1000).formatted ("%Y-%m-%d");
     EXPECT_EQ (balanceAt (shown), published[date]) << date;
+    const bool isBought = second.getData().getLegend()[0].value > 0;
+    for (const size_t output : { 1u, 2u })
+    {
+        const auto& stick = *second.getData().getResults().at (output).draw;
+        EXPECT_EQ (stick.series[0].getValue (shown) > 0, isBought == (stick.colour == 0xff0000)) << "red: bought, green: sold";
+    }
     EXPECT_EQ (balanceAt (bars.getLastIndex()), invalidValue);                   // published the next day
     EXPECT_EQ (countCalls ("dvex::QZdata_getMTSSWithStock"), 2);                 // this test's and one for both panes
 }
@@ -316,6 +323,11 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     const int centre = (int) slots.getCentre (79);
     EXPECT_GT (sticks.getPixelAt (centre, 200).getAlpha(), 0);
     EXPECT_EQ (sticks.getPixelAt (centre + 1, 150).getAlpha() + sticks.getPixelAt (centre - 1, 150).getAlpha(), 0);
+
+    // Those of MACD have the colour of their sign
+    const auto signs = paint ("A:1-2*ISLASTBAR,COLORSTICK;").first;
+    EXPECT_EQ (signs.getPixelAt ((int) slots.getCentre (40), 100), getSkinColour (skin::kline::rise));
+    EXPECT_EQ (signs.getPixelAt (centre, 300), getSkinColour (skin::kline::fall));
 
     // Dots of 3 pixels, each with a gap of 5
     const auto dotted = paint ("VERTLINE(ISLASTBAR),LINEDOT;").first;

@@ -60,8 +60,9 @@ TEST (VisibleRange, zoomingKeepsTheNewestBarTheMiddleOrTheBarUnderTheCrossHair)
 TEST (VisibleRange, aSpanThatWasZoomedToLeadsBack)
 {
     CalcKRang zoom;
-    BarWindow window { 100, 179, 80 };
+    BarWindow window { 100, 179, 80, 7 };
     ASSERT_TRUE (zoom.zoomToSlots (window, 3, 5, 500));      // at least ten bars
+    EXPECT_EQ (window.anchor, 4) << "the cross-hair stays on its bar";
     EXPECT_EQ (std::tie (window.first, window.last, window.count), std::make_tuple (103, 112, 10));
     zoom.moveWindows (600);                                  // earlier bars came
     window.first += 600;

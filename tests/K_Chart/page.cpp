@@ -44,8 +44,10 @@ TEST (BarFigures, showSizesShortAndMissingValuesAsDashes)
 {
     v1::HisQuote bar;
     bar.time = 1672848000;                               // Thursday, 5 January 2023
-    bar.open = bar.low = 10.0;
-    bar.close = bar.high = 11.0;
+    bar.open = 10.0;
+    bar.high = 11.5;
+    bar.low = 9.5;
+    bar.close = 11.0;
     bar.previousClose = 10.0;
     bar.volume = 123456789;
     bar.amount = 2.5e12;
@@ -57,6 +59,8 @@ TEST (BarFigures, showSizesShortAndMissingValuesAsDashes)
         return found != figures.end() ? found->text : juce::String ("no row");
     };
     const auto figures = describeBar (bar, share, false);
+    for (const auto& [title, price] : { std::pair ("开  盘"_s, "10.00"), { "最高价"_s, "11.50" }, { "最低价"_s, "9.50" }, { "收  盘"_s, "11.00" } })
+        EXPECT_EQ (textOf (figures, title), price);
     EXPECT_EQ (textOf (figures, "成交量"_s), "123.5万"_s);
     EXPECT_EQ (textOf (figures, "成交额"_s), "2.50万亿"_s);
     EXPECT_EQ (textOf (figures, "涨  幅"_s), "10.00%");
