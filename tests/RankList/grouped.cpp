@@ -4,9 +4,11 @@
 #include <dvex/lookups.h>
 
 #include "RankList/HistoryLists.h"
+#include "RankList/MultiStock.h"
 #include "RankList/Rankings.h"
 #include "RankList/RelationBlock.h"
 #include "RankList/TopLists.h"
+#include "tests/widgets/Mouse.h"
 
 class GroupedLists : public ListTest
 {
@@ -146,6 +148,30 @@ TEST_F (GroupedLists, RelatedSectorsComeBackWithTheirMarks)
     const auto later = make (former);
     EXPECT_TRUE (waitUntil ([&] { return listIn (later, 1).getModel().getRow (0) != nullptr; })) << "the share has left that sector: the first one is shown";
     EXPECT_EQ (listIn (later, 0).getTable().getView().getSelectedRow(), 0);
+}
+
+TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
+{
+    PanelFactory::getInstance()->add ("MinuteView", [] (const PanelContext& context) { return std::make_unique<Probe> (context); });
+    const juce::StringArray codes { "SH600000", "SH600004", "SH600009", "SH600036", "SZ000001", "SZ000002", "SZ000004", "SZ000006" };
+    const auto open = [&] (const juce::var& state)
+    {
+        auto page = std::make_unique<MultiStockComponent> (PanelContext { .componentName = "Charts", .pageParams = [state] { return state; } });
+        page->setSize (1280, 800);
+        page->applyLayoutParams (juce::JSON::parse (R"({"componentCount":4,"componentName":"MinuteView"})"));
+        page->handleMessage (CallsMessage (ComponentCommand (200).set ("Code", codes[0]).set ("StockList", codes).toJson()));
+        return page;
+    };
+    const auto turnWheel = [] (MultiStockComponent& page, float up) { page.mouseWheelMove (makeMouseEvent (page, {}, {}, {}), { .deltaX = 0, .deltaY = up }); };
+    const auto page = open ({});
+    page->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));
+    EXPECT_EQ (page->getStockCode(), codes[1]);
+    turnWheel (*page, -1);
+    EXPECT_EQ (page->getStockCode(), codes[5]);
+    const auto back = open (page->getPageState());
+    EXPECT_EQ (back->getStockCode(), codes[5]);
+    turnWheel (*back, 1);
+    EXPECT_EQ (back->getStockCode(), codes[1]);
 }
 
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)

@@ -130,6 +130,10 @@ TEST_F (Views, OneColumnShowsTheOrder)
     auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":1,"sortTitleId":205})");
     EXPECT_EQ (marked (*list), "LiangBi") << "the leading stock has the same field, but cannot be sorted by";
     EXPECT_EQ (list->getColumnFieldId (columnOf (*list, "ZhangSu%")), 231);
+
+    ASSERT_TRUE (waitUntil ([&] { return hasPrices (*list, 0); }));
+    auto& data = list->getModel();
+    EXPECT_EQ (textAt (*list, 0, "LingZhangGu"), juce::String (data.getSecurity (data.getQuote (codeAt (*list, 0).toStdString())->leadingStock).name));
 }
 
 TEST_F (Views, EveryListSaysWhatItCouldNotGetUntilItComes)
@@ -232,6 +236,8 @@ TEST (SectorMenus, PagesAndLetters)
     EXPECT_EQ (menu.getPage(), 3);
     menu.setPage (4);
     EXPECT_EQ (menu.getPage(), 3);
+    const auto isName = [] (auto* child) { return child->isVisible() && dynamic_cast<juce::Button&> (*child).getButtonText().length() > 1; };
+    EXPECT_EQ (std::ranges::count_if (menu.getChildren(), isName), 250 - 3 * 69) << "none of the page before";
     menu.chooseLetter ("B");
     EXPECT_EQ (menu.getPage(), 0);
 }
@@ -413,6 +419,7 @@ TEST_F (Views, EveryRecentListHearsOfChanges)
     look ("SH999999");                                   // not known yet: kept, but not shown
     EXPECT_EQ (first->getTable().getRowCount(), 2);
     EXPECT_EQ (recent.getRecentBrowse().size(), 3u);
+    EXPECT_EQ (makePanel<CRecentBrowseComponent>()->getTable().getRowCount(), 2) << "one that is opened later";
     CLiteQuotationComponent narrow (PanelContext { .componentName = "Lite", .params = { .typeLinkage = 2 } });
     EXPECT_TRUE (narrow.keyPressed (juce::KeyPress (juce::KeyPress::upKey)));
     EXPECT_EQ (narrow.getStockCode(), "SZ000001") << "nor is it in the narrow list";
@@ -497,7 +504,7 @@ TEST_F (Views, ComesBackAsItWasLeft)
     const auto& industry = industries.at (3);
 
     auto left = makeStockList();
-    clickHeader (*left, "ZuiXin");
+    static_cast<CTableView::Listener&> (*left).sortOrderChanged (columnOf (*left, "ZuiXin"), false);
     left->setBlock (juce::String (industry.code));
     ASSERT_TRUE (waitUntil ([&] { return hasPrices (*left, 2); }));
     left->selectStock (left->getCellCode (2, -1));
@@ -515,6 +522,7 @@ TEST_F (Views, ComesBackAsItWasLeft)
     EXPECT_TRUE (waitUntil ([&] { return back->getStockCode() == code; }));
     EXPECT_EQ (back->getModel().getNumRows(), static_cast<int> (industry.members.size()));
     EXPECT_EQ (back->getModel().getBlock().sortField, 33);
+    EXPECT_FALSE (back->getModel().getBlock().descending);
     EXPECT_EQ (back->getTable().getView().getSidewaysPosition(), 200);
     EXPECT_EQ (back->getCurrentTabText(), juce::String (industry.name));
     runMessageLoop (20);
