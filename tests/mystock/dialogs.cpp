@@ -51,6 +51,7 @@ TEST_F (Dialogs, GroupsChangeOnlyWhenConfirmed)
     panel.addCodes ({ "SH600519", "SZ000002" });
     panel.apply();
     EXPECT_EQ (here(), "自选股=;乙=SH600000;甲=SZ000001;丁=SH600519,SZ000002"_s);
+    EXPECT_FALSE (panel.ranOutOfRoom());
 
     panel.refresh (true);
     EXPECT_EQ (panel.getSelectedGroupName().text, "丁"_s) << "the mark follows the name";

@@ -84,6 +84,7 @@ TEST_F (WatchLists_, AnotherDeviceIsFollowedAtOnce)
     elsewhere ("自选股 SZ000001");
     elsewhere ("新建组3 SZ000002");
     EXPECT_TRUE (waitUntil ([] { return here() == "自选股=SZ000001;新建组2=SH600000,SH999999;新建组3=SZ000002"_s; })) << here();
+    EXPECT_TRUE (manager().isMyStock ("SZ000002")) << "other lists mark it";
     elsewhere ("新建组2");
     elsewhere ("自选股");                                // the default group is only emptied
     EXPECT_TRUE (waitUntil ([] { return here() == "自选股=;新建组3=SZ000002"_s; })) << here();

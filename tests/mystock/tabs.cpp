@@ -136,6 +136,11 @@ TEST_F (Page, TheRowBehindADeletedOneIsMarked)
         EXPECT_EQ (told, next) << "the charts beside it";
     }
     EXPECT_EQ (shown(), "甲:甲:"_s);
+
+    const auto isInvitation = [] (auto* child) { return child->isVisible() && dynamic_cast<CAddMyStockComponent*> (child) != nullptr; };
+    EXPECT_TRUE (std::ranges::any_of (list()->getChildren(), isInvitation));
+    manager().addStock ("SH600000", GroupName ("甲"_s));
+    EXPECT_TRUE (std::ranges::none_of (list()->getChildren(), isInvitation));
 }
 
 TEST_F (Page, EveryTabOfTenGroupsCanBeReached)
