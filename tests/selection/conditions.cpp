@@ -224,13 +224,29 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
 
     // The page comes back as it was, with a fresh result.
     selected.setOptions (true, false);
+    find<CConditionRange> (*page).setRanges ({ findRange ("SHind365", "x") });
     const auto state = juce::JSON::parse (juce::JSON::toString (page->getPageState()));
     page = nullptr;
     page = makePage (state);
     EXPECT_FALSE (find<CConditionSelected> (*page).isAllSatisfy());
     EXPECT_TRUE (find<CConditionSelected> (*page).isIncludeST());
+    EXPECT_EQ (find<CConditionRange> (*page).getRanges().front().id, "SHind365");
     ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 6; }));
     EXPECT_EQ (result.commands[5].getTexts ("codes"), wanted);
+
+    find<CConditionSelected> (*page).addList (store.findByName ("0#净资产收益率"_s)->conditions);
+    for (const bool includesST : { true, false })
+    {
+        result.commands.clear();
+        find<CConditionSelected> (*page).setOptions (includesST, false);
+        page->postToSelf (ComponentCommand (HubCommand::runSelection));
+        ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 2; }));
+        EXPECT_EQ (std::ranges::any_of (result.commands[1].getTexts ("codes"), [] (const auto& code)
+        {
+            v1::Minimal share;
+            return v1::QZdata_GetCNName (share, code.toStdString()) && share.name.find ("ST") != std::string::npos;
+        }), includesST);
+    }
 }
 
 TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
