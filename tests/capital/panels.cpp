@@ -43,7 +43,7 @@ TEST (PositionLevels, ChangeAtTheirScores)
 {
     const struct { PositionAspect aspect; int score; const char* text; } cases[]
     {
-        { PositionAspect::sentiment, -80, "市场情绪很悲观" }, { PositionAspect::sentiment, -79, "市场情绪偏悲观" }, { PositionAspect::sentiment, 50, "市场情绪一般" },
+        { PositionAspect::sentiment, -100, "市场情绪很悲观" }, { PositionAspect::sentiment, -80, "市场情绪很悲观" }, { PositionAspect::sentiment, -79, "市场情绪偏悲观" }, { PositionAspect::sentiment, 50, "市场情绪一般" },
         { PositionAspect::sentiment, 80, "市场情绪偏乐观" }, { PositionAspect::sentiment, 81, "市场情绪很乐观" }, { PositionAspect::trend, 0, "大盘走势偏震荡" },
         { PositionAspect::trend, 50, "" }, { PositionAspect::capital, -80, "空头资金表现活跃" }, { PositionAspect::capital, 80, "多头资金表现活跃" },
         { PositionAspect::fundamentals, -80, "市场整体基本面较差" }, { PositionAspect::fundamentals, 41, "市场整体基本面更好" }, { PositionAspect::fundamentals, 80, "市场整体基本面极佳" },

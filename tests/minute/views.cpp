@@ -145,6 +145,8 @@ TEST_F (MinuteViews, IndicatorIsThereTheNextDay)
     chart->setStockCode ("SH600000");
     EXPECT_EQ (chart->getSubIndicator(), "VOL");
     EXPECT_TRUE (chart->showIndicator ("MACD"));
+    const auto isStrip = [] (auto* child) { return dynamic_cast<BtnContent*> (child) != nullptr; };
+    EXPECT_EQ (dynamic_cast<BtnContent&> (**std::ranges::find_if (chart->getChildren(), isStrip)).getToggledTexts(), juce::StringArray ("MACD"));
     EXPECT_FALSE (chart->showIndicator ("KDJ"));
     chart = nullptr;
     chart = makeChart (settings);
