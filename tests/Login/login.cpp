@@ -148,6 +148,8 @@ TEST_F (Login, AWrongPasswordCostsOnlyThePassword)
 
     openPage ({});
     EXPECT_EQ (textIn (*page, "用户名"_s), "demo16");
+    openCodeForm();
+    EXPECT_EQ (textIn (*page, "手机号"_s), "19900000016");
     openPage ({ .asAnother = true });
     EXPECT_EQ (textIn (*page, "用户名"_s), "") << "the cursor begins there";
 }
@@ -312,6 +314,10 @@ TEST_F (Login, ACodeSignsIn)
     press (*page, "获取验证码"_s);
     EXPECT_TRUE (shows (*page, "请输入正确的手机号"_s));
 
+    type (*page, "手机号"_s, "13900000000");             // nobody's
+    press (*page, "获取验证码"_s);
+    const auto mayAskAgain = [] (juce::Button& button) { return button.getButtonText() == "获取验证码"_s && button.isEnabled(); };
+    ASSERT_TRUE (waitUntil ([&] { return find<juce::Button> (*page, mayAskAgain) != nullptr; }, serverTime));
     type (*page, "手机号"_s, "19900000008");
     const auto code = getCode (*page, "19900000008");
     type (*page, "验证码"_s, code == "111111" ? "222222" : "111111");

@@ -7,6 +7,8 @@
 #include "constants/Pages.h"
 #include "formula/FormulaStore.h"
 #include "formula/editor/ManagerWindow.h"
+#include "shell/AudioPlay.h"
+#include "shell/Dialogs.h"
 #include "shell/FrameActions.h"
 #include "shell/NavigationData.h"
 #include "web/BrowserPool.h"
@@ -216,6 +218,22 @@ TEST_F (Actions, CtrlFOpensTheFormulaManager)
     EXPECT_EQ (answers.said[1], "预览失败K线图无法打开！"_s);                       // no chart is on the pages here
     EXPECT_TRUE (isStockDetailPage (host.getCurrentFile()));
     CFormulaMgr::getInstance()->removeFormula ("均线");
+}
+
+TEST_F (Actions, TheChosenSoundIsKept)
+{
+    for (const auto sound : { NoticeSound::none, NoticeSound::standard })
+    {
+        Answers answers ({ [&] (CQZCommonDialog& dialog)
+        {
+            for (auto* child : dialog.getContentComponent()->getChildren())
+                if (auto* sounds = dynamic_cast<juce::ComboBox*> (child))
+                    sounds->setSelectedId ((int) sound);
+            dialog.exitModalState (dialogOk);
+        } });
+        showSystemSettings();
+        EXPECT_EQ (getNoticeSound(), sound);
+    }
 }
 
 TEST_F (Actions, EveryNavigationEntryLeadsSomewhere)

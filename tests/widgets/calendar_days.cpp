@@ -48,7 +48,7 @@ TEST (Calendar, OnlyAllowedDaysReact)
     CCalendar calendar (Day (2021, 2, 3));
     Choices choices;
     calendar.listener = &choices;
-    calendar.setDayLimits ({ .earliest = Day (2021, 2, 10) });
+    calendar.setDayLimits ({ .earliest = Day (2021, 2, 10), .latest = Day (2021, 2, 12) });
     click (calendar, place (1, 1));                      // 9th
     click (calendar, place (1, 2));
     calendar.setExcludedDays ({ Day (2021, 2, 11) });
