@@ -44,7 +44,7 @@ struct DayBar
 };
 
 // The highest price of a day, with a negative percentage the lowest.
-constexpr int limitOf (int previousClose, int percent) { return (previousClose * (100 + percent) + 50) / 100; }
+constexpr int limitOf (int previousClose, int percent) { return static_cast<int> ((int64_t { previousClose } * (100 + percent) + 50) / 100); }
 
 // Inflow and outflow of super-large, large, medium and small orders; adds up to the amount.
 using Flows = std::array<int64_t, 8>;

@@ -291,6 +291,7 @@ TEST_F (MarketFiles, ReplaceAllDays)
     write ("SH600000.csv", "date,open,high,low,close,volume,amount\n2024-05-08,10.00,10.50,9.80,10.20,1234567,12500000\n"
                            "2024-05-09,10.20,10.40,10.10,10.30,1000000,10250000.5\n2024-05-10,10.30,11.00,10.25,10.90,2000000,21000000\n");
     write ("SH000300.csv", "\xef\xbb\xbf" "2024-05-09,3600.1,3620.2,3590.3,3610.44,100000000,5e10\r\n2024-05-10,3610.44,3650,3600,3640.123,120000000,6e10\r\n");      // as spreadsheets write
+    write ("SH600519.csv", "2024-05-09,2345.1234,2400,2300,2350.9876,3000000,7e9\n2024-05-10,2350,2420,2345,2410,3000000,7.1e9\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     const auto bars = barsOf (exchange, "SH600000", 5, 500);
     ASSERT_EQ (bars.size(), 3u);
@@ -318,6 +319,8 @@ TEST_F (MarketFiles, ReplaceAllDays)
     EXPECT_NEAR (amount, 10250000.5, 0.01);
     EXPECT_EQ (high, 10.40);
     EXPECT_EQ (low, 10.10);
+
+    EXPECT_NEAR (exchange.moment ("SH600519").quote.limitUp, 2586.0864, 1e-4);
 
     const auto ofIndex = barsOf (exchange, "SH000300", 5, 500);
     ASSERT_EQ (ofIndex.size(), 2u);
