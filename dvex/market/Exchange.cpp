@@ -17,6 +17,9 @@ struct Exchange::Inside
         : clock (settings.start, settings.speed), fixed (settings.folder + "/bars", settings.log),
             model (fixed, settings.seed, clock.present().day)
     {
+        for (const auto& [code, bars] : fixed.allDays())
+            if (directory.find (code) == nullptr)
+                settings.log (code + ": no such security, file skipped");
         for (const auto& file : fixed.minuteFiles())
             settleMinutes (file, settings);
     }

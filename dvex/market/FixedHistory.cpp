@@ -112,8 +112,10 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
         failed = failed || file.bad();
         if (failed)
             log (path.string() + ": can't be read, file skipped");
+        else if (bars.empty())
+            log (path.string() + ": no line can be read, file skipped");
         else if (! unreadable.empty())
-            log (path.string() + ": unreadable or out of order, skipped: line " + unreadable);
+            log (path.string() + ": unreadable, out of order or on no trading day since 2010, skipped: line " + unreadable);
         if (failed || bars.empty())
             continue;
         if (day == 0)

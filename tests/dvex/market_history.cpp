@@ -349,10 +349,14 @@ TEST_F (MarketFiles, SkipWhatCannotBeRead)
 {
     write ("SZ000002.csv", "2024-05-08,10,11,9,10,1000,10000\nnonsense\n2024-05-09,10,9,11,10,1000,10000\n2024-05-09,10,11,9,10.5,1000,10250\n2024-05-08,1,1,1,1,1,1\n");
     write ("SZ000002-xx.csv", "09:31,1,1,1\n");
+    write ("SZ000950.csv", "");
+    write ("000002.csv", "2024-05-08,10,11,9,10,1000,10000\n");
     const Exchange exchange (settings ("2024-05-10 10:30:00"));
     EXPECT_EQ (barsOf (exchange, "SZ000002", 5, 500).size(), 2u);
-    ASSERT_EQ (lines.size(), 2u);
+    ASSERT_EQ (lines.size(), 4u);
     EXPECT_NE (lines[1].find ("2, 3, 5"), std::string::npos) << lines[1];
+    EXPECT_NE (lines[2].find ("SZ000950"), std::string::npos) << lines[2];
+    EXPECT_EQ (lines[3], "000002: no such security, file skipped");
 }
 
 // --- trades and the clock
