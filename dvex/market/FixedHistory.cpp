@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "Calendar.h"
+#include "Parts.h"
 
 namespace market
 {
@@ -59,64 +60,89 @@ bool readMinute (int64_t day, std::string_view line, FixedBar& bar)
     bar.time = parseTime (dateText (day) + " " + std::string (fields[0]) + ":00");
     return bar.time != 0 && readNumbers (fields, { &bar.close, &bar.volume, &bar.amount }) && bar.close > 0 && bar.close < 1e5;
 }
+
+struct File
+{
+    std::string code;
+    int64_t day = 0;                      // of minutes; 0: it holds days
+    std::vector<FixedBar> bars;
+    std::string complaint;                // for the log
+};
+
+File readFile (const std::filesystem::path& path)
+{
+    File result;
+    auto& [code, day, bars, complaint] = result;
+    code = path.stem().string();
+    if (const auto dash = code.find ('-'); dash != std::string::npos)
+    {
+        day = parseTime (code.substr (dash + 1));
+        code.resize (dash);
+        if (day == 0)
+        {
+            complaint = "the name holds no date, file skipped";
+            return result;
+        }
+    }
+    for (auto& c : code)
+        c = c >= 'a' && c <= 'z' ? static_cast<char> (c - 32) : c;
+
+    std::ifstream file (path);
+    std::string line, unreadable;
+    int numUnreadable = 0;
+    const bool opened = ! ! file;
+    for (int number = 1; std::getline (file, line); ++number)
+    {
+        if (number == 1 && line.starts_with ("\xef\xbb\xbf"))                    // as spreadsheets write
+            line.erase (0, 3);
+        FixedBar bar;
+        const bool good = day == 0 ? readDay (line, bar) : readMinute (day, line, bar);
+        if (good && (bars.empty() || bar.time > bars.back().time))
+            bars.push_back (bar);
+        else if (! line.empty() && ! (number == 1 && line.find_first_of ("0123456789") != 0))       // the first line may be a heading
+        {
+            constexpr int namedLines = 10;
+            if (++numUnreadable <= namedLines)
+                unreadable += (unreadable.empty() ? "" : ", ") + std::to_string (number);
+            else if (numUnreadable == namedLines + 1)
+                unreadable += " and more";
+        }
+    }
+    if (! opened || file.bad())
+    {
+        bars.clear();
+        complaint = "can't be read, file skipped";
+    }
+    else if (bars.empty())
+        complaint = "no line can be read, file skipped";
+    else if (! unreadable.empty())
+        complaint = "unreadable, out of order or on no trading day since 2010, skipped: line " + unreadable;
+    return result;
+}
 } // namespace
 
 FixedHistory::FixedHistory (const std::string& folder, const std::function<void (const std::string&)>& log)
 {
     std::error_code error;
-    std::vector<std::filesystem::path> files;
+    std::vector<std::filesystem::path> paths;
     for (std::filesystem::directory_iterator i (folder, error), end; ! error && i != end; i.increment (error))
         if (i->path().extension() == ".csv")
-            files.push_back (i->path());
-    std::sort (files.begin(), files.end());
+            paths.push_back (i->path());
+    std::sort (paths.begin(), paths.end());
 
-    for (const auto& path : files)
+    std::vector<File> files (paths.size());
+    inParts (paths.size(), [&] (size_t, size_t first, size_t last)
     {
-        auto code = path.stem().string();
-        int64_t day = 0;
-        if (const auto dash = code.find ('-'); dash != std::string::npos)
-        {
-            day = parseTime (code.substr (dash + 1));
-            code.resize (dash);
-            if (day == 0)
-            {
-                log (path.string() + ": the name holds no date, file skipped");
-                continue;
-            }
-        }
-        for (auto& c : code)
-            c = c >= 'a' && c <= 'z' ? static_cast<char> (c - 32) : c;
+        for (size_t i = first; i < last; ++i)
+            files[i] = readFile (paths[i]);
+    }, paths.size() > 20);
 
-        std::ifstream file (path);
-        std::vector<FixedBar> bars;
-        std::string line, unreadable;
-        int numUnreadable = 0;
-        bool failed = ! file;
-        for (int number = 1; std::getline (file, line); ++number)
-        {
-            if (number == 1 && line.starts_with ("\xef\xbb\xbf"))                // as spreadsheets write
-                line.erase (0, 3);
-            FixedBar bar;
-            const bool good = day == 0 ? readDay (line, bar) : readMinute (day, line, bar);
-            if (good && (bars.empty() || bar.time > bars.back().time))
-                bars.push_back (bar);
-            else if (! line.empty() && ! (number == 1 && line.find_first_of ("0123456789") != 0))   // the first line may be a heading
-            {
-                constexpr int namedLines = 10;
-                if (++numUnreadable <= namedLines)
-                    unreadable += (unreadable.empty() ? "" : ", ") + std::to_string (number);
-                else if (numUnreadable == namedLines + 1)
-                    unreadable += " and more";
-            }
-        }
-        failed = failed || file.bad();
-        if (failed)
-            log (path.string() + ": can't be read, file skipped");
-        else if (bars.empty())
-            log (path.string() + ": no line can be read, file skipped");
-        else if (! unreadable.empty())
-            log (path.string() + ": unreadable, out of order or on no trading day since 2010, skipped: line " + unreadable);
-        if (failed || bars.empty())
+    for (size_t i = 0; i < files.size(); ++i)
+    {
+        auto& [code, day, bars, complaint] = files[i];
+        if (! complaint.empty())
+            log (paths[i].string() + ": " + complaint);
+        if (bars.empty())
             continue;
         if (day == 0)
             days[code] = std::move (bars);
