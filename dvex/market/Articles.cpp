@@ -36,12 +36,6 @@ Subject subjectOf (int number)
          : number == focusNumber ? Subject::focus : number == marketsNumber || number == openingNumber ? Subject::markets : Subject::news;
 }
 
-bool isTradingDay (int64_t midnight)
-{
-    const int number = dayNumber (midnight);
-    return number >= 0 && allTradingDays()[static_cast<size_t> (number)] == midnight;
-}
-
 constexpr int yearOfDays = 365;
 constexpr const char* chosenShare = "SH600000";   // has news on ten of sixty trading days, three items on one of them
 

@@ -351,7 +351,7 @@ static void setFixedDay (BlockMoment& moment, const DayBar& bar)
     moment.volume = bar.lots;
     moment.amount = bar.scale.wholeYuan (bar.amount);
     moment.bought = std::min (moment.bought, moment.volume);
-    moment.lastTime = allTradingDays()[static_cast<size_t> (bar.day)] + clock_times::close;
+    moment.lastTime = midnightOf (bar.day) + clock_times::close;
 }
 
 std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool wide) const
@@ -424,7 +424,7 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
         b.minuteAgo = state.pointsOf (earlier[1]);
         b.threeMinutesAgo = state.pointsOf (earlier[2]);
         b.fiveMinutesAgo = state.pointsOf (earlier[3]);
-        const auto midnight = allTradingDays()[static_cast<size_t> (day)];
+        const auto midnight = midnightOf (day);
         b.lastTime = progress.slots > 0 ? slotTime (midnight, progress.minute, progress.slots)
             : slotTime (midnight, progress.minute - 1, slotsPerMinute);
     }

@@ -16,7 +16,6 @@ constexpr double mainForceBuys = 0.13, mainForceFast = 0.17, mainForceLeads = 0.
 enum Subject : uint64_t { holding = 0xd1, plans = 0xd6, seatNames = 0xd8, seatSuccess = 0xd9 };
 enum Flag { northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256 };
 
-int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
 uint64_t bitsOf (int number) { return static_cast<uint64_t> (number); }
 
 // No two executives have the same name.

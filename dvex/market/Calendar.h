@@ -22,6 +22,8 @@ const std::vector<int64_t>& allTradingDays();
 
 // The number of the latest trading day that is not after `time`; -1 before the first.
 int dayNumber (int64_t time);
+int64_t midnightOf (int day);                            // of the trading day with this number
+bool isTradingDay (int64_t midnight);
 
 // Seconds since Beijing midnight that matter to the exchange.
 namespace clock_times

@@ -8,8 +8,6 @@ namespace market
 {
 constexpr int minuteDaysKept = 250, afterHoursMinutes = 26;
 
-inline int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
-
 constexpr double v1::HisQuote::*flowFields[] = {
     &v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut, &v1::HisQuote::largeIn, &v1::HisQuote::largeOut,
     &v1::HisQuote::mediumIn,     &v1::HisQuote::mediumOut,     &v1::HisQuote::smallIn, &v1::HisQuote::smallOut

@@ -45,7 +45,7 @@ Present presentAt (int64_t time)
     Present present;
     present.time = time;
     present.day = std::max (0, dayNumber (present.time - clock_times::dayChange));
-    present.midnight = allTradingDays()[static_cast<size_t> (present.day)];
+    present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, present.time);
     const auto after = present.time - present.midnight - clock_times::afterHours;
     present.afterHoursMinutes = after < 0 ? 0 : static_cast<int> (std::min<int64_t> (26, after / 60 + 1));

@@ -349,7 +349,7 @@ DayPath DayPath::given (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t
     path.key = key;
     bar.scale.lot = 1;
     bar.traded = true;
-    const auto day = allTradingDays()[static_cast<size_t> (bar.day)];
+    const auto day = midnightOf (bar.day);
     const auto inSteps = [&] (double price) { return static_cast<int> (std::floor (price * bar.scale.steps + 0.5)); };
     auto row = rows.begin();
     int last = inSteps (rows.front().close);

@@ -30,7 +30,7 @@ struct Exchange::Inside
         const auto* share = directory.findShare (file.code);
         const int day = dayNumber (file.day);
         const auto bars = share == nullptr ? std::vector<DayBar>() : model.days (*share, day, day);
-        if (bars.empty() || bars[0].day != day || allTradingDays()[static_cast<size_t> (day)] != file.day)
+        if (bars.empty() || bars[0].day != day || ! isTradingDay (file.day))
         {
             settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
             return;
@@ -97,8 +97,7 @@ std::vector<int64_t> Exchange::tradingDays() const
 bool Exchange::isTrading (int64_t time) const
 {
     const auto midnight = beijingMidnight (time), second = time - midnight;
-    const auto& days = allTradingDays();
-    return std::binary_search (days.begin(), days.end(), midnight)
+    return isTradingDay (midnight)
         && ((second >= clock_times::auction && second < clock_times::noon)
             || (second >= clock_times::afternoon && second < clock_times::close));
 }
@@ -200,7 +199,7 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
     const auto* info = find (code);
     const auto present = inside->clock.present();
     const int number = day == 0 ? present.day : dayNumber (day);
-    if (info == nullptr || number < 0 || (day != 0 && allTradingDays()[static_cast<size_t> (number)] != beijingMidnight (day)))
+    if (info == nullptr || number < 0 || (day != 0 && midnightOf (number) != beijingMidnight (day)))
         return {};
     return inside->charts.minutes (*info, present, number);
 }
@@ -210,7 +209,7 @@ std::vector<int64_t> Exchange::minuteDays (const std::string& code) const
     std::vector<int64_t> days;
     if (const auto* info = find (code))
         for (const int day : inside->charts.minuteDays (*info, inside->clock.present()))
-            days.push_back (allTradingDays()[static_cast<size_t> (day)]);
+            days.push_back (midnightOf (day));
     return days;
 }
 
@@ -265,7 +264,7 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     {
         const auto before = inside->model.days (*share, event->day - 1, event->day - 1);
         const double close = before.empty() ? 0 : before[0].scale.price (before[0].close);
-        list.push_back ({ allTradingDays()[static_cast<size_t> (event->day)], close * event->yield, event->bonusTenths });
+        list.push_back ({ midnightOf (event->day), close * event->yield, event->bonusTenths });
     }
     return list;
 }

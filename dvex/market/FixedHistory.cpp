@@ -49,7 +49,7 @@ bool readDay (std::string_view line, FixedBar& bar)
     return bar.time != 0 && bar.time == beijingMidnight (bar.time)
         && readNumbers (fields, { &bar.open, &bar.high, &bar.low, &bar.close, &bar.volume, &bar.amount })
         && bar.low > 0 && bar.low <= std::min (bar.open, bar.close) && bar.high >= std::max (bar.open, bar.close) && bar.high < 1e5
-        && std::binary_search (allTradingDays().begin(), allTradingDays().end(), bar.time);
+        && isTradingDay (bar.time);
 }
 
 bool readMinute (int64_t day, std::string_view line, FixedBar& bar)

@@ -339,7 +339,7 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     if (whole == nullptr)
         return list;
     const auto progress = facts.fixed ? wholeDay : present.progress;
-    const auto midnight = allTradingDays()[static_cast<size_t> (facts.bar.day)];
+    const auto midnight = midnightOf (facts.bar.day);
     SlotTrades trades;
     int64_t lots = 0, slots = 0;
     for (int m = 0; m < minutesPerDay && Progress { m, 0 } < progress; ++m)

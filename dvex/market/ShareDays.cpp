@@ -253,7 +253,7 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     auto days = model.days (share, facts.fixed ? 0 : day - 9, day);
     if (std::ranges::count (days, false, &DayBar::traded) > 4)       // a suspension; five days with trade are needed before today
         days = model.days (share, day - 40, day);
-    const auto time = allTradingDays()[static_cast<size_t> (day)];
+    const auto time = midnightOf (day);
     const auto capital = model.capital (share, day);
     facts.circulating = std::floor (share.circulating * capital.shares);
     facts.total = std::floor (share.total * capital.shares);
@@ -392,7 +392,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     if ((parts & latestTrade) == 0)
         return moment;
     if (moment.lots > state.lots)
-        moment.lastTime = slotTime (allTradingDays()[static_cast<size_t> (state.facts.bar.day)], progress.minute, static_cast<int> (moment.lastTime) + 1);
+        moment.lastTime = slotTime (midnightOf (state.facts.bar.day), progress.minute, static_cast<int> (moment.lastTime) + 1);
     else
     {
         if (std::exchange (state.earlierMinute, progress.minute) != progress.minute)
@@ -406,7 +406,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
 // The latest trade before state.earlierMinute.
 void ShareDays::findEarlierTrade (State& state, const Share& share) const
 {
-    const auto start = allTradingDays()[static_cast<size_t> (state.facts.bar.day)];
+    const auto start = midnightOf (state.facts.bar.day);
     state.earlierLots = state.earlierTime = 0;
     std::optional<DayPath> scratch;
     for (int minute = state.earlierMinute - 1; minute >= 0 && state.earlierLots == 0; --minute)

@@ -14,7 +14,6 @@ namespace
 constexpr int heldDays = 800, yearsBack = 6;
 enum Subject : uint64_t { marginPart = 0xd2, forecastCount = 0xd3, forecastError = 0xd4, publishedKinds = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
 
-int64_t midnightOf (int day) { return allTradingDays()[static_cast<size_t> (day)]; }
 double hundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 }
 

@@ -213,7 +213,7 @@ std::vector<SignalSet> Signals::compute (const Share& share, int64_t time, int d
 
     const int first = last - days + 1;
     const auto bars = model.days (share, std::max (0, first - static_cast<int> (warmUp)), last);
-    const auto progress = progressAt (allTradingDays()[static_cast<size_t> (last)], time);
+    const auto progress = progressAt (midnightOf (last), time);
     const bool flows = (wanted & flowSignals()) != 0;
     Series series;
     series.days.reserve (bars.size());
@@ -298,8 +298,7 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
             return {};
         wanted |= named (text);
     }
-    const auto& all = allTradingDays();
-    const int from = static_cast<int> (std::lower_bound (all.begin(), all.end(), first) - all.begin()), to = dayNumber (last);
+    const int from = dayNumber (first - 1) + 1, to = dayNumber (last);
     if (wanted == 0 || from > to)
         return {};
     std::array<std::vector<Pick>, partsOfWork> found;
@@ -319,7 +318,7 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
                 for (int back = 0; back < within; ++back)
                     together |= given[static_cast<size_t> (k - back)];
                 if (together == wanted && since >= quiet && k >= before)
-                    found[part].push_back ({ codes[i], all[static_cast<size_t> (from + k - before)] });
+                    found[part].push_back ({ codes[i], midnightOf (from + k - before) });
                 since = together == wanted ? 0 : since + 1;
             }
         }

@@ -81,12 +81,11 @@ static json::Value makeCalendar (Library& library, const Fields&)
 {
     const auto& exchange = library.exchange;
     const auto today = market::beijingMidnight (exchange.now());
-    const auto& days = market::allTradingDays();         // next year's too
     json::Array list;
     for (int i = -7; i < 35; ++i)
     {
         const auto day = today + i * market::secondsPerDay;
-        const bool open = std::binary_search (days.begin(), days.end(), day);
+        const bool open = market::isTradingDay (day);    // next year's are known, too
         const auto announcements = i > 0 ? 0 : library.articles.countOfDay (market::Subject::announcement, day);
         list.add (json::Object { { "date", market::dateText (day) }, { "open", open }, { "today", i == 0 }, { "announcements", announcements } });
     }
