@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdio>
 
+#include "NumberText.h"
 #include "Random.h"
 
 namespace market
@@ -46,13 +46,6 @@ constexpr std::array houses { "衡岳证券", "云麓证券", "澄湖证券", "�
 constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简" };
 
 template <typename List> auto choose (const List& list, uint64_t bits) { return list[static_cast<size_t> (bits % list.size())]; }
-
-std::string fixedText (double number, int decimals)
-{
-    char text[64];
-    std::snprintf (text, sizeof text, "%.*f", decimals, number);
-    return text;
-}
 
 std::string money (double yuan)
 {

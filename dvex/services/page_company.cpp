@@ -5,20 +5,14 @@
 #include <numeric>
 
 #include "market/Averages.h"
+#include "market/NumberText.h"
 #include "services/PageFigures.h"
 
 namespace service
 {
 namespace
 {
-using market::averageClose, market::Exchange;
-
-std::string fixedText (double number, int decimals)
-{
-    char text[64];
-    std::snprintf (text, sizeof text, "%.*f", decimals, number);
-    return text;
-}
+using market::averageClose, market::Exchange, market::fixedText;
 
 json::Value stockCard (const Exchange& exchange, const std::string& code)
 {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdio>
 #include <functional>
 #include <set>
 
 #include "market/Buyers.h"
 #include "market/LimitUps.h"
+#include "market/NumberText.h"
 #include "market/Random.h"
 #include "services/PageFigures.h"
 #include "services/Pools.h"
@@ -62,13 +62,6 @@ FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::
 {
     const auto* info = exchange.find (code);
     return { code, info != nullptr ? info->name : code, {}, std::move (cells) };
-}
-
-std::string wan (double shares)
-{
-    char text[32];
-    std::snprintf (text, sizeof text, "%.2f万股", shares / 10000);
-    return text;
 }
 
 //======================================================================================================================
@@ -181,7 +174,7 @@ void executiveTrades (const Exchange& exchange, const std::string& kind, FigureT
     }
     for (const auto& trade : trades)
         if (table.rows.size() < longestTable)
-            table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, (trade.shares > 0 ? "增持 " : "减持 ") + wan (std::abs (trade.shares)),
+            table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, (trade.shares > 0 ? "增持 " : "减持 ") + market::fixedText (std::abs (trade.shares) / 10000, 2) + "万股",
                                                                  trade.price, trade.shares * trade.price }));
 }
 

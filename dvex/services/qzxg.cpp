@@ -7,6 +7,7 @@
 #include <set>
 
 #include "market/Buyers.h"
+#include "market/NumberText.h"
 #include "market/ShareFigures.h"
 #include "services/Pools.h"
 
@@ -14,7 +15,7 @@ namespace service
 {
 namespace
 {
-using market::SignalSet;
+using market::fixedText, market::SignalSet;
 enum PoolFlag { researchFlag = 1, basicFlag = 2, whiteHorseFlag = 4, forecastFlag = 8 };
 constexpr int researchDays = 30;
 
@@ -57,13 +58,6 @@ Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
 
 const char* ratingOf (double growth) { return growth > 0.4 ? "买入" : growth > 0.1 ? "增持" : "中性"; }
 
-std::string fixed (double value, int decimals)
-{
-    char text[64];
-    std::snprintf (text, sizeof text, "%.*f", decimals, value);
-    return text;
-}
-
 Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
 {
     std::vector<PoolItem> items;
@@ -74,8 +68,8 @@ Pool forecast { "MuBiao_YQ", [] (Library& library, int64_t time)
             continue;
         const auto bars = library.exchange.bars (code, 5, 1, time, market::Adjustment::none);
         const double close = bars.empty() ? 0 : bars.back().close;
-        items.push_back ({ code, json::Object { { "marketCode", code }, { "erevenue", fixed (expected.income, 0) }, { "enet", fixed (expected.profit, 0) },
-                                                { "eps", fixed (expected.eps, 4) }, { "epe", fixed (close / expected.eps, 2) }, { "compreRatingCn", ratingOf (expected.growth) } } });
+        items.push_back ({ code, json::Object { { "marketCode", code }, { "erevenue", fixedText (expected.income, 0) }, { "enet", fixedText (expected.profit, 0) },
+                                                { "eps", fixedText (expected.eps, 4) }, { "epe", fixedText (close / expected.eps, 2) }, { "compreRatingCn", ratingOf (expected.growth) } } });
     }
     return items;
 } };
