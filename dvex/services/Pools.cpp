@@ -241,7 +241,7 @@ Expected expectedOf (const market::Exchange& exchange, const std::string& code)
     return { forecast.income, forecast.profit, forecast.profit / results.back().profit - 1, forecast.profit / figures->totalShares };
 }
 
-std::string listAnswer (const json::Array& list) { return json::Object { { "code", 200 }, { "data", json::Object { { "list", list } } } }.text(); }
+std::string listAnswer (const json::Array& list) { return dataAnswer (json::Object { { "list", list } }); }
 
 static const Command stampCommand { "stamp", "<node>", "recomputes a pool and announces a newer stamp", 1, [] (Library& library, const Arguments& words) -> json::Value
 {

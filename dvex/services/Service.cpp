@@ -244,5 +244,6 @@ std::string node (const std::string& path, const std::string& content, NodeEvent
 }
 
 std::string success() { return json::Object { { "code", 200 }, { "msg", "成功" } }.text(); }
+std::string dataAnswer (const json::Value& data) { return json::Object { { "code", 200 }, { "data", data } }.text(); }
 std::string refusal (int code, const std::string& message) { return json::Object { { "code", code }, { "msg", message } }.text(); }
 }

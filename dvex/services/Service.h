@@ -60,5 +60,15 @@ enum class NodeEvent { changed = 1101, deleted = 1102, created = 1103 };
 std::string node (const std::string& path, const std::string& content, NodeEvent event = NodeEvent::created);
 
 std::string success();                                   // {"code":200,"msg":"成功"}
+std::string dataAnswer (const json::Value& data);        // {"code":200,"data":...}
 std::string refusal (int code, const std::string& message);
+
+// The exchange lists the oldest entry first, most answers the newest.
+template <typename List, typename Write> json::Array newestFirst (const List& list, Write write)
+{
+    json::Array data;
+    for (auto entry = list.rbegin(); entry != list.rend(); ++entry)
+        data.add (write (*entry));
+    return data;
+}
 }

@@ -45,7 +45,7 @@ static std::string permissions (const Account& account)
                                      { "disabled", right == "listed" }, { "clickType", 1 },
                                      { "link", "#addr#/function?code=" + std::string (function.code) }, { "phone", "" } });
     }
-    return json::Object { { "code", 200 }, { "data", list } }.text();
+    return dataAnswer (list);
 }
 
 //==============================================================================

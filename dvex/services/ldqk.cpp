@@ -17,7 +17,7 @@ void watch (service::Library& library, const service::Arguments& arguments, serv
         updates.push (arguments, service::node ("/ldqk/zijin_bs", std::to_string (look.now * 1000)));
 }
 
-json::Value write (const market::DayFlags& entry)
+json::Value toJson (const market::DayFlags& entry)
 {
     return json::Object { { "dt", market::dateText (entry.day) }, { "flag", entry.flags } };
 }
@@ -27,11 +27,7 @@ void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
 {
     service::answer ("ldqk::getHistoryResult", { code }, std::move (callback), [=] (service::Library& library)
     {
-        json::Array data;
-        const auto list = library.exchange.figures().rotation (code);
-        for (auto entry = list.rbegin(); entry != list.rend(); ++entry)
-            data.add (write (*entry));
-        return json::Object { { "code", 200 }, { "data", data } }.text();
+        return service::dataAnswer (service::newestFirst (library.exchange.figures().rotation (code), toJson));
     });
 }
 
@@ -40,7 +36,7 @@ void ldqk::getNewestResult (const std::string& code, JsonCallback callback)
     service::answer ("ldqk::getNewestResult", { code }, std::move (callback), [=] (service::Library& library)
     {
         const auto entry = library.exchange.figures().newestRotation (code);
-        return json::Object { { "code", 200 }, { "data", entry.day == 0 ? json::Value (json::Object()) : write (entry) } }.text();
+        return service::dataAnswer (entry.day == 0 ? json::Value (json::Object()) : toJson (entry));
     });
 }
 

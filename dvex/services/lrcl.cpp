@@ -46,7 +46,7 @@ void lrcl::getResult (const std::string& signal, JsonCallback callback)
 {
     answer ("lrcl::getResult", { runtime::decoded (signal) }, std::move (callback), [=] (Library& library)
     {
-        return json::Object { { "code", 200 }, { "data", margin.choose (library, signal) } }.text();
+        return dataAnswer (margin.choose (library, signal));
     });
 }
 

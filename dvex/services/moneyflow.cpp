@@ -85,7 +85,7 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
         json::Array list;
         for (const auto& entry : type == SecType::sectors ? flows.ofSectors (first, last) : flows.ofShares (first, last))
             list.add (json::Object { { "seccode", entry.code }, { "hugenet", entry.mainNet } });
-        return json::Object { { "code", 200 }, { "data", json::Object { { type == SecType::sectors ? "sector_huge_net_set" : "share_huge_net_set", list } } } }.text();
+        return service::dataAnswer (json::Object { { type == SecType::sectors ? "sector_huge_net_set" : "share_huge_net_set", list } });
     });
 }
 
@@ -133,6 +133,6 @@ void dvex::QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCall
                 record.add (name, value);
             data.add (record);
         }
-        return json::Object { { "code", 200 }, { "data", data } }.text();
+        return service::dataAnswer (data);
     });
 }

@@ -61,11 +61,7 @@ void bxzj::getLine (bool shanghai, MarketCallback callback)
 {
     service::answer ("bxzj::getLine", nameOf (shanghai), service::forMarket (std::move (callback), shanghai), [=] (Library& library)
     {
-        json::Array data;
-        const auto minutes = minutesOf (library, shanghai);
-        for (auto minute = minutes.rbegin(); minute != minutes.rend(); ++minute)
-            data.add (json::Object { { "p", pointOf (*minute) } });
-        return json::Object { { "data", data } }.text();
+        return json::Object { { "data", service::newestFirst (minutesOf (library, shanghai), [] (const auto& minute) { return json::Object { { "p", pointOf (minute) } }; }) } }.text();
     });
 }
 void bxzj::subscribeLine (bool shanghai, MarketCallback callback) { lines.feed.subscribe (nameOf (shanghai), service::forMarket (std::move (callback), shanghai)); }

@@ -219,8 +219,8 @@ void answerPast (const std::string& call, const std::string& source, const Quest
                                      { "zhangfu3", rounded (gain[0]) }, { "zhenfu3", rounded (amplitude[0]) } });
         }
         const auto startOf = [] (int64_t day) { return market::timeText (day); };
-        return json::Object { { "code", 200 }, { "data", json::Object { { "total", static_cast<int64_t> (order.size()) }, { "pageNum", question.page },
-                                                                        { "startTime", startOf (days.first) }, { "endTime", startOf (std::max (days.first, days.last)) }, { "list", list } } } }.text();
+        return dataAnswer (json::Object { { "total", static_cast<int64_t> (order.size()) }, { "pageNum", question.page },
+                                          { "startTime", startOf (days.first) }, { "endTime", startOf (std::max (days.first, days.last)) }, { "list", list } });
     });
 }
 }

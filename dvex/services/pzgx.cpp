@@ -9,7 +9,7 @@ void pzgx::get (const std::string& version, JsonCallback callback)
 {
     service::answer ("pzgx::get", { version }, std::move (callback), [version] (service::Library&)
     {
-        return json::Object { { "code", 200 }, { "data", json::Object { { "version", version }, { "files", json::Array() } } } }.text();
+        return service::dataAnswer (json::Object { { "version", version }, { "files", json::Array() } });
     });
 }
 

@@ -6,27 +6,14 @@
 #include "market/ShareFigures.h"
 #include "services/Service.h"
 
-namespace
-{
-using service::Library;
-
-template <typename List, typename Write> json::Array newestFirst (const List& list, Write write)
-{
-    json::Array data;
-    for (auto entry = list.rbegin(); entry != list.rend(); ++entry)
-        data.add (write (*entry));
-    return data;
-}
-
-std::string answer (const json::Value& data) { return json::Object { { "code", 200 }, { "data", data } }.text(); }
-}
+using service::dataAnswer, service::Library, service::newestFirst;
 
 void dvex::QZdata_getPE (const std::string& code, int count, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getPE", { code, std::to_string (count) }, std::move (callback), [=] (Library& library)
     {
-        return answer (newestFirst (library.exchange.figures().ratios (code, count), [] (const market::DayFigure& entry)
-                                    { return json::Object { { "tdDate", market::dateText (entry.day) }, { "ttmpe", entry.value } }; }));
+        return dataAnswer (newestFirst (library.exchange.figures().ratios (code, count), [] (const market::DayFigure& entry)
+                                        { return json::Object { { "tdDate", market::dateText (entry.day) }, { "ttmpe", entry.value } }; }));
     });
 }
 
@@ -41,8 +28,8 @@ void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, Jso
             return info != nullptr && info->shortCode == blockShortCode;
         });
         const auto list = industry == industries.end() ? std::vector<market::DayFigure>() : library.exchange.figures().medianRatios ((*industry)->code, count);
-        return answer (newestFirst (list, [] (const market::DayFigure& entry)
-                                    { return json::Object { { "tdDate", market::dateText (entry.day) }, { "medianTtmpe", entry.value } }; }));
+        return dataAnswer (newestFirst (list, [] (const market::DayFigure& entry)
+                                        { return json::Object { { "tdDate", market::dateText (entry.day) }, { "medianTtmpe", entry.value } }; }));
     });
 }
 
@@ -50,8 +37,8 @@ void dvex::QZdata_getHodingVol (const std::string& code, JsonCallback callback)
 {
     service::answer ("dvex::QZdata_getHodingVol", { code }, std::move (callback), [=] (Library& library)
     {
-        return answer (json::Object { { "holdings", newestFirst (library.exchange.figures().northbound (code), [] (const market::DayHolding& entry)
-                                        { return json::Object { { "unix_time", entry.day }, { "holding_vol", entry.shares }, { "holding_ratio", entry.percent } }; }) } });
+        return dataAnswer (json::Object { { "holdings", newestFirst (library.exchange.figures().northbound (code), [] (const market::DayHolding& entry)
+                                            { return json::Object { { "unix_time", entry.day }, { "holding_vol", entry.shares }, { "holding_ratio", entry.percent } }; }) } });
     });
 }
 
@@ -59,8 +46,8 @@ void dvex::QZdata_getMTSSWithStock (const std::string& code, JsonCallback callba
 {
     service::answer ("dvex::QZdata_getMTSSWithStock", { code }, std::move (callback), [=] (Library& library)
     {
-        return answer (newestFirst (library.exchange.figures().marginTrading (code), [] (const market::DayMargin& entry)
-                                    { return json::Object { { "tdDate", market::dateText (entry.day) }, { "netMarginTradingSellAmt", entry.netBuying }, { "marginTradingBalance", entry.balance } }; }));
+        return dataAnswer (newestFirst (library.exchange.figures().marginTrading (code), [] (const market::DayMargin& entry)
+                                        { return json::Object { { "tdDate", market::dateText (entry.day) }, { "netMarginTradingSellAmt", entry.netBuying }, { "marginTradingBalance", entry.balance } }; }));
     });
 }
 

@@ -17,7 +17,7 @@ void tkhd::get (const std::string& userid, JsonCallback callback)
         json::Array data;
         for (const auto& activity : list)
             data.add (json::Object { { "eventId", activity.id }, { "number", activity.number }, { "status", static_cast<int> (activity.status) }, { "link", activity.link } });
-        return json::Object { { "code", 200 }, { "data", data } }.text();
+        return service::dataAnswer (data);
     });
 }
 

@@ -160,7 +160,7 @@ void yjsd::add (const std::string& userId, const std::string& name, const std::s
     {
         auto combination = wanted;
         const int code = put (library, userId, combination);
-        return code == 0 ? json::Object { { "code", 200 }, { "data", json::Object { { "key", combination.key } } } }.text() : refused (code);
+        return code == 0 ? dataAnswer (json::Object { { "key", combination.key } }) : refused (code);
     }));
 }
 

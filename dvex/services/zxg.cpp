@@ -98,7 +98,7 @@ void zxg::get (const std::string& userId, JsonCallback callback)
         if (! userId.empty())
             for (const auto& group : store().read (library, userId))
                 groups.add (group.name, runtime::joined (group.codes, ","));
-        return json::Object { { "code", 200 }, { "data", json::embedded (groups) } }.text();
+        return dataAnswer (json::embedded (groups));
     });
 }
 
