@@ -3,15 +3,10 @@
 #include <charconv>
 #include <sstream>
 
+#include "runtime/Text.h"
+
 namespace runtime
 {
-static std::string trimmed (const std::string& text)
-{
-    constexpr auto blanks = " \t\r";
-    const auto first = text.find_first_not_of (blanks);
-    return first == std::string::npos ? "" : text.substr (first, text.find_last_not_of (blanks) - first + 1);
-}
-
 template <typename Number> static bool read (std::string_view text, Number& number, Number lowest, Number highest)
 {
     Number value {};

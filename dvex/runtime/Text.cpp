@@ -29,12 +29,18 @@ std::string decoded (std::string_view text)
 Fields formFields (std::string_view text)
 {
     Fields fields;
-    for (const auto& part : split (text, '&'))
+    for (const auto& part : split (text, "&"))
     {
         const auto equals = part.find ('=');
         fields[decoded (part.substr (0, equals))] = equals == std::string::npos ? "" : decoded (part.substr (equals + 1));
     }
     return fields;
+}
+
+std::string fieldOf (const Fields& fields, std::string_view name)
+{
+    const auto found = fields.find (name);
+    return found != fields.end() ? found->second : std::string();
 }
 
 std::string upperCase (std::string_view text)
@@ -55,7 +61,14 @@ std::string lowerCase (std::string_view text)
     return result;
 }
 
-std::vector<std::string> split (std::string_view text, char separator)
+std::string trimmed (std::string_view text)
+{
+    constexpr auto blanks = " \t\r";
+    const auto first = text.find_first_not_of (blanks);
+    return first == std::string_view::npos ? std::string() : std::string (text.substr (first, text.find_last_not_of (blanks) - first + 1));
+}
+
+std::vector<std::string> split (std::string_view text, std::string_view separator)
 {
     std::vector<std::string> parts;
     while (! text.empty())
@@ -63,7 +76,7 @@ std::vector<std::string> split (std::string_view text, char separator)
         const auto end = text.find (separator);
         if (end != 0)
             parts.emplace_back (text.substr (0, end));
-        text = end == std::string_view::npos ? std::string_view() : text.substr (end + 1);
+        text = end == std::string_view::npos ? std::string_view() : text.substr (end + separator.size());
     }
     return parts;
 }

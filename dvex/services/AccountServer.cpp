@@ -6,7 +6,7 @@
 
 namespace service
 {
-using runtime::Fields;
+using runtime::Fields, runtime::fieldOf;
 
 namespace
 {
@@ -21,12 +21,6 @@ const std::string& need (const Fields& fields, const std::string& name)
     if (field == fields.end() || field->second.empty())
         throw missingField;
     return field->second;
-}
-
-std::string optional (const Fields& fields, const std::string& name)
-{
-    const auto field = fields.find (name);
-    return field == fields.end() ? "" : field->second;
 }
 
 const std::string& needPhone (const Fields& fields)
@@ -77,7 +71,7 @@ json::Value userRecord (const Account& account, const std::string& token, bool i
 // A user is signed in on one device at a time.
 json::Value signedIn (Library& library, const Account& account, const Fields& fields, bool isNew = false)
 {
-    const auto device = optional (fields, "deviceid");
+    const auto device = fieldOf (fields, "deviceid");
     const auto token = library.accounts.signIn (account.userid, device);
     announceSignIn (account.userid, device, device);
     return userRecord (library.accounts.byUserId (account.userid).value_or (account), token, isNew);
@@ -152,7 +146,7 @@ json::Value sendRegistrationCode (Library& library, const Fields& fields)
 
 std::string codePurpose (Library& library, const Fields& fields, const std::string& phone)
 {
-    const auto type = optional (fields, "type");
+    const auto type = fieldOf (fields, "type");
     const auto purpose = type.empty() ? "login" : type;
     if (purpose != "login" && purpose != "forget" && purpose != "bind")
         throw missingField;

@@ -140,8 +140,8 @@ void AccountStore::loadLocked()
     else if (! root.IsNull())
         runtime::setAside (accountsFile);
     lastUserId = json::number (root, "lastUserId");
-    for (const auto& line : runtime::split (runtime::readOwnFile (samplesFile).value_or (""), '\n'))
-        if (const auto words = runtime::split (line, ' '); words.size() >= 3)
+    for (const auto& line : runtime::split (runtime::readOwnFile (samplesFile).value_or (""), "\n"))
+        if (const auto words = runtime::split (line, " "); words.size() >= 3)
             samplePasswords[words[0]] = words[2] == "-" ? "" : words[2];
     makeSamples();
 }

@@ -47,7 +47,7 @@ std::string runCommand (const Arguments& words)
     size_t length = 0;
     for (const auto& command : commands())
     {
-        const auto parts = runtime::split (command.name, ' ');
+        const auto parts = runtime::split (command.name, " ");
         if (parts.size() > length && parts.size() <= words.size() && std::equal (parts.begin(), parts.end(), words.begin()))
         {
             chosen = &command;

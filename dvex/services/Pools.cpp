@@ -215,7 +215,7 @@ std::vector<std::string> PickTable::signalsOf (const std::string& code) const { 
 std::vector<market::SignalSet> readSignals (const std::string& text)
 {
     std::vector<market::SignalSet> signals;
-    for (const auto& name : runtime::split (runtime::decoded (text), ','))
+    for (const auto& name : runtime::split (runtime::decoded (text), ","))
         signals.push_back (market::Signals::named (name));
     return signals;
 }

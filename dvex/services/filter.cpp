@@ -11,6 +11,7 @@ namespace
 {
 using service::Library;
 using market::Exchange;
+using runtime::split, runtime::trimmed;
 
 struct QuoteField { const char* keyword; int field; };
 
@@ -66,24 +67,6 @@ struct Term
 };
 
 using Terms = std::vector<Term>;                         // all must hold
-
-std::vector<std::string> split (const std::string& text, const std::string& separator)
-{
-    std::vector<std::string> parts;
-    for (size_t start = 0; start <= text.size();)
-    {
-        const auto end = std::min (text.find (separator, start), text.size());
-        parts.push_back (text.substr (start, end - start));
-        start = end + separator.size();
-    }
-    return parts;
-}
-
-std::string trimmed (const std::string& text)
-{
-    const auto first = text.find_first_not_of (' ');
-    return first == std::string::npos ? std::string() : text.substr (first, text.find_last_not_of (' ') + 1 - first);
-}
 
 Term readTerm (const std::string& text)
 {

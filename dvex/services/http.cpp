@@ -70,7 +70,7 @@ static std::string withSharedParts (std::string page)
 // The file itself, else a page of that name, else the page that reads the last parts from its address.
 static std::string findWebPage (const std::string& host, const std::string& path)
 {
-    auto parts = runtime::split (path, '/');
+    auto parts = runtime::split (path, "/");
     if (parts.size() > 1 && parts[0] == "films")         // every host has them
         if (auto film = readWebFile ("shared", parts))
             return std::move (*film);

@@ -6,13 +6,7 @@
 
 namespace service
 {
-using runtime::Fields;
-
-static std::string fieldOf (const Fields& fields, std::string_view name)
-{
-    const auto found = fields.find (name);
-    return found != fields.end() ? found->second : std::string();
-}
+using runtime::Fields, runtime::fieldOf;
 
 static json::Object articleRecord (const market::Article& article)
 {
@@ -42,7 +36,7 @@ static const ArticleList& findList (const std::string& kind)
 static json::Value makeArticles (Library& library, const Fields& fields)
 {
     const auto& wanted = findList (fieldOf (fields, "kind"));
-    auto codes = runtime::split (fieldOf (fields, "codes"), ',');
+    auto codes = runtime::split (fieldOf (fields, "codes"), ",");
     const auto number = [&] (const char* name, size_t missing) { const auto text = fieldOf (fields, name); return text.empty() ? missing : std::strtoul (text.c_str(), nullptr, 10); };
     const size_t first = std::min<size_t> (number ("first", 0), 1'000'000), count = std::min<size_t> (number ("count", 50), 200);
     const bool noCodes = fields.find ("codes") != fields.end() && codes.empty();                 // an empty list of codes has no articles

@@ -267,7 +267,7 @@ void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, con
         // The days on which a share of the pool gave the signals that `name` lists; if it is empty, those of the choice pool.
         static const std::map<ZiJinType, const char*> byCompany { { ZiJinType::research, "MuBiao_YB" }, { ZiJinType::whiteHorse, "MuBiao_BM" }, { ZiJinType::forecast, "MuBiao_YQ" },
                                                                   { ZiJinType::basic, "MuBiao_JC" }, { ZiJinType::combined, "MuBiao_ZH" } };
-        auto signals = runtime::split (name, ',');
+        auto signals = runtime::split (name, ",");
         if (signals.empty())
             signals = { "放量上攻", "趋势共振" };
         auto codes = allShares (library.exchange);

@@ -193,7 +193,7 @@ void yjsd::getResult (const std::string& blockIds, const std::string& conditions
         const auto picks = PickTable::at (library, Pool::find ("yijiansandiao")->stamp (library) / 1000);
         std::unordered_set<std::string> seen;
         std::vector<std::string> codes;
-        for (const auto& id : runtime::split (blockIds, ','))
+        for (const auto& id : runtime::split (blockIds, ","))
             if (const auto* block = library.exchange.findBlock (id))
                 for (const auto& code : block->members)
                     if (std::all_of (signals.begin(), signals.end(), [&] (auto signal) { return picks->gave (code, signal); }) && seen.insert (code).second)

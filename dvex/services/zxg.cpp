@@ -34,7 +34,7 @@ UserLists<Group>& store()
     static UserLists<Group> instance ({
         .file = "market/accounts/watchlists.json",
         .write = [] (const Group& group) { return json::Object { { "name", group.name }, { "codes", runtime::joined (group.codes, ",") } }; },
-        .read = [] (const rapidjson::Value& entry) -> Group { return { json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ',') }; },
+        .read = [] (const rapidjson::Value& entry) -> Group { return { json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ",") }; },
         .samples = makeSamples,
     });
     return instance;
@@ -64,7 +64,7 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
     const auto userId = library.accounts.presentUser();
     if (userId.empty())
         throw CommandError ("Nobody is signed in");
-    const auto codes = words.size() > 1 ? runtime::split (words[1], ',') : Arguments();
+    const auto codes = words.size() > 1 ? runtime::split (words[1], ",") : Arguments();
     const auto event = store().change (library, userId, [&] (Groups& groups)
     {
         const auto found = find (groups, words[0]);
