@@ -72,7 +72,7 @@ struct Articles::Writer
         if (state == State::running)
             readMinutes (exchange.minutes (about.code, day), article.time);
         else
-            readBars (exchange.bars (about.code, 5, 1, begun ? day + secondsPerDay : day, Adjustment::none, nullptr, 0), dayNumber (begun ? day : day - 1));
+            readBars (exchange.bars (about.code, dayPeriod, 1, begun ? day + secondsPerDay : day, Adjustment::none, nullptr, 0), dayNumber (begun ? day : day - 1));
     }
 
     std::string move() const

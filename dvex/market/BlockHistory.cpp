@@ -15,8 +15,6 @@ namespace market
 {
 namespace
 {
-constexpr int flowDays = 250;             // money flows are known that far back
-
 // Where a day's highest and lowest points come from, by its age
 constexpr int likelyDays = 500;           // from prices minute by minute; on older days they are random
 int exactDays (size_t members) { return std::clamp (4000 / static_cast<int> (members + 1), 3, 40); }                // from prices slot by slot

@@ -49,6 +49,7 @@ constexpr int limitOf (int previousClose, int percent) { return static_cast<int>
 // Inflow and outflow of super-large, large, medium and small orders; adds up to the amount.
 using Flows = std::array<int64_t, 8>;
 inline int64_t mainNetOf (const Flows& f) { return f[0] - f[1] + f[2] - f[3]; }
+constexpr int flowDays = 250;            // money flows are known that far back
 
 struct ExRights { int day = -1; double yield = 0; int bonusTenths = 0; };   // cash as part of the price; new shares for ten old ones
 

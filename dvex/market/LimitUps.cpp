@@ -11,7 +11,7 @@ namespace market
 {
 namespace
 {
-constexpr int limitField = 216, highField = 37, dayPeriod = 5;
+constexpr int limitField = 216, highField = 37;
 constexpr double halfStep = 0.0005;
 constexpr double leftBy = 0.02;           // so far below its limit a share has broken away; a step or two isn't worth an event, except at the close
 constexpr size_t broadSector = 300;       // members; a sector that holds everything doesn't tell where a share comes from

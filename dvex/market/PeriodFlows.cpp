@@ -10,8 +10,6 @@ namespace market
 {
 namespace
 {
-constexpr int flowDays = 250;             // money flows are known that far back
-
 int64_t netInYuan (const Flows& flows, const Scale& scale, int64_t amount)
 {
     return mainNetOf (scale.steps == scale.lot ? flows : partOf (flows, scale.wholeYuan (amount), amount));

@@ -16,7 +16,7 @@ namespace service
 static const std::string kLineKind = "IKStock";
 constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
 constexpr size_t allBars = std::numeric_limits<int32_t>::max();
-enum Period { day = 5, week = 6, quarter = 8 };
+enum Period { week = 6, quarter = 8 };
 
 // The three series are computed one after the other: once more when a trade came between them.
 static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before, bool* earlier = nullptr)

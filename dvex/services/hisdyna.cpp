@@ -10,9 +10,6 @@ namespace service
 {
 namespace
 {
-constexpr int dayPeriod = 5;
-constexpr int64_t secondsPerDay = 86400;
-
 int64_t midnightOf (const Library& library, const std::string& date)             // 0: no trading day
 {
     for (const auto day : library.exchange.tradingDays())
@@ -47,7 +44,7 @@ v1::Dyna quoteOf (const market::Exchange& exchange, const v1::stBlock& sector, i
 {
     constexpr size_t daysBefore = 5;
     v1::Dyna quote;
-    auto bars = exchange.bars (sector.code, dayPeriod, daysBefore + 1, day + secondsPerDay, market::Adjustment::none, nullptr, 1);
+    auto bars = exchange.bars (sector.code, market::dayPeriod, daysBefore + 1, day + market::secondsPerDay, market::Adjustment::none, nullptr, 1);
     if (bars.empty() || bars.back().time < day || bars.back().volume <= 0)
         return quote;
     const auto bar = bars.back();

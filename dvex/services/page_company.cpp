@@ -58,7 +58,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
-    const auto bars = info == nullptr ? std::vector<v1::HisQuote>() : exchange.bars (info->code, 5, 60, exchange.now() + market::secondsPerDay, market::Adjustment::forward);
+    const auto bars = info == nullptr ? std::vector<v1::HisQuote>() : exchange.bars (info->code, market::dayPeriod, 60, exchange.now() + market::secondsPerDay, market::Adjustment::forward);
     if (info == nullptr)
         return json::Object();
     json::Object result { { "code", info->code }, { "name", info->name } };

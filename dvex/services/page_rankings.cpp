@@ -131,7 +131,7 @@ void limitUps (Today& today, FigureTable& table)
         if (std::isnan (today[last][i]) || today[change3Days][i] < -0.12)
             continue;
         const auto& code = today.codes[i];
-        const auto bars = today.exchange.bars (code, 5, 1, day, market::Adjustment::none);
+        const auto bars = today.exchange.bars (code, market::dayPeriod, 1, day, market::Adjustment::none);
         if (bars.empty() || ! market::isLimitUp (bars[0], *today.exchange.find (code)))
             continue;
         const auto quote = today.exchange.moment (code).quote;

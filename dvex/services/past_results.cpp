@@ -143,7 +143,7 @@ Picks marginPool (Library& library, const Days& days)
             if (day < start || day > days.last || margin[i].netBuying <= 0 || margin[i - 1].netBuying <= 0 || margin[i - 2].netBuying <= 0)
                 continue;
             if (bars.empty())
-                bars = library.exchange.bars (code, 5, static_cast<size_t> (length + 20), days.last + market::secondsPerDay, market::Adjustment::forward);
+                bars = library.exchange.bars (code, market::dayPeriod, static_cast<size_t> (length + 20), days.last + market::secondsPerDay, market::Adjustment::forward);
             const std::span known (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
             if (known.size() >= 20 && market::averageClose (known, 1) > market::averageClose (known, 20))
                 all.push_back ({ code, day });

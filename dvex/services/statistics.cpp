@@ -61,7 +61,7 @@ void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback ca
         const auto* security = library.exchange.find (code);
         if (security == nullptr || security->type != 9)
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
-        const auto bars = library.exchange.bars (security->code, 5, 1200, library.exchange.now() + 86'400, market::Adjustment::forward);
+        const auto bars = library.exchange.bars (security->code, market::dayPeriod, 1200, library.exchange.now() + market::secondsPerDay, market::Adjustment::forward);
         Sums rising, falling;
         double value = 1;
         for (const auto& stage : stagesOf (bars))
