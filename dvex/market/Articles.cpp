@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "ChartRecords.h"
 #include "NumberText.h"
 #include "Random.h"
 
@@ -96,9 +97,6 @@ struct Articles::Writer
     std::string when;
 
 private:
-    static double netOf (const v1::HisQuote& q)
-    { return q.superLargeIn != -DBL_MAX ? q.superLargeIn - q.superLargeOut + q.largeIn - q.largeOut : 0; }
-
     // Nothing is known of a security that wasn't traded on that day.
     void readBars (const std::vector<v1::HisQuote>& bars, int day)
     {
@@ -112,7 +110,7 @@ private:
         if (state == State::opened)
             return;
         amount = bar.amount;
-        mainNet = netOf (bar);
+        mainNet = mainNetOf (bar);
     }
 
     void readMinutes (const MinuteDay& day, int64_t time)
@@ -123,7 +121,7 @@ private:
                 known = true;
                 price = minute.close;
                 amount += minute.amount;
-                mainNet = netOf (minute);
+                mainNet = mainNetOf (minute);
                 when = timeText (minute.time).substr (0, 16);
             }
         change = known ? 100 * (price / day.head.previousClose - 1) : 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ChartRecords.h"
 #include "Random.h"
 
 namespace market
@@ -79,17 +80,15 @@ PositionScores scoresOf (const std::vector<v1::HisQuote>& bars, const std::vecto
 {
     const auto& bar = bars[day];
     double net = 0, volume = 0;
-    const auto netOf = [] (const v1::HisQuote& each)
-    { return each.superLargeIn > 0 ? each.superLargeIn - each.superLargeOut + each.largeIn - each.largeOut : 0; };
     for (size_t i = day - 4; i <= day; ++i)
     {
-        net += netOf (bars[i]);
+        net += mainNetOf (bars[i]);
         volume += static_cast<double> (bars[i - 1].volume) / 5;
     }
     const double amount = std::max (1.0, bar.amount), change = closes[day] / closes[day - 1] - 1;
     const int byVolume = volumeOf (static_cast<double> (bar.volume) / std::max (1.0, volume), change >= 0);
     return { .trend = trendOf (closes, day + 1), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / 0.018, 100),
-             .balance = balanceOf (net / amount), .purchase = purchaseOf (netOf (bar) / amount), .shanghaiVolume = byVolume, .shenzhenVolume = byVolume };
+             .balance = balanceOf (net / amount), .purchase = purchaseOf (mainNetOf (bar) / amount), .shanghaiVolume = byVolume, .shenzhenVolume = byVolume };
 }
 
 // The advice is what the four assessments say on average.
