@@ -71,6 +71,14 @@ int64_t timeOfDate (int year, int month, int day)
     return std::chrono::sys_days { date }.time_since_epoch().count() * secondsPerDay - beijingOffset;
 }
 
+int64_t monthsBefore (int64_t time, int months)
+{
+    auto date = dateOf (time) - std::chrono::months (months);
+    if (! date.ok())
+        date = date.year() / date.month() / std::chrono::last;
+    return std::chrono::sys_days { date }.time_since_epoch().count() * secondsPerDay - beijingOffset;
+}
+
 int yearOf (int64_t time) { return static_cast<int> (dateOf (time).year()); }
 
 int monthOf (int64_t time) { return yearOf (time) * 12 + static_cast<int> (static_cast<unsigned> (dateOf (time).month())) - 1; }

@@ -16,6 +16,7 @@ int64_t     parseTime (const std::string& text);         // both forms, also "20
 int         yearOf (int64_t time);
 int         monthOf (int64_t time);                      // months since the year 0
 int64_t     timeOfDate (int year, int month, int day);   // Beijing midnight
+int64_t     monthsBefore (int64_t time, int months);     // midnight of the same date, or of the last one of a shorter month
 
 // Every trading day the exchange knows, Beijing midnight, ascending.
 const std::vector<int64_t>& allTradingDays();

@@ -8,12 +8,7 @@ namespace market
 {
 namespace
 {
-int tenYearsBefore (int day)
-{
-    const auto date = dateText (midnightOf (day));
-    return dayNumber (parseTime (std::to_string (std::stoi (date.substr (0, 4)) - 10)
-        + (date.substr (4) == "-02-29" ? "-02-28" : date.substr (4))) - 1) + 1;
-}
+int tenYearsBefore (int day) { return dayNumber (monthsBefore (midnightOf (day), 120) - 1) + 1; }
 
 // Makes `bar` a longer one by what follows it.
 void append (v1::HisQuote& bar, const v1::HisQuote& next)

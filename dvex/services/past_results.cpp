@@ -40,15 +40,6 @@ int64_t daysBefore (const Library& library, int64_t day, int count)
     return all[static_cast<size_t> (std::max<std::ptrdiff_t> (0, place - count))];
 }
 
-// The same date a month before, or the last day of that month.
-int64_t monthBefore (int64_t day)
-{
-    const auto text = market::dateText (day);
-    const int year = std::stoi (text.substr (0, 4)), month = std::stoi (text.substr (5, 2)), date = std::stoi (text.substr (8, 2));
-    const int64_t first = market::timeOfDate (month == 1 ? year - 1 : year, month == 1 ? 12 : month - 1, 1);
-    return std::min (first + (date - 1) * market::secondsPerDay, market::timeOfDate (year, month, 1) - market::secondsPerDay);
-}
-
 Days daysOf (const Library& library, const Question& question)
 {
     const auto today = library.exchange.currentDay();
@@ -56,7 +47,7 @@ Days daysOf (const Library& library, const Question& question)
     Days days;
     days.newest = isOver ? today : daysBefore (library, today, 1);
     days.last = question.end.empty() ? days.newest : std::min (days.newest, market::parseTime (question.end));
-    days.first = question.start.empty() ? monthBefore (days.last) : market::parseTime (question.start);
+    days.first = question.start.empty() ? market::monthsBefore (days.last, 1) : market::parseTime (question.start);
     if (days.first <= 0 || days.last <= 0 || days.last - days.first > longestRange)
         days.last = days.first - 1;                      // nothing lies between them
     return days;

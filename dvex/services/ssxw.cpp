@@ -12,7 +12,7 @@ static json::Value headlines (const Library& library)
     int number = 0;
     for (const auto& article : library.articles.latest (market::Subject::news, 0, count).articles)
     {
-        auto day = market::timeText (article.time).substr (0, 10);
+        auto day = market::dateText (article.time);
         std::erase (day, '-');
         items.add (std::to_string (++number), json::Object { { "gpdm", article.code }, { "xwrq", day }, { "xwbt", article.title }, { "url", article.link } });
     }

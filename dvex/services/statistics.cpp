@@ -49,7 +49,7 @@ struct Sums
 };
 
 double rounded (double value) { return std::round (value * 100) / 100; }
-std::string timeText (int64_t time) { return market::timeText (time).substr (0, 10) + " 00:00:00"; }
+std::string timeText (int64_t time) { return market::dateText (time) + " 00:00:00"; }
 }
 }
 
