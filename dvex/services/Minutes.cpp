@@ -60,11 +60,7 @@ private:
 
 using MinuteObject = service::Object<IMinStock, std::string>;
 
-std::shared_ptr<IMinStock> IMinStock::get (const std::string& code)
-{
-    const auto library = service::Library::running();
-    return library && library->exchange.find (code) != nullptr ? std::make_shared<MinuteObject> (MinuteObject { {}, code }) : nullptr;
-}
+std::shared_ptr<IMinStock> IMinStock::get (const std::string& code) { return service::findObject<IMinStock> (code); }
 
 std::string IMinStock::addCallback (Callback callback)
 {

@@ -7,26 +7,16 @@ namespace service
 using runtime::Fate;
 using runtime::Status;
 
-TextCallback plain (JsonCallback callback)
+template <typename Callback, typename Subject> static TextCallback tellingOf (Callback callback, Subject subject)
 {
     if (! callback)
         return {};
-    return [callback = std::move (callback)] (const std::string& text, Status status) { callback (text, {}, status); };
+    return [callback = std::move (callback), subject = std::move (subject)] (const std::string& text, Status status) { callback (text, subject, status); };
 }
 
-TextCallback forMarket (MarketCallback callback, bool shanghai)
-{
-    if (! callback)
-        return {};
-    return [callback = std::move (callback), shanghai] (const std::string& text, Status status) { callback (text, shanghai, status); };
-}
-
-TextCallback forCodes (CodesCallback callback, std::vector<std::string> codes)
-{
-    if (! callback)
-        return {};
-    return [callback = std::move (callback), codes = std::move (codes)] (const std::string& text, Status status) { callback (text, codes, status); };
-}
+TextCallback plain (JsonCallback callback) { return tellingOf (std::move (callback), std::string()); }
+TextCallback forMarket (MarketCallback callback, bool shanghai) { return tellingOf (std::move (callback), shanghai); }
+TextCallback forCodes (CodesCallback callback, std::vector<std::string> codes) { return tellingOf (std::move (callback), std::move (codes)); }
 
 // The same answer without its content: lists and tables are empty, single values stay.
 static json::Value emptied (const rapidjson::Value& value)

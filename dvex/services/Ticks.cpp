@@ -121,13 +121,6 @@ private:
     std::unordered_map<double, int64_t> sent;            // price -> shares told
     double previousClose = 0;
 };
-
-template <typename Interface> static std::shared_ptr<Interface> findObject (const std::string& code)
-{
-    const auto library = Library::running();
-    using ObjectOfCode = Object<Interface, std::string>;
-    return library && library->exchange.find (code) != nullptr ? std::make_shared<ObjectOfCode> (ObjectOfCode { {}, code }) : nullptr;
-}
 }
 
 using TickObject = service::Object<ITick, std::string>;

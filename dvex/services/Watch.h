@@ -104,6 +104,13 @@ private:
 // The object that `get` returns: the interface has no data of its own, so everything is in here.
 template <typename Interface, typename Label> struct Object : Interface { Label label; };
 
+template <typename Interface> std::shared_ptr<Interface> findObject (const std::string& code)             // null: unknown
+{
+    const auto library = Library::running();
+    using ObjectOfCode = Object<Interface, std::string>;
+    return library && library->exchange.find (code) != nullptr ? std::make_shared<ObjectOfCode> (ObjectOfCode { {}, code }) : nullptr;
+}
+
 // Registers a watch and returns its key. The key begins with interface and label, so that an object can't remove another's watch.
 template <typename WatchType, typename... Arguments> std::string addWatch (const std::string& kind, const std::string& label, Arguments&&... arguments)
 {
