@@ -43,11 +43,11 @@ static std::string randomFrom (std::string_view letters, size_t length)
 std::string randomText (size_t length) { return randomFrom ("abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789", length); }
 std::string randomDigits (size_t length) { return randomFrom ("0123456789", length); }
 
-std::string hashOf (const std::string& text)
+std::string hashOf (const std::string& text, const char* method)
 {
     unsigned char hash[EVP_MAX_MD_SIZE];
     unsigned size = 0;
-    EVP_Digest (text.data(), text.size(), hash, &size, EVP_sha256(), nullptr);
+    EVP_Digest (text.data(), text.size(), hash, &size, EVP_get_digestbyname (method), nullptr);
     return hexadecimal (hash, size);
 }
 

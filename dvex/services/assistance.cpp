@@ -1,8 +1,6 @@
 // Customer service: remote control and demonstrations, asked for with `dvexctl agent`.
 #include <dvex/assistance.h>
 
-#include <openssl/evp.h>
-
 #include "services/Command.h"
 #include "services/Service.h"
 
@@ -15,17 +13,7 @@ namespace
 {
 using Request = Adviser::Request;
 
-std::string keyOfPhone (const std::string& phone)
-{
-    unsigned char digest[EVP_MAX_MD_SIZE];
-    unsigned length = 0;
-    EVP_Digest (phone.data(), phone.size(), digest, &length, EVP_md5(), nullptr);
-    std::string text;
-    for (unsigned i = 0; i < length; ++i)
-        for (const int digit : { digest[i] >> 4, digest[i] & 15 })
-            text += "0123456789abcdef"[digit];
-    return text;
-}
+std::string keyOfPhone (const std::string& phone) { return hashOf (phone, "MD5"); }
 
 json::Value call (Library& library, Request request, const std::string& phone, const std::string& display)
 {
