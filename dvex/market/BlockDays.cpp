@@ -16,25 +16,11 @@ int64_t weightOf (const DayFacts& facts) { return market::weightOf (facts.circul
 } // namespace
 
 BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& s)
-    : directory (d), model (m), shares (s), states (std::make_unique<std::atomic<State*>[]> (static_cast<size_t> (d.blockCount())))
+    : directory (d), model (m), shares (s), states (static_cast<size_t> (d.blockCount()))
 {
 }
 
-BlockDays::~BlockDays()
-{
-    for (int i = 0; i < directory.blockCount(); ++i)
-        delete states[static_cast<size_t> (i)].load();
-}
-
-BlockDays::State& BlockDays::stateOf (int block) const
-{
-    auto& place = states[static_cast<size_t> (block)];
-    if (auto* state = place.load (std::memory_order_acquire))
-        return *state;
-    auto made = std::make_unique<State>();
-    State* expected = nullptr;
-    return place.compare_exchange_strong (expected, made.get()) ? *made.release() : *expected;
-}
+BlockDays::~BlockDays() = default;
 
 double BlockDays::sizeOf (int block) const
 {
@@ -207,7 +193,7 @@ MinuteSums BlockDays::sumUp (const State& state, int day, int first, int last, b
 
 std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
 {
-    auto& state = stateOf (block);
+    auto& state = states[block];
     std::lock_guard lock (state.mutex);
     if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
         begin (state, block, day);
@@ -252,7 +238,7 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
 
 std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progress) const
 {
-    auto& state = stateOf (block);
+    auto& state = states[block];
     std::lock_guard lock (state.mutex);
     if (state.day != day || state.outsideTrades != shares.tradesFromOutside())
         begin (state, block, day);
@@ -356,7 +342,7 @@ static void setFixedDay (BlockMoment& moment, const DayBar& bar)
 
 std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool wide) const
 {
-    auto& state = stateOf (block);
+    auto& state = states[block];
     {
         std::lock_guard lock (state.mutex);
         if (state.day == day && state.outsideTrades == shares.tradesFromOutside() && state.latest != nullptr

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "Parts.h"
 #include "ShareDays.h"
 
 namespace market
@@ -83,7 +84,6 @@ public:
 private:
     struct State;
     struct Sums;
-    State& stateOf (int block) const;
     struct Past;
     const BlockDays& pastBlocks (int day) const;
     void   begin (State& state, int block, int day) const;
@@ -99,7 +99,7 @@ private:
     const Directory& directory;
     const DailyModel& model;
     const ShareDays& shares;
-    std::unique_ptr<std::atomic<State*>[]> states;
+    mutable States<State> states;
     mutable std::mutex pastMutex;
     mutable std::map<int, std::unique_ptr<Past>> pasts;
 };

@@ -356,7 +356,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
             days.push_back ({ bar, {}, false });
         return days;
     }
-    auto& state = stateOf (block);
+    auto& state = states[block];
     std::lock_guard lock (state.historyMutex);
     first = std::max (1, first);
     if (state.historyPresent != present || state.historyTrades != shares.tradesFromOutside() || state.history.empty()

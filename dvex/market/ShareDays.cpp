@@ -122,27 +122,13 @@ struct ShareDays::State
 };
 
 ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c)
-    : directory (d), model (m), company (c), states (std::make_unique<std::atomic<State*>[]> (d.shares().size()))
+    : directory (d), model (m), company (c), states (d.shares().size())
 {
 }
 
 ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, other.model, other.company) {}
 
-ShareDays::~ShareDays()
-{
-    for (size_t i = 0; i < directory.shares().size(); ++i)
-        delete states[i].load();
-}
-
-ShareDays::State& ShareDays::stateOf (const Share& share) const
-{
-    auto& place = states[static_cast<size_t> (share.number)];
-    if (auto* state = place.load (std::memory_order_acquire))
-        return *state;
-    auto made = std::make_unique<State>();
-    State* expected = nullptr;
-    return place.compare_exchange_strong (expected, made.get()) ? *made.release() : *expected;
-}
+ShareDays::~ShareDays() = default;
 
 const IntradayShape& ShareDays::shape (int day) const
 {
@@ -170,7 +156,7 @@ std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar
 
 std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int day) const
 {
-    auto& state = stateOf (share);
+    auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
         begin (state, share, day);
@@ -222,7 +208,7 @@ PathView ShareDays::viewOf (State& state, const Share& share, int first, int las
 
 void ShareDays::minutes (const Share& share, int day, int first, int last, Part& out) const
 {
-    auto& state = stateOf (share);
+    auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
         begin (state, share, day);
@@ -327,7 +313,7 @@ void ShareDays::begin (State& state, const Share& share, int day) const
 
 DayFacts ShareDays::facts (const Share& share, int day) const
 {
-    auto& state = stateOf (share);
+    auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
         begin (state, share, day);
@@ -342,7 +328,7 @@ bool ShareDays::sleeps (const Share& share, int day) const
 
 ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
 {
-    auto& state = stateOf (share);
+    auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
         begin (state, share, day);
@@ -426,7 +412,7 @@ void ShareDays::findEarlierTrade (State& state, const Share& share) const
 
 bool ShareDays::trade (const Share& share, int day, Progress progress, double price, int64_t volume)
 {
-    auto& state = stateOf (share);
+    auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     if (state.day != day)
         begin (state, share, day);

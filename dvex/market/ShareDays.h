@@ -9,6 +9,7 @@
 
 #include "Company.h"
 #include "DayPath.h"
+#include "Parts.h"
 
 namespace market
 {
@@ -75,14 +76,13 @@ private:
     DayPath make (const Share& share, const DayBar& bar) const;
     uint64_t pathKey (const Share& share, int day) const;
     PathView viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const;
-    State& stateOf (const Share& share) const;
     void   begin (State& state, const Share& share, int day) const;
     void   findEarlierTrade (State& state, const Share& share) const;
 
     const Directory& directory;
     DailyModel& model;
     const Company& company;
-    std::unique_ptr<std::atomic<State*>[]> states;
+    mutable States<State> states;
     std::atomic<unsigned> outsideTrades { 0 };
     mutable std::mutex shapeMutex;
     mutable std::map<int, std::unique_ptr<IntradayShape>> shapes;
