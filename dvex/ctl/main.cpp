@@ -1,13 +1,10 @@
 // dvexctl talks to the market data library inside the running program, for trying things out and for tests.
-#include <cstring>
 #include <fstream>
 #include <iostream>
 #include <iterator>
 #include <string>
 #include <vector>
 
-#include <sys/socket.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 #include "runtime/ControlSocket.h"
@@ -34,18 +31,6 @@ static bool fillIn (std::string& word)
     return true;
 }
 
-static bool sendAll (int connection, const std::string& text)
-{
-    for (size_t sent = 0; sent < text.size();)
-    {
-        const auto count = send (connection, text.data() + sent, text.size() - sent, MSG_NOSIGNAL);
-        if (count <= 0)
-            return false;
-        sent += static_cast<size_t> (count);
-    }
-    return shutdown (connection, SHUT_WR) == 0;
-}
-
 int main (int argc, char** argv)
 {
     std::vector<std::string> words (argv + 1, argv + argc);
@@ -65,14 +50,11 @@ int main (int argc, char** argv)
     }
 
     const runtime::SocketAddress address (folder + "/" + runtime::controlSocketFile);
-    sockaddr_un name {};
-    name.sun_family = AF_UNIX;
-    std::strncpy (name.sun_path, address.path.c_str(), sizeof (name.sun_path) - 1);
     const int connection = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (connection < 0 || connect (connection, reinterpret_cast<const sockaddr*> (&name), sizeof (name)) != 0)
+    if (connection < 0 || connect (connection, reinterpret_cast<const sockaddr*> (&address.name), sizeof (address.name)) != 0)
         return failed ("No program answers in " + folder + ". It must run there, with \"[ctl]\" and \"on=1\" in its dvex.ini.");
 
-    if (! sendAll (connection, request))
+    if (! runtime::sendAll (connection, request) || shutdown (connection, SHUT_WR) != 0)
         return failed ("The program doesn't listen");
     std::string answer;
     char buffer[65536];

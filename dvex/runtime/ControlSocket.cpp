@@ -4,9 +4,7 @@
 #include <cstring>
 #include <poll.h>
 #include <sys/eventfd.h>
-#include <sys/socket.h>
 #include <sys/stat.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 #include "runtime/Files.h"
@@ -24,14 +22,10 @@ ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
 {
     makeFolder ("market");
     const SocketAddress address (controlSocketFile);
-    sockaddr_un name {};
-    name.sun_family = AF_UNIX;
-    std::strncpy (name.sun_path, address.path.c_str(), sizeof (name.sun_path) - 1);
-
     listener = socket (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     unlink (controlSocketFile);                          // dvexctl reaches the program that started last in this folder
     // Nobody can connect before listen(), and by then only the owner may.
-    if (listener < 0 || bind (listener, reinterpret_cast<const sockaddr*> (&name), sizeof (name)) != 0
+    if (listener < 0 || bind (listener, reinterpret_cast<const sockaddr*> (&address.name), sizeof (address.name)) != 0
         || chmod (controlSocketFile, 0600) != 0 || listen (listener, 4) != 0)
     {
         log (std::string ("dvexctl can't reach this program: ") + std::strerror (errno));
@@ -99,13 +93,6 @@ void ControlSocket::serve (int connection) const
     for (size_t begin = 0, end = 0; (end = received.find ('\0', begin)) != std::string::npos; begin = end + 1)
         words.push_back (received.substr (begin, end - begin));
 
-    const auto text = answer (words);
-    for (size_t sent = 0; sent < text.size();)
-    {
-        const auto count = send (connection, text.data() + sent, text.size() - sent, MSG_NOSIGNAL);
-        if (count <= 0)
-            return;
-        sent += static_cast<size_t> (count);
-    }
+    sendAll (connection, answer (words));
 }
 }

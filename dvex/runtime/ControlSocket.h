@@ -5,6 +5,9 @@
 #include <string>
 #include <thread>
 
+#include <sys/socket.h>
+#include <sys/un.h>
+
 #include "runtime/Text.h"
 
 namespace runtime
@@ -39,6 +42,8 @@ struct SocketAddress
     SocketAddress& operator= (const SocketAddress&) = delete;
 
     int folder = -1;
-    std::string path;
+    sockaddr_un name { AF_UNIX, {} };
 };
+
+bool sendAll (int connection, std::string_view text);
 }

@@ -8,15 +8,27 @@ namespace runtime
 SocketAddress::SocketAddress (const std::string& file)
 {
     const auto slash = file.rfind ('/');
-    const auto name = slash == std::string::npos ? file : file.substr (slash + 1);
+    const auto fileName = slash == std::string::npos ? file : file.substr (slash + 1);
     const auto parent = slash == std::string::npos ? "." : file.substr (0, slash);
     folder = open (parent.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-    path = "/proc/self/fd/" + std::to_string (folder) + "/" + name;
+    ("/proc/self/fd/" + std::to_string (folder) + "/" + fileName).copy (name.sun_path, sizeof name.sun_path - 1);
 }
 
 SocketAddress::~SocketAddress()
 {
     if (folder >= 0)
         close (folder);
+}
+
+bool sendAll (int connection, std::string_view text)
+{
+    while (! text.empty())
+    {
+        const auto count = send (connection, text.data(), text.size(), MSG_NOSIGNAL);
+        if (count <= 0)
+            return false;
+        text.remove_prefix (static_cast<size_t> (count));
+    }
+    return true;
 }
 }
