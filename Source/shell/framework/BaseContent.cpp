@@ -12,11 +12,6 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80;
 
-juce::var toList (const juce::StringArray& texts)
-{
-    return juce::Array<juce::var> (texts.begin(), texts.size());
-}
-
 // A web panel finds its address and title in its settings. Without an address of its own it shows what the page was opened
 // with: the address stands in place of the code, the title in place of the list.
 void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (juce::String&)>& urlFilter, ComponentParams& params,
@@ -172,7 +167,7 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
                                .set ("extend", extend)
                                .set ("TypeLinkage", params.typeLinkage)
                                .set ("SourceLinkage", params.sourceLinkage)
-                               .set ("StockList", toList (params.stockList)));
+                               .set ("StockList", params.stockList));
 }
 
 //======================================================================================================================

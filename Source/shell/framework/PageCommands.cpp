@@ -18,11 +18,6 @@ ComponentCommand toMainContent (int functionNo)
     return ComponentCommand (functionNo).to ("MAINCOMPONENT");
 }
 
-juce::var toList (const juce::StringArray& texts)
-{
-    return juce::Array<juce::var> (texts.begin(), texts.size());
-}
-
 juce::var makeDetailType (StockView view)
 {
     auto* extend = new juce::DynamicObject();
@@ -49,9 +44,9 @@ void postOpenPageCommand (const OpenPageRequest& request)
                        .set ("TypeLinkage", request.params.typeLinkage)
                        .set ("SourceLinkage", request.params.sourceLinkage)
                        .set ("extend", request.extend)
-                       .set ("openSource", toList (request.openSource));
+                       .set ("openSource", request.openSource);
     if (! request.params.stockList.isEmpty())
-        command.set ("StockList", toList (request.params.stockList));
+        command.set ("StockList", request.params.stockList);
     post (command);
 }
 
@@ -61,7 +56,7 @@ void openWebPage (const WebPageRequest& request)
               .set ("Page", request.secondPage ? "web_blank2.json" : "web_blank.json")
               .set ("URL", request.url)
               .set ("PageTitle", request.title)
-              .set ("openSource", toList ({})));
+              .set ("openSource", juce::StringArray()));
 }
 
 void postShowFormulaCommand (const juce::String& formulaName)
