@@ -5,12 +5,6 @@
 #include "QZ_Common/Channel.h"
 #include "QZ_Common/UserManager.h"
 
-namespace
-{
-// The answers name their members by level; levels that aren't in this table see what visitors see.
-constexpr std::pair<int, const char*> levelKeys[] { { 2, "2" }, { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
-}
-
 void CMarketingDataBase::request()
 {
     question.ask ([ask = call, channel = std::to_string (readChannel().id)] (JsonCallback callback) { ask (channel, std::move (callback)); });
@@ -23,11 +17,11 @@ void CMarketingDataBase::arrived (const juce::var& answer)
         listener->dataArrived();
 }
 
+// The answers name their members by edition. 1 is for visitors, and for levels without a part of their own.
 juce::var CMarketingDataBase::getUserPart() const
 {
-    const int level = CUserMgr::getInstance()->getUserLevel();
-    const auto* known = std::find_if (std::begin (levelKeys), std::end (levelKeys), [&] (const auto& row) { return row.first == level; });
-    return result[known != std::end (levelKeys) ? known->second : "1"];
+    const int level = CUserMgr::getInstance()->getUserLevel(), edition = editionOfLevel (level);
+    return result[juce::Identifier (juce::String (edition > 0 ? edition : level == 2 ? 2 : 1))];
 }
 
 CMarketingDataNews::CMarketingDataNews() : CMarketingDataBase (yxhd::QZdata_getDaoHang) {}

@@ -7,6 +7,7 @@
 #include "QZ_Common/SecretStore.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
+#include "constants/Tables.h"
 #include "platform/paths/Paths.h"
 
 JUCE_IMPLEMENT_SINGLETON (CUserMgr)
@@ -90,6 +91,13 @@ int CUserMgr::getUserLevel() const
 {
     const auto* user = findCurrentUser();
     return user != nullptr ? user->level & ~extraLevelMark : 1;
+}
+
+int editionOfLevel (int level)
+{
+    constexpr std::pair<int, int> editions[] { { 8, 6 }, { 16, 3 }, { 32, 4 }, { 64, 5 }, { 128, 66 } };
+    const auto* row = findRow (editions, &std::pair<int, int>::first, level);
+    return row != nullptr ? row->second : 0;
 }
 
 void CUserMgr::setUserLevel (int level)

@@ -26,6 +26,9 @@ struct UserRecord
 // The record in the account server's answer to a login.
 UserRecord readUserRecord (const juce::var& data, LoginType loginType);
 
+// How addresses and requests number the editions of the paid levels: 6, 3, 4, 5 and 66. 0 for other levels.
+int editionOfLevel (int level);
+
 class CUserMgr
 {
 public:

@@ -74,12 +74,8 @@ void tellMissing (const juce::String& title) { showBubble (title + "：当前版
 // The manual has one edition for each paid level.
 juce::String manualOfLevel (int level)
 {
-    constexpr std::pair<int, const char*> editions[] { { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
-    juce::String edition;
-    for (const auto& [known, name] : editions)
-        if (known == level)
-            edition = name;
-    return "#addr#/help/help0" + edition + ".pdf";
+    const int edition = editionOfLevel (level);
+    return "#addr#/help/help0" + (edition > 0 ? juce::String (edition) : juce::String()) + ".pdf";
 }
 
 struct WebEntry { ConstantText name, address; bool ownWindow = false; };

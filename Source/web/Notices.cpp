@@ -131,11 +131,8 @@ void MessagePostDialog::requestArrived (const juce::String& text)
 //======================================================================================================================
 int messageCentreType (int level)
 {
-    constexpr std::pair<int, int> types[] { { 1, 0 }, { 4, 2 }, { 8, 6 }, { 16, 3 }, { 32, 4 }, { 64, 5 }, { 128, 66 } };
-    for (const auto& [known, type] : types)
-        if (known == level)
-            return type;
-    return 1;
+    const int edition = editionOfLevel (level);
+    return edition > 0 ? edition : level == 1 ? 0 : level == 4 ? 2 : 1;
 }
 
 juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script)

@@ -8,18 +8,6 @@
 #include "web/UserData.h"
 #include "widgets/LookAndFeelManager.h"
 
-namespace
-{
-juce::String nameOfLevel (int level)
-{
-    constexpr std::pair<int, const char*> names[] { { 8, "6" }, { 16, "3" }, { 32, "4" }, { 64, "5" }, { 128, "66" } };
-    for (const auto& [known, name] : names)
-        if (known == level)
-            return name;
-    return "0";
-}
-}
-
 bool isOwnServer (const juce::String& text)
 {
     const auto address = host::parseAddress (text.toStdString());
@@ -53,7 +41,7 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
         url = url.replace ("#token#", token);
     }
     url = url.replace ("#mystocks#", own ? getMyStockCodes().joinIntoString (",") : juce::String())
-             .replace ("#level#", elsewhere ? juce::String() : nameOfLevel (users.getUserLevel()))
+             .replace ("#level#", elsewhere ? juce::String() : juce::String (editionOfLevel (users.getUserLevel())))
              .replace ("#channel#", elsewhere ? juce::String() : readChannel().name)
              .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
     return own ? withStyle (url) : url;
