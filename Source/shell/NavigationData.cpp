@@ -29,10 +29,8 @@ int countAllColumns (const MenuItems& groups)
 
 int limitOf (const stMenuItem& group)
 {
-    for (const auto& limit : groupLimits)
-        if (limit.group == group.menu_name)
-            return limit.columns;
-    return std::numeric_limits<int>::max();
+    const auto* limit = findRow (groupLimits, &GroupLimit::group, group.menu_name);
+    return limit != nullptr ? limit->columns : std::numeric_limits<int>::max();
 }
 
 template <typename Items> auto* findByName (Items& items, const juce::String& name)

@@ -4,11 +4,8 @@
 
 juce::String pageTitleOf (const juce::String& page)
 {
-    const auto file = page.contains (".json") ? page : page + ".json";
-    for (const auto& entry : PageFileTitles)
-        if (entry.page == file)
-            return entry.title;
-    return {};
+    const auto* entry = findRow (PageFileTitles, &stPageFileTitle::page, page.contains (".json") ? page : page + ".json");
+    return entry != nullptr ? juce::String (entry->title) : juce::String();
 }
 
 juce::StringArray filesWithSameTitle (const juce::String& file)
