@@ -5,6 +5,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "shell/framework/ComponentMgr.h"
+#include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
@@ -69,7 +70,7 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
     title.dateBar.onDateChanged = [this] { pickDay(); };
     plot.onBlockClicked = [this] (const juce::String& code)
     {
-        CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::selectSector).from (getComponentName()).to ("MAINCOMPONENT")
+        CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::selectSector).from (getComponentName())
                                                            .set ("Code", juce::String()).set ("BlockPath", code).set ("TypeLinkage", 0).set ("SourceLinkage", juce::String()));
     };
     data.listener = this;
@@ -163,7 +164,7 @@ void CStarsView::pickDay()
     const auto day = title.dateBar.getDay();
     if (day.is_special())
         return;
-    CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::changeDay).from (getComponentName()).to ("MAINCOMPONENT")
+    CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::changeDay).from (getComponentName())
                                                        .set ("Time", static_cast<juce::int64> (day == currentDay ? 0 : midnightOf (day)))
                                                        .set ("TypeLinkage", 0).set ("SourceLinkage", juce::String()));
     startTimer (patience);

@@ -99,7 +99,7 @@ void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String
     editor.giveFocusBack();
     const auto code = juce::String (found.code);
     if (found.kind == FunctionKeyKind)
-        CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::runFunctionKey).to ("MAINCOMPONENT").from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
+        CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::runFunctionKey).from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
     else if (found.kind == IndicatorKind && onIndicatorChosen)
         onIndicatorChosen (juce::String (found.name));
     else

@@ -22,10 +22,7 @@
 
 namespace
 {
-const char* const mainContentName = "MAINCOMPONENT";
-
-ComponentCommand toMainContent (int functionNo) { return ComponentCommand (functionNo).to (mainContentName).from ("Web_Component"); }
-void post (const ComponentCommand& command) { CComponentMgr::getInstance()->postToComponent (command); }
+void post (ComponentCommand command) { CComponentMgr::getInstance()->postToComponent (command.from ("Web_Component")); }
 
 void setMessageCount (const char* flag, const juce::String& count) { post (toMainContent (HubCommand::unreadMessages).set ("MessageFlag", flag).set ("MessageCount", count)); }
 

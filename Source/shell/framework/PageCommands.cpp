@@ -13,11 +13,6 @@ void post (const ComponentCommand& command)
         hub->postToComponent (command);
 }
 
-ComponentCommand toMainContent (int functionNo)
-{
-    return ComponentCommand (functionNo).to ("MAINCOMPONENT");
-}
-
 juce::var makeDetailType (StockView view)
 {
     auto* extend = new juce::DynamicObject();
@@ -25,6 +20,8 @@ juce::var makeDetailType (StockView view)
     return extend;
 }
 }
+
+ComponentCommand toMainContent (int functionNo) { return ComponentCommand (functionNo).to ("MAINCOMPONENT"); }
 
 void postOpenStockCommand (const SelectStockRequest& request)
 {

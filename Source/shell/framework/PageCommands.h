@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "shell/framework/ComponentCommand.h"
 #include "shell/framework/ComponentParams.h"
 
 struct SelectStockRequest { juce::String sender {}, code {}, blockPath {}, sourceLinkage {}; int typeLinkage = 0; int64_t time = 0; };
@@ -12,6 +13,7 @@ struct WebPageRequest     { juce::String url {}, title {}, sender {}; bool secon
 
 enum class StockView { minute = 0, kLine, companyData, ticks, priceVolume, multiPeriod };            // "DetailType"
 
+ComponentCommand toMainContent (int functionNo);                                 // for CComponentMgr::postToComponent
 void postOpenStockCommand (const SelectStockRequest& request);
 void postOpenPageCommand (const OpenPageRequest& request);
 void openWebPage (const WebPageRequest& request);
