@@ -14,6 +14,13 @@ std::string lowerCase (std::string text)
     return text;
 }
 
+std::string realPath (const std::string& path)
+{
+    const std::unique_ptr<char, decltype (&std::free)> real (realpath (path.c_str(), nullptr), &std::free);
+    return real != nullptr ? real.get() : "";
+}
+}
+
 std::string unescaped (const std::string& text)
 {
     std::string plain;
@@ -28,13 +35,6 @@ std::string unescaped (const std::string& text)
             plain += text[i];
         }
     return plain;
-}
-
-std::string realPath (const std::string& path)
-{
-    const std::unique_ptr<char, decltype (&std::free)> real (realpath (path.c_str(), nullptr), &std::free);
-    return real != nullptr ? real.get() : "";
-}
 }
 
 Address parseAddress (const std::string& text)

@@ -12,6 +12,7 @@ constexpr const char* blankPage = "about:blank";
 
 struct Address { std::string scheme, host, rest; };      // host: lower case, without port; rest: from the first "/", "?" or "#"
 Address parseAddress (const std::string& text);          // an empty scheme: none
+std::string unescaped (const std::string& text);         // "%20" is a blank
 
 bool isLibraryHost (const std::string& host);            // ends in .test
 

@@ -7,6 +7,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include "browser_host/Addresses.h"
 #include "platform/files/SafeFile.h"
 
 namespace host
@@ -31,22 +32,6 @@ std::string escaped (const std::string& text)
             result += c;
         }
     return result.empty() ? "%" : result;
-}
-
-std::string plain (const std::string& item)
-{
-    std::string result;
-    for (size_t i = 0; i < item.size(); ++i)
-        if (unsigned code; item[i] == '%' && i + 2 < item.size() && std::sscanf (item.c_str() + i + 1, "%2x", &code) == 1)
-        {
-            result += static_cast<char> (code);
-            i += 2;
-        }
-        else if (item[i] != '%')
-        {
-            result += item[i];
-        }
-    return result;
 }
 
 // Numbers may carry the digit grouping of the writer's locale.
@@ -91,7 +76,7 @@ bool read (const std::string& file, KeptTexts& texts)
         if (! (in >> item))
             return false;
         if (version == escapedVersion)
-            item = plain (item);
+            item = item == "%" ? "" : unescaped (item);
         return true;
     };
     for (; users > 0; --users)
