@@ -1,8 +1,7 @@
 #include "browser_host/Addresses.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <memory>
+#include <filesystem>
 
 namespace host
 {
@@ -14,10 +13,10 @@ std::string lowerCase (std::string text)
     return text;
 }
 
-std::string realPath (const std::string& path)
+std::string realPath (const std::string& path)           // empty: there is nothing
 {
-    const std::unique_ptr<char, decltype (&std::free)> real (realpath (path.c_str(), nullptr), &std::free);
-    return real != nullptr ? real.get() : "";
+    std::error_code error;
+    return std::filesystem::canonical (path, error);
 }
 }
 

@@ -1,6 +1,7 @@
 // The browser host: shows one web page for the program that started it, and ends with it.
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 
 #include <sys/prctl.h>
 
@@ -14,16 +15,6 @@ std::string valueOf (int argc, char** argv, const std::string& name)
         if (std::string (argv[i]).starts_with (name + "="))
             return argv[i] + name.size() + 1;
     return {};
-}
-
-std::string folderOf (const char* link)
-{
-    char* target = g_file_read_link (link, nullptr);
-    char* folder = target != nullptr ? g_path_get_dirname (target) : nullptr;
-    const std::string result (folder != nullptr ? folder : ".");
-    g_free (folder);
-    g_free (target);
-    return result;
 }
 }
 
@@ -41,13 +32,12 @@ int main (int argc, char** argv)
     const double scale = std::max (1.0, g_ascii_strtod (valueOf (argc, argv, "--scale").c_str(), nullptr));
     g_object_set (gtk_settings_get_default(), "gtk-xft-dpi", static_cast<int> (scale * 96 * 1024), nullptr);
 
-    char* working = g_get_current_dir();
+    std::error_code error;
     host::Browser browser ({ .browserId = static_cast<uint32_t> (std::strtoul (valueOf (argc, argv, "--msgWindowID").c_str(), nullptr, 10)),
                              .hosts = valueOf (argc, argv, "--hosts"),
                              .style = valueOf (argc, argv, "--style"),
-                             .folder = working,
-                             .hostFolder = folderOf ("/proc/self/exe") });
-    g_free (working);
+                             .folder = std::filesystem::current_path (error),
+                             .hostFolder = std::filesystem::read_symlink ("/proc/self/exe", error).parent_path() });
     gtk_main();
     return 0;
 }
