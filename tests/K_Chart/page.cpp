@@ -9,6 +9,7 @@
 #include "constants/Labels.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/PageCommands.h"
+#include "tests/support/FindChild.h"
 #include "widgets/Bubble.h"
 
 TEST (PaneLayoutTest, keepsWhatTheUserDraggedUntilAPaneComesOrGoes)
@@ -344,15 +345,8 @@ TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)
     juce::Timer::callAfterDelay (50, [&]
     {
         auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent (0);
-        const std::function<juce::Button* (juce::Component&)> find = [&] (juce::Component& parent) -> juce::Button*
-        {
-            for (auto* child : parent.getChildren())
-                if (auto* found = child->getName() == "startLeft" ? dynamic_cast<juce::Button*> (child) : find (*child))
-                    return found;
-            return nullptr;
-        };
         ASSERT_NE (dialog, nullptr);
-        auto* earlier = find (*dialog);
+        auto* earlier = findChild<juce::Button> (*dialog, [] (auto& button) { return button.getName() == "startLeft"; });
         ASSERT_NE (earlier, nullptr);
         earlier->onClick();
         EXPECT_TRUE (waitUntil ([&] { return data.getBarTime (data.getFirstIndex()) < before; }));

@@ -156,19 +156,12 @@ TEST_F (Views, EveryListSaysWhatItCouldNotGetUntilItComes)
 TEST_F (Views, ARankingOfAnotherPeriodIsNotShownInPlaceOfOneThatFailed)
 {
     auto rankings = makePanel<RankList::CRankListComponent> (R"({"defaultBlock":"HS_A"})");
-    const auto findPeriod = [] (juce::Component& list)
-    {
-        juce::ComboBox* period = nullptr;
-        for (auto* child : list.getChildren())
-            period = period != nullptr ? period : dynamic_cast<juce::ComboBox*> (child);
-        return period;
-    };
-    const auto found = std::ranges::find_if (rankings->getChildren(), [&] (auto* child) { return findPeriod (*child) != nullptr; });
-    ASSERT_NE (found, rankings->getChildren().end());
-    auto& list = dynamic_cast<CQuotationViewBase&> (**found);
+    auto* period = findChild<juce::ComboBox> (*rankings);
+    ASSERT_NE (period, nullptr);
+    auto& list = dynamic_cast<CQuotationViewBase&> (*period->getParentComponent());
     ASSERT_TRUE (waitUntil ([&] { return codeAt (list, 0).isNotEmpty(); }));
     library_test::control ("next IBlockSort::addCallback fail");
-    findPeriod (list)->setSelectedId (1, juce::sendNotificationSync);
+    period->setSelectedId (1, juce::sendNotificationSync);
     EXPECT_TRUE (waitUntil ([&] { return list.hasFailed(); }));
     EXPECT_EQ (list.getTable().getRowCount(), 0);
     EXPECT_TRUE (waitUntil ([&] { return codeAt (list, 0).isNotEmpty(); }));

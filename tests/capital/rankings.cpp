@@ -26,10 +26,7 @@ protected:
 
     static RankingView& list (BaseComponent& page, const char* suffix)
     {
-        for (auto* child : page.getChildren())
-            if (auto* view = dynamic_cast<RankingView*> (child); view != nullptr && view->getComponentName().endsWith (suffix))
-                return *view;
-        throw std::runtime_error ("no such list");
+        return *findChild<RankingView> (page, [&] (auto& view) { return view.getComponentName().endsWith (suffix); });
     }
     static RankingView& sectors (BaseComponent& page) { return list (page, "_sectors"); }
     static RankingView& stocks (BaseComponent& page) { return list (page, "_stocks"); }
@@ -202,9 +199,7 @@ TEST_F (Rankings, ASearchEndsWithItsTextOrByItsTab)
     auto& view = stocks (*page);
     ASSERT_TRUE (waitUntil ([&] { return numRows (view) > 1000; }));
     auto& search = *dynamic_cast<CSearchBar*> (page->getChildComponent (0));
-    MyEditor* editor = nullptr;
-    for (auto* child : search.getChildren())
-        editor = editor != nullptr ? editor : dynamic_cast<MyEditor*> (child);
+    auto* editor = findChild<MyEditor> (search);
     for (const bool byTab : { false, true })
     {
         editor->setText ("600000");

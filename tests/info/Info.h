@@ -32,13 +32,6 @@ protected:
         panel->setVisible (true);
         return panel;
     }
-    template <typename Part> static Part& find (juce::Component& panel)
-    {
-        for (auto* child : panel.getChildren())
-            if (auto* part = dynamic_cast<Part*> (child))
-                return *part;
-        throw std::runtime_error ("no such part");
-    }
     static void reachLimit (const std::string& code)
     {
         const auto quote = library_test::parsed (library_test::control ("show " + code).output)["quote"];

@@ -9,6 +9,7 @@
 #include "mystock/HistoryIncome.h"
 #include "mystock/SearchHistory.h"
 #include "mystock/StockSelect.h"
+#include "tests/support/FindChild.h"
 
 class Dialogs : public WatchListTest
 {
@@ -17,6 +18,10 @@ protected:
     {
         WatchListTest::SetUp();
         signIn ("demo4", "10004");
+    }
+    static void press (juce::Component& panel, const juce::String& text)
+    {
+        findChild<juce::Button> (panel, [&] (auto& button) { return button.getButtonText() == text; })->onClick();
     }
 };
 
@@ -87,15 +92,9 @@ TEST_F (Dialogs, BatchCountsItsTicks)
     BatchOperationPanel panel;
     panel.setStocks (codes, { 2, 5, 7 }, own);
     EXPECT_EQ (panel.getTitle(), "代码批量操作[3/25]"_s);
-    const auto press = [&] (const juce::String& text)
-    {
-        for (auto* child : panel.getChildren())
-            if (auto* button = dynamic_cast<juce::Button*> (child); button != nullptr && button->getButtonText() == text)
-                button->onClick();
-    };
-    press ("反 选"_s);
+    press (panel, "反 选"_s);
     EXPECT_EQ (panel.getTitle(), "代码批量操作[22/25]"_s);
-    press ("从板块中删除"_s);
+    press (panel, "从板块中删除"_s);
     EXPECT_EQ (panel.getTitle(), "代码批量操作[0/3]"_s);
     EXPECT_EQ (manager().getGroupCodes (own), "SH600002,SH600005,SH600007");
 
@@ -109,8 +108,8 @@ TEST_F (Dialogs, BatchCountsItsTicks)
     EXPECT_EQ (panel.getTitle(), "代码批量操作[3/25]"_s);
 
     list.getViewport()->setViewPosition (0, 2 * 24 + 18);                // the lower edge of the third one
-    press ("选中本屏"_s);
-    press ("从板块中删除"_s);
+    press (panel, "选中本屏"_s);
+    press (panel, "从板块中删除"_s);
     for (const auto& [code, isLeft] : { std::pair ("SH600002", true), { "SH600003", false }, { "SH600016", false }, { "SH600017", true } })
         EXPECT_EQ (manager().getGroupCodes (own).contains (code), isLeft) << code;
 }
@@ -151,9 +150,7 @@ TEST_F (Dialogs, AFileIsChosenWithoutLeavingTheRunFolder)
     unsetenv ("KDE_FULL_SESSION");                       // KDE has a dialog of its own
 
     CodeListComponent panel (own);
-    for (auto* child : panel.getChildren())
-        if (auto* button = dynamic_cast<juce::Button*> (child); button != nullptr && button->getButtonText() == "上传"_s)
-            button->onClick();
+    press (panel, "上传"_s);
     EXPECT_EQ (juce::File::getCurrentWorkingDirectory(), here);
     EXPECT_TRUE (waitUntil ([&] { return panel.getState() == CodeListComponent::State::imported; }));
     EXPECT_EQ (panel.getList().getNumResults(), 2);

@@ -7,6 +7,7 @@
 #include "mystock/StockImport.h"
 #include "QZ_Common/Text.h"
 #include "platform/paths/Paths.h"
+#include "tests/support/FindChild.h"
 
 using Key = juce::KeyPress;
 
@@ -133,10 +134,7 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
     juce::StringArray events;
     bar.onStockChosen = [&] (const v1::ObjInfo& info) { events.add (info.code); };
     bar.onCleared = [&] { events.add ("cleared"); };
-    MyEditor* editor = nullptr;
-    for (auto* child : bar.getChildren())
-        if (auto* found = dynamic_cast<MyEditor*> (child))
-            editor = found;
+    auto* editor = findChild<MyEditor> (bar);
     ASSERT_NE (editor, nullptr);
     const auto enter = [&] (const char* text)
     {

@@ -134,14 +134,6 @@ struct Selections : ListTest
         std::vector<ComponentCommand> commands;
     } result;
 
-    template <typename Kind> static Kind& find (juce::Component& parent)
-    {
-        for (auto* child : parent.getChildren())
-            if (auto* found = dynamic_cast<Kind*> (child))
-                return *found;
-        throw std::runtime_error ("no such part");
-    }
-
     std::unique_ptr<CBasicSelectStock> makePage (const juce::var& state = {})
     {
         juce::var panels (new juce::DynamicObject), opened (new juce::DynamicObject);
@@ -156,7 +148,7 @@ struct Selections : ListTest
 TEST_F (Selections, ANameIsCalledTooLongUntilItIsShortEnough)
 {
     CCombinNameSetBox box;
-    auto& name = find<juce::TextEditor> (box);
+    auto& name = *findChild<juce::TextEditor> (box);
     const auto complains = [&box]
     {
         return std::ranges::any_of (box.getChildren(), [] (auto* child)
@@ -200,7 +192,7 @@ TEST_F (Selections, ACutNameIsToldWhileTheMouseMovesOnIt)
 TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
 {
     auto page = makePage();
-    auto& selected = find<CConditionSelected> (*page);
+    auto& selected = *findChild<CConditionSelected> (*page);
     selected.addList (store.findByName ("1#每股收益"_s)->conditions);
     selected.setOptions (true, true);
     page->postToSelf (ComponentCommand (HubCommand::runSelection));
@@ -224,21 +216,21 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
 
     // The page comes back as it was, with a fresh result.
     selected.setOptions (true, false);
-    find<CConditionRange> (*page).setRanges ({ findRange ("SHind365", "x") });
+    findChild<CConditionRange> (*page)->setRanges ({ findRange ("SHind365", "x") });
     const auto state = juce::JSON::parse (juce::JSON::toString (page->getPageState()));
     page = nullptr;
     page = makePage (state);
-    EXPECT_FALSE (find<CConditionSelected> (*page).isAllSatisfy());
-    EXPECT_TRUE (find<CConditionSelected> (*page).isIncludeST());
-    EXPECT_EQ (find<CConditionRange> (*page).getRanges().front().id, "SHind365");
+    EXPECT_FALSE (findChild<CConditionSelected> (*page)->isAllSatisfy());
+    EXPECT_TRUE (findChild<CConditionSelected> (*page)->isIncludeST());
+    EXPECT_EQ (findChild<CConditionRange> (*page)->getRanges().front().id, "SHind365");
     ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 6; }));
     EXPECT_EQ (result.commands[5].getTexts ("codes"), wanted);
 
-    find<CConditionSelected> (*page).addList (store.findByName ("0#净资产收益率"_s)->conditions);
+    findChild<CConditionSelected> (*page)->addList (store.findByName ("0#净资产收益率"_s)->conditions);
     for (const bool includesST : { true, false })
     {
         result.commands.clear();
-        find<CConditionSelected> (*page).setOptions (includesST, false);
+        findChild<CConditionSelected> (*page)->setOptions (includesST, false);
         page->postToSelf (ComponentCommand (HubCommand::runSelection));
         ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 2; }));
         EXPECT_EQ (std::ranges::any_of (result.commands[1].getTexts ("codes"), [] (const auto& code)
@@ -261,7 +253,7 @@ TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
     EXPECT_EQ (resolveRange ({ range ("mine") }).stocks, (std::vector<std::string> { "SH600000", "SZ000001" }));
 
     auto page = makePage();
-    auto& panel = find<CConditionRange> (*page);
+    auto& panel = *findChild<CConditionRange> (*page);
     panel.setRanges ({ range ("mine"), range ("gone"), range ("SHind365") });
     panel.dropUnknown();
     EXPECT_EQ (panel.getRanges().size(), 2u);
@@ -274,8 +266,8 @@ TEST_F (Selections, AnotherUserSelectsFromHisOwnLists)
     getWatchLists().getGroups = [&] { return groups; };
     getWatchLists().getGroupStocks = [&] (const GroupName&) { return juce::StringArray { groups.size() == 2 ? "SH600000" : "SZ000001" }; };
     auto page = makePage();
-    find<CConditionSelected> (*page).addOrReplace (makeCondition ("00x", "TotalMarketValue", Comparison::above, 0));
-    auto& panel = find<CConditionRange> (*page);
+    findChild<CConditionSelected> (*page)->addOrReplace (makeCondition ("00x", "TotalMarketValue", Comparison::above, 0));
+    auto& panel = *findChild<CConditionRange> (*page);
     panel.setRanges ({ findRange ("first's", "x"), findRange ("both", "x") });
 
     groups = { GroupName ("both") };

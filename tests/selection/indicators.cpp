@@ -27,14 +27,6 @@ juce::StringArray newCalls (const juce::String& beginning)
     qzxg::QZdata_getTeachers ({}, {});
     return found;
 }
-
-template <typename Child> Child* findChild (juce::Component& parent, int place = 0)
-{
-    for (auto* child : parent.getChildren())
-        if (auto* found = dynamic_cast<Child*> (child); found != nullptr && place-- == 0)
-            return found;
-    return nullptr;
-}
 }
 
 // Each choice asks for the three kinds and the contested shares once; 资金Top for the latter only.
@@ -61,7 +53,8 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     EXPECT_EQ (asked(), 4);
     EXPECT_FALSE (page->getPageState()["conditions"][2]["complex"]) << "and is that of one kind";
 
-    const auto* lower = findChild<CExtendSelectStockResult> (*page, 1);
+    const auto* upper = findChild<CExtendSelectStockResult> (*page);
+    const auto* lower = findChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != upper; });
     lower->onFundsTopChanged (true);
     EXPECT_EQ (asked(), 1);
 }

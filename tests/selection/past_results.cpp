@@ -11,14 +11,6 @@ using PastResults = ListTest;
 
 namespace
 {
-template <typename Child> Child* findChild (juce::Component& parent, int place = 0)
-{
-    for (auto* child : parent.getChildren())
-        if (auto* found = dynamic_cast<Child*> (child); found != nullptr && place-- == 0)
-            return found;
-    return nullptr;
-}
-
 // The arguments of all calls of that name, the latest last.
 std::vector<juce::var> callsOf (const juce::String& name)
 {
@@ -88,7 +80,7 @@ TEST_F (PastResults, AFailureIsToldOnceHoweverOftenItIsRepeated)
 TEST_F (PastResults, OnlyAConfirmedRangeCounts)
 {
     CFormulaHistoryRecord record (PastResultsSource { .kind = ListKind::marginTrading });
-    auto& start = *findChild<CDateBar> (record, 0);
+    auto& start = *findChild<CDateBar> (record);
     ASSERT_TRUE (waitUntil ([&] { return ! start.getDay().is_special(); }));
     const auto first = start.getDay();
     start.setDay (first + boost::gregorian::days (5));

@@ -26,17 +26,6 @@ protected:
         page->applyLayoutParams (juce::JSON::parse ("{}"));
         return page;
     }
-    template <typename Child> static Child* findChild (juce::Component& parent)
-    {
-        for (auto* child : parent.getChildren())
-        {
-            if (auto* found = dynamic_cast<Child*> (child))
-                return found;
-            if (auto* found = findChild<Child> (*child))
-                return found;
-        }
-        return nullptr;
-    }
     static CQuotationViewWithResult& viewOf (juce::Component& page) { return findChild<CSelectStockResult> (page)->getView(); }
     static int countRows (juce::Component& page) { return viewOf (page).getModel().getNumRows(); }
     static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")    // with count shares, also the marked one

@@ -30,10 +30,7 @@ protected:
 
     ButtonWithCloseComponent* findTab (const juce::String& name)
     {
-        for (auto* child : tabs.getChildren())
-            if (auto* tab = dynamic_cast<ButtonWithCloseComponent*> (child); tab != nullptr && tab->getPage().pageFile == name + ".json")
-                return tab;
-        return nullptr;
+        return findChild<ButtonWithCloseComponent> (tabs, [&] (auto& tab) { return tab.getPage().pageFile == name + ".json"; });
     }
 
     // The tab's caption is its first button, its close mark the last one.

@@ -88,17 +88,6 @@ protected:
         openStockDetail (view, code);
         runMessageLoop (30);
     }
-    template <typename Panel> Panel* find (juce::Component& within)
-    {
-        for (auto* child : within.getChildren())
-        {
-            if (auto* panel = dynamic_cast<Panel*> (child))
-                return panel;
-            if (auto* panel = find<Panel> (*child))
-                return panel;
-        }
-        return nullptr;
-    }
 
     Frame frame { PanelContext { .componentName = "MAINCOMPONENT" } };
     std::unique_ptr<PageArea> area;
@@ -153,26 +142,26 @@ TEST_F (StockPanels, AVisitorDoesNotSeeManyPeriods)
 TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
 {
     auto& page = openPage ("SH600000");
-    EXPECT_EQ (find<AnalysisComponent> (page), nullptr);
+    EXPECT_EQ (findChild<AnalysisComponent> (page), nullptr);
 
     auto& article = openPage ("SH600000", juce::JSON::parse (R"({"ex_URL":"#addr#/live_lesson"})"));
-    auto* panel = find<AnalysisComponent> (article);
+    auto* panel = findChild<AnalysisComponent> (article);
     ASSERT_NE (panel, nullptr);
     EXPECT_TRUE (panel->isVisible());
     EXPECT_EQ (findProbe (*panel, "WebBrowser")->settings["url"].toString(), "#addr#/live_lesson");
     for (const auto& command : findProbe (article, "MinuteView")->commands)
         EXPECT_TRUE (command.get ("extend")["ex_URL"].isVoid()) << "the view's pages don't show it too";
-    EXPECT_EQ (find<AnalysisComponent> (openPage ("SH600000")), nullptr) << "that wasn't the user's choice";
+    EXPECT_EQ (findChild<AnalysisComponent> (openPage ("SH600000")), nullptr) << "that wasn't the user's choice";
 }
 
 TEST_F (StockPanels, TheColumnBesideTheChart)
 {
     auto& page = openPage ("SH600000", {}, { "SZ000001", "SH600000" });
-    auto& column = *find<SingleVarietyInformation> (page);
-    auto& book = *find<CStockInfoFive> (column);
+    auto& column = *findChild<SingleVarietyInformation> (page);
+    auto& book = *findChild<CStockInfoFive> (column);
     EXPECT_TRUE (book.isVisible());
     EXPECT_EQ (column.tabBar->getNumTabs(), 5);
-    auto& scrolled = *find<juce::Viewport> (column);
+    auto& scrolled = *findChild<juce::Viewport> (column);
     ASSERT_TRUE (scrolled.canScrollVertically());
     EXPECT_EQ (column.getContent()->getBottom(), scrolled.getViewArea().getBottom()) << "the newest trades are in sight";
     scrolled.setViewPositionProportionately (0, 1);

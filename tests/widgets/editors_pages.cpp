@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tests/support/FindChild.h"
 #include "widgets/PageNumberBar.h"
 #include "widgets/TextEditors.h"
 
@@ -18,14 +19,6 @@ juce::String menuOf (CCustomTextEditor& editor)
         if (item.getItem().isEnabled && ! item.getItem().isSeparator)
             texts.add (item.getItem().text);
     return texts.joinIntoString (" ");
-}
-
-template <typename Type> Type* findChild (juce::Component& parent, const juce::String& name = {})
-{
-    for (auto* child : parent.getChildren())
-        if (auto* found = dynamic_cast<Type*> (child); found != nullptr && (name.isEmpty() || child->getName() == name))
-            return found;
-    return nullptr;
 }
 }
 
@@ -88,7 +81,8 @@ TEST (PageNumberBar, ReportsValidPagesOnce)
     EXPECT_THAT (pages, ElementsAre (1, 5));
 
     auto& editor = *findChild<juce::TextEditor> (bar);
-    auto& jump = *findChild<juce::Button> (bar, "跳转"_s);
+    const auto find = [&] (const juce::String& text) { return findChild<juce::Button> (bar, [&] (auto& button) { return button.getName() == text; }); };
+    auto& jump = *find ("跳转"_s);
     editor.setText ("99");
     jump.onClick();
     EXPECT_EQ (bar.getCurrentPage(), 5) << "there is no such page";
@@ -97,7 +91,7 @@ TEST (PageNumberBar, ReportsValidPagesOnce)
     EXPECT_FALSE (editor.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey))) << "it is the dialog's";
     editor.setText ("3");
     jump.onClick();
-    findChild<juce::Button> (bar, "上一页"_s)->onClick();
+    find ("上一页"_s)->onClick();
     EXPECT_THAT (pages, ElementsAre (1, 5, 27, 3, 2));
 }
 

@@ -1,5 +1,6 @@
 #include "look_support.h"
 
+#include "tests/support/FindChild.h"
 #include "tests/support/MessageLoop.h"
 #include "widgets/Bubble.h"
 #include "widgets/Fonts.h"
@@ -14,14 +15,7 @@ CQZCommonDialog* findDialog() { return dynamic_cast<CQZCommonDialog*> (juce::Com
 
 juce::TextButton* findButton (juce::Component& parent, const juce::String& text)
 {
-    for (auto* child : parent.getChildren())
-    {
-        if (auto* button = dynamic_cast<juce::TextButton*> (child); button != nullptr && button->isVisible() && button->getButtonText() == text)
-            return button;
-        if (auto* button = findButton (*child, text))
-            return button;
-    }
-    return nullptr;
+    return findChild<juce::TextButton> (parent, [&] (auto& button) { return button.isVisible() && button.getButtonText() == text; });
 }
 
 // Waits for the dialog that the following modal call opens, then acts on it.
@@ -116,10 +110,7 @@ TEST_F (LookDialogs, PlacesOfTheButtons)
 TEST_F (LookDialogs, GroupNamesHaveTwelveCharacters)
 {
     CInputComponent panel ({}, {});
-    juce::TextEditor* editor = nullptr;
-    for (auto* child : panel.getChildren())
-        if (auto* found = dynamic_cast<juce::TextEditor*> (child))
-            editor = found;
+    auto* editor = findChild<juce::TextEditor> (panel);
     ASSERT_NE (editor, nullptr);
     editor->insertTextAtCaret ("一二三四五六七八九十甲乙丙"_s);
     EXPECT_EQ (panel.getText(), "一二三四五六七八九十甲乙"_s);

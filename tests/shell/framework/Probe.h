@@ -6,6 +6,7 @@
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/Panels.h"
+#include "tests/support/FindChild.h"
 #include "tests/support/MessageLoop.h"
 
 class Probe : public BaseComponent
@@ -49,14 +50,7 @@ public:
 
 inline Probe* findProbe (juce::Component& within, const juce::String& name)
 {
-    for (auto* child : within.getChildren())
-    {
-        if (auto* probe = dynamic_cast<Probe*> (child); probe != nullptr && probe->getComponentName() == name)
-            return probe;
-        if (auto* probe = findProbe (*child, name))
-            return probe;
-    }
-    return nullptr;
+    return findChild<Probe> (within, [&] (auto& probe) { return probe.getComponentName() == name; });
 }
 
 // Pages of panels named "Probe" with any suffix.

@@ -12,13 +12,7 @@ juce::String split (const juce::String& keys, const juce::String& first = {}, co
 
 const juce::String foldable = R"("RESIZEBAR":0,"RESIZEDCOMPONENT":2,"EXTENDBUTTONTYPE":4,"Archive":{"ArchiveName":"side","extendButton":true})";
 
-juce::ImageButton& foldButtonOf (BaseContent& page)
-{
-    for (auto* child : page.getChildren())
-        if (auto* button = dynamic_cast<juce::ImageButton*> (child))
-            return *button;
-    throw std::runtime_error ("no button");
-}
+juce::ImageButton& foldButtonOf (BaseContent& page) { return *findChild<juce::ImageButton> (page); }
 }
 
 using Containers = PageTest;
