@@ -15,7 +15,7 @@ using namespace login_test;
 
 namespace
 {
-juce::File getFile (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
+using platform::fileInRunFolder;
 
 class Login : public testing::Test
 {
@@ -24,8 +24,8 @@ public:
     {
         for (const auto* bus : { "DBUS_SESSION_BUS_ADDRESS", "XDG_RUNTIME_DIR" })
             ::unsetenv (bus);                            // no secret store, least of all the developer's own
-        getFile ("dvex.ini").replaceWithText ("[net]\ndelay=1-3\n[ctl]\non=1\n");
-        juce::File (juce::String (DATA_FOLDER) + "/system").copyDirectoryTo (getFile ("system"));
+        fileInRunFolder ("dvex.ini").replaceWithText ("[net]\ndelay=1-3\n[ctl]\non=1\n");
+        juce::File (juce::String (DATA_FOLDER) + "/system").copyDirectoryTo (fileInRunFolder ("system"));
         dvx_init ("");
         CUserMgr::getInstance();
     }
@@ -60,7 +60,7 @@ protected:
 
     static juce::String passwordOf (const juce::String& phone)
     {
-        const auto samples = getFile ("market/accounts/samples.txt");
+        const auto samples = fileInRunFolder ("market/accounts/samples.txt");
         EXPECT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }, serverTime));
         return samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false).fromLastOccurrenceOf (" ", false, false);
     }
@@ -247,8 +247,8 @@ TEST_F (Login, AnAnswerWithoutAUserSignsNobodyIn)
     for (const auto* data : { "{}", R"({"userid":"1","username":"without a token"})" })
     {
         openPage ({});
-        getFile ("nobody.json").replaceWithText (R"({"code":200,"data":)" + juce::String (data) + "}");
-        control ("next dvex::QZdata_postLogin json=" + getFile ("nobody.json").getFullPathName());
+        fileInRunFolder ("nobody.json").replaceWithText (R"({"code":200,"data":)" + juce::String (data) + "}");
+        control ("next dvex::QZdata_postLogin json=" + fileInRunFolder ("nobody.json").getFullPathName());
         type (*page, "用户名"_s, "demo16");
         type (*page, "密码"_s, "any");
         press (*page, "登 录"_s);
@@ -394,8 +394,8 @@ TEST_F (Login, WhoBindsHisPhoneStaysHimselfWhenTheAnswerNamesNobody)
     {
         type (dialog, "手机号"_s, "13987654322");
         type (dialog, "验证码"_s, "123456");
-        getFile ("nobody.json").replaceWithText (R"({"code":200,"data":{}})");
-        control ("next dvex::QZdata_post json=" + getFile ("nobody.json").getFullPathName());
+        fileInRunFolder ("nobody.json").replaceWithText (R"({"code":200,"data":{}})");
+        control ("next dvex::QZdata_post json=" + fileInRunFolder ("nobody.json").getFullPathName());
         press (dialog, "绑 定"_s);
     });
     page->signInByWeChat (getNewcomersCode());

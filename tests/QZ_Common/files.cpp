@@ -6,31 +6,29 @@
 #include "QZ_Common/Channel.h"
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Log.h"
+#include "platform/paths/Paths.h"
 #include "tests/support/MessageLoop.h"
 
-namespace
-{
-juce::File getFile (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
-}
+using platform::fileInRunFolder;
 
 TEST (Files, AFailedWritingKeepsWhatWasThere)
 {
-    const auto file = getFile ("files/a.json");
+    const auto file = fileInRunFolder ("files/a.json");
     EXPECT_TRUE (replaceFile (file, "old"));
-    getFile ("files/a.json.tmp").createDirectory();                  // nothing can be written beside it
-    getFile ("files/a.json.tmp/x").create();
+    fileInRunFolder ("files/a.json.tmp").createDirectory();                  // nothing can be written beside it
+    fileInRunFolder ("files/a.json.tmp/x").create();
     EXPECT_FALSE (replaceFile (file, "new"));
     EXPECT_EQ (file.loadFileAsString(), "old");
 
-    getFile ("files/a.json.tmp").deleteRecursively();
+    fileInRunFolder ("files/a.json.tmp").deleteRecursively();
     EXPECT_TRUE (replaceFile (file, "new"));
     EXPECT_EQ (file.loadFileAsString(), "new");
-    EXPECT_FALSE (getFile ("files/a.json.tmp").exists());
+    EXPECT_FALSE (fileInRunFolder ("files/a.json.tmp").exists());
 }
 
 TEST (Files, OnlyTheOwnerReadsAPrivateFile)
 {
-    const auto file = getFile ("files/private");
+    const auto file = fileInRunFolder ("files/private");
     EXPECT_TRUE (replaceFile (file, "x") && replaceFile (file, "x", { .ownerOnly = true }));
     struct stat status {};
     stat (file.getFullPathName().toRawUTF8(), &status);
@@ -39,7 +37,7 @@ TEST (Files, OnlyTheOwnerReadsAPrivateFile)
 
 TEST (Files, AnUnreadableFileIsKept)
 {
-    const auto file = getFile ("files/broken.json");
+    const auto file = fileInRunFolder ("files/broken.json");
     juce::String told;
     setUnreadableFilesCallback ([&told] (const juce::String& names) { told = names; });
     EXPECT_TRUE (readJsonFile (file).isVoid());
@@ -48,7 +46,7 @@ TEST (Files, AnUnreadableFileIsKept)
     EXPECT_TRUE (waitUntil ([&told] { return told.contains ("broken.json"); }));
     setUnreadableFilesCallback (nullptr);
     EXPECT_FALSE (file.exists());
-    EXPECT_EQ (getFile ("files/broken.json.bad").loadFileAsString(), "{\"a\":");
+    EXPECT_EQ (fileInRunFolder ("files/broken.json.bad").loadFileAsString(), "{\"a\":");
 }
 
 // JSON of another structure than expected, or something that can't be read as a file at all.
@@ -59,7 +57,7 @@ TEST (Files, WhatIsntBuiltAsExpectedIsKept)
         { "{}", R"({"a":[1]})", true }, { "{}", "[1]", false }, { "[{}]", R"([{"a":1}])", true }, { "[{}]", "[1]", false }, { "[{}]", "{}", false },
         { navigation, R"({"content":[{"menu_name":"a"},{"child":[{}]}]})", true }, { navigation, R"({"content":[{"child":["a"]}]})", false },
         { navigation, R"({"content":"a"})", false } };
-    const auto file = getFile ("files/other.json"), kept = getFile ("files/other.json.bad");
+    const auto file = fileInRunFolder ("files/other.json"), kept = fileInRunFolder ("files/other.json.bad");
     for (const auto& [example, content, fits] : cases)
     {
         file.deleteFile();
@@ -78,7 +76,7 @@ TEST (Files, WhatIsntBuiltAsExpectedIsKept)
 
 TEST (Files, WhatCouldNotBeWrittenIsReadAndWrittenLater)
 {
-    const auto file = getFile ("files/settings.json"), block = getFile ("files/settings.json.tmp");
+    const auto file = fileInRunFolder ("files/settings.json"), block = fileInRunFolder ("files/settings.json.tmp");
     juce::StringArray told;
     setUnsavedSettingsCallback ([&] (const juce::String& names) { told.add (names); });
     EXPECT_TRUE (writeJsonFile (file, juce::JSON::parse (R"({"a":1})")));
@@ -108,8 +106,8 @@ TEST (AppConfig, SettingsAreThereAtTheNextStart)
         AppConfig config;
         EXPECT_TRUE (config.getValue ("log_level").isVoid());
         config.setValue ("log_level", "off");
-        EXPECT_FALSE (getFile ("UserCustom/config").exists()) << "changes are collected";
-        EXPECT_TRUE (waitUntil ([] { return getFile ("UserCustom/config").exists(); }));
+        EXPECT_FALSE (fileInRunFolder ("UserCustom/config").exists()) << "changes are collected";
+        EXPECT_TRUE (waitUntil ([] { return fileInRunFolder ("UserCustom/config").exists(); }));
         config.setValue ("net_type_name", 1);                        // a moment before the end
     }
     AppConfig next;
@@ -120,7 +118,7 @@ TEST (AppConfig, SettingsAreThereAtTheNextStart)
 TEST (Channel, IsReadOnceAndItsNameIsGbk)
 {
     const char content[] = "[channel]\r\nid=12\r\nname=\xc6\xd6\xb6\xab\r\n[run]\r\nfirst=1\r\n";
-    getFile ("channel.ini").replaceWithData (content, sizeof (content) - 1);
+    fileInRunFolder ("channel.ini").replaceWithData (content, sizeof (content) - 1);
     EXPECT_EQ (readChannel().id, 12);
     EXPECT_EQ (readChannel().name, "浦东"_s);
 }
@@ -128,15 +126,15 @@ TEST (Channel, IsReadOnceAndItsNameIsGbk)
 TEST (Log, NothingIsWrittenWhenItIsOff)
 {
     getLogger().error ("nobody listens yet");
-    createLogger ("test", getFile ("logs/off.txt"), 6);
+    createLogger ("test", fileInRunFolder ("logs/off.txt"), 6);
     getLogger().error ("nor now");
-    EXPECT_FALSE (getFile ("logs").exists());
+    EXPECT_FALSE (fileInRunFolder ("logs").exists());
 
-    createLogger ("test", getFile ("logs/daily.txt"), 4);
+    createLogger ("test", fileInRunFolder ("logs/daily.txt"), 4);
     getLogger().warn ("too small");
     getLogger().error ("a fault");
     getLogger().flush();
-    const auto files = getFile ("logs").findChildFiles (juce::File::findFiles, false);
+    const auto files = fileInRunFolder ("logs").findChildFiles (juce::File::findFiles, false);
     ASSERT_EQ (files.size(), 1);
     EXPECT_TRUE (files[0].loadFileAsString().contains ("[error] a fault"));
     EXPECT_FALSE (files[0].loadFileAsString().contains ("too small"));

@@ -24,7 +24,7 @@
 
 namespace
 {
-juce::File getFile (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
+using platform::fileInRunFolder;
 
 constexpr int accountTime = 30000;                       // the server makes its accounts first, with slow password hashes
 
@@ -42,10 +42,10 @@ class Services : public testing::Test
 public:
     static void SetUpTestSuite()
     {
-        getFile ("dvex.ini").replaceWithText ("[net]\ndelay=1-3\n[ctl]\non=1\n");
-        getFile ("system").createDirectory();
+        fileInRunFolder ("dvex.ini").replaceWithText ("[net]\ndelay=1-3\n[ctl]\non=1\n");
+        fileInRunFolder ("system").createDirectory();
         const auto servers = juce::File (juce::String (DATA_FOLDER) + "/system/servers.ini").loadFileAsString();
-        getFile ("system/servers.ini").replaceWithText (servers.replace ("analytics=", "analytics=127.0.0.1"));
+        fileInRunFolder ("system/servers.ini").replaceWithText (servers.replace ("analytics=", "analytics=127.0.0.1"));
         dvx_init ("");
         users();
     }
@@ -59,7 +59,7 @@ public:
         CustomMgr::deleteInstance();
         CUserMgr::deleteInstance();
         EXPECT_EQ (CUserMgr::getInstance(), nullptr) << "nothing comes back after the end";
-        EXPECT_EQ (userFolder(), getFile ("UserCustom"));
+        EXPECT_EQ (userFolder(), fileInRunFolder ("UserCustom"));
         dvx_fini();
     }
 
@@ -67,7 +67,7 @@ public:
     static UserRecord logIn (int level)
     {
         const auto phone = juce::String (19900000000 + level);
-        const auto samples = getFile ("market/accounts/samples.txt");
+        const auto samples = fileInRunFolder ("market/accounts/samples.txt");
         EXPECT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }, accountTime));
         const auto line = samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false);
         const auto answer = ask (10001, { { "username", phone }, { "password", line.fromLastOccurrenceOf (" ", false, false) } });
@@ -151,7 +151,7 @@ TEST_F (Services, RightsAndLevelFollowTheServer)
     }
 
     // A new user has no former rights to keep: they are asked for again.
-    getFile ("refusal.json").replaceWithText (R"({"code":401,"msg":"登录已失效"})"_s);
+    fileInRunFolder ("refusal.json").replaceWithText (R"({"code":401,"msg":"登录已失效"})"_s);
     for (auto* fate : { "fail", "empty", "json=refusal.json" })
     {
         control (juce::String ("next dvex::QZdata_getPermission ") + fate);
@@ -173,7 +173,7 @@ TEST_F (Services, TheUserListHoldsNoSecretsAndAtMostTenUsers)
     }
     users().saveLastExitTime();
 
-    const auto file = getFile ("UserCustom/set.xml");
+    const auto file = fileInRunFolder ("UserCustom/set.xml");
     EXPECT_FALSE (file.loadFileAsString().contains ("secret-token"));
     struct stat status {};
     stat (file.getFullPathName().toRawUTF8(), &status);
@@ -188,7 +188,7 @@ TEST_F (Services, TheUserListHoldsNoSecretsAndAtMostTenUsers)
 
 TEST_F (Services, AUserListOfNothingButBracketsIsSetAside)
 {
-    const auto file = getFile ("UserCustom/set.xml"), kept = getFile ("UserCustom/set.xml.bad");
+    const auto file = fileInRunFolder ("UserCustom/set.xml"), kept = fileInRunFolder ("UserCustom/set.xml.bad");
     file.create();
     file.replaceWithText (juce::String::repeatedString ("<a>", 100000));
     EXPECT_TRUE (CUserMgr().getUsers().empty());
@@ -197,7 +197,7 @@ TEST_F (Services, AUserListOfNothingButBracketsIsSetAside)
 
 TEST_F (Services, WhoSignsInOnAFullDiskIsWrittenOnceThereIsSpace)
 {
-    const auto file = getFile ("UserCustom/set.xml"), block = getFile ("UserCustom/set.xml.tmp");
+    const auto file = fileInRunFolder ("UserCustom/set.xml"), block = fileInRunFolder ("UserCustom/set.xml.tmp");
     block.getChildFile ("x").create();
     UserRecord user;
     user.userName = "latecomer";
@@ -217,7 +217,7 @@ TEST_F (Services, AUserNameNeverLeavesItsFolder)
         user.userName = name;
         user.loginType = LoginType::visitor;
         users().signIn (user);
-        EXPECT_EQ (userFolder(), getFile (folder)) << name;
+        EXPECT_EQ (userFolder(), fileInRunFolder (folder)) << name;
     }
 }
 
@@ -243,7 +243,7 @@ TEST_F (Services, ActivitiesTellTheirChanges)
     std::vector<int> states;
     const int callback = activities.addCallback ([&] (const juce::String&, int state) { states.push_back (state); });
     const auto push = juce::JSON::escapeString (R"({"eventId":")" + id + R"(","status":)" + juce::String (newState) + "}");
-    getFile ("push.json").replaceWithText (R"({"code":1101,"data":{"success":true,"nodePath":"/activity","nodeContent":")" + push + "\"}}");
+    fileInRunFolder ("push.json").replaceWithText (R"({"code":1101,"data":{"success":true,"nodePath":"/activity","nodeContent":")" + push + "\"}}");
     control ("push tkhd @push.json");
     control ("push tkhd @push.json");
     EXPECT_TRUE (waitUntil ([&] { return activities.getEventState (id) == newState; }));
@@ -281,7 +281,7 @@ TEST_F (Services, OnlyTheLatestMarketingAnswerCounts)
 
 TEST_F (Services, OpenPagesFormAStackAndWaitInAFile)
 {
-    const auto file = getFile ("UserCustom/qz.temp");
+    const auto file = fileInRunFolder ("UserCustom/qz.temp");
     file.deleteFile();
     auto& records = *QZBuriedMgr::getInstance();
     records.enterPage ("");
@@ -309,7 +309,7 @@ TEST_F (Services, OpenPagesFormAStackAndWaitInAFile)
 
 TEST_F (Services, EventsBelongToWhoIsSignedIn)
 {
-    const auto queue = getFile ("UserCustom/events.temp");
+    const auto queue = fileInRunFolder ("UserCustom/events.temp");
     auto& analytics = *Analytics::getInstance();
     analytics.start ({ queue, "http://127.0.0.1:1/sa", "device" });
     for (const auto type : { LoginType::password, LoginType::visitor })
@@ -329,7 +329,7 @@ TEST_F (Services, EventsBelongToWhoIsSignedIn)
 
 TEST_F (Services, EventsSurviveAMissingCollectionServer)
 {
-    const auto queue = getFile ("UserCustom/sensor.temp");
+    const auto queue = fileInRunFolder ("UserCustom/sensor.temp");
     juce::StreamingSocket server;
     ASSERT_TRUE (server.createListener (0, "127.0.0.1"));
     const auto address = "http://127.0.0.1:" + juce::String (server.getBoundPort()) + "/sa?project=x";

@@ -42,9 +42,9 @@ public:
     void SetUp() override
     {
         juce::ChildProcess build;
-        build.start (juce::StringArray { "cmake", "-DFROM=" DATA_FOLDER, "-DTO=" + fileInTestFolder ({}).getFullPathName(), "-P", DATA_FOLDER "/lay_out.cmake" });
+        build.start (juce::StringArray { "cmake", "-DFROM=" DATA_FOLDER, "-DTO=" + fileInRunFolder ({}).getFullPathName(), "-P", DATA_FOLDER "/lay_out.cmake" });
         build.readAllProcessOutput();
-        fileInTestFolder ("dvex.ini").replaceWithText ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=1-3\n[ctl]\non=1\n");
+        fileInRunFolder ("dvex.ini").replaceWithText ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=1-3\n[ctl]\non=1\n");
         dvx_init ("");
 
         auto& factory = *PanelFactory::getInstance();
@@ -79,14 +79,12 @@ public:
 const auto* const runFolder = testing::AddGlobalTestEnvironment (new RunFolder);
 }
 
-juce::File fileInTestFolder (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
-
 void giveRights (const juce::StringArray& codes, bool usable)
 {
     juce::StringArray entries;
     for (const auto& code : codes)
         entries.add ("{\"code\":\"" + code + "\",\"name\":\"x\",\"ptype\":0,\"pfrom\":1,\"disabled\":" + (usable ? "false" : "true") + "}");
-    fileInTestFolder ("rights.json").replaceWithText ("{\"code\":200,\"data\":[" + entries.joinIntoString (",") + "]}");
+    fileInRunFolder ("rights.json").replaceWithText ("{\"code\":200,\"data\":[" + entries.joinIntoString (",") + "]}");
     control ("next dvex::QZdata_getPermission json=rights.json");
 
     bool arrived = false;

@@ -5,7 +5,7 @@
 #include "tests/shell/framework/Probe.h"
 #include "tests/support/Exchange.h"
 
-juce::File fileInTestFolder (const juce::String& path);
+using platform::fileInRunFolder;
 void giveRights (const juce::StringArray& codes, bool usable = true);            // the server's whole list; waits until it was read
 
 class ShellTest : public testing::Test
@@ -14,6 +14,6 @@ protected:
     // A page of one main panel.
     static void writePage (const juce::String& name)
     {
-        fileInTestFolder ("Page/" + name + ".json").replaceWithText (R"({"CONTENTNAME":"Probe_)" + name + R"(","Archive":{"mainModule":true}})");
+        fileInRunFolder ("Page/" + name + ".json").replaceWithText (R"({"CONTENTNAME":"Probe_)" + name + R"(","Archive":{"mainModule":true}})");
     }
 };

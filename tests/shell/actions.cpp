@@ -185,7 +185,7 @@ TEST_F (Actions, F10KnowsNothingOfAnIndex)
 
 TEST_F (Actions, KeysForASecurityAreMeantForThePartInUse)
 {
-    fileInTestFolder ("Page/pair.json").replaceWithText (R"({"FIRSTCOMPONENT":{"CONTENTNAME":"Probe_list","Archive":{"mainModule":true}},
+    fileInRunFolder ("Page/pair.json").replaceWithText (R"({"FIRSTCOMPONENT":{"CONTENTNAME":"Probe_list","Archive":{"mainModule":true}},
                                                             "SECONDCOMPONENT":{"CONTENTNAME":"Probe_chart"}})");
     host.openPage ({ .file = "pair.json" });
     auto *list = findProbe (host, "Probe_list"), *chart = findProbe (host, "Probe_chart");

@@ -49,7 +49,7 @@ class Navigation : public ShellTest
 protected:
     void SetUp() override
     {
-        fileInTestFolder ("UserCustom/navigation_menu_vip_6.json").deleteFile();
+        fileInRunFolder ("UserCustom/navigation_menu_vip_6.json").deleteFile();
         giveRights (allFunctions());
     }
 
@@ -134,7 +134,7 @@ TEST_F (Navigation, ADamagedFileIsNoNavigation)
 {
     for (const auto* text : { "{ broken", "[]", "null", "{\"content\":[]}" })
     {
-        fileInTestFolder ("UserCustom/navigation_menu_vip_6.json").replaceWithText (text);
+        fileInRunFolder ("UserCustom/navigation_menu_vip_6.json").replaceWithText (text);
         data().loadMenus (1);
         EXPECT_EQ (countColumns(), 7) << text;
     }

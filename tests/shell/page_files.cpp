@@ -23,7 +23,7 @@ std::map<juce::String, juce::var> readPages()
 {
     static const auto pages = []
     {
-        const auto folder = fileInTestFolder ("shipped");
+        const auto folder = fileInRunFolder ("shipped");
         juce::ChildProcess build;
         build.start (juce::StringArray { "cmake", "-DFROM=" DATA_FOLDER, "-DTO=" + folder.getFullPathName(), "-P", DATA_FOLDER "/lay_out.cmake" });
         build.readAllProcessOutput();

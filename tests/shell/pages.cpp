@@ -119,7 +119,7 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
         juce::var getPageState() const override { return juce::JSON::parse (R"({"DetailType":1,"OpenedWith":")" + context.params.code + "\"}"); }
     };
     PanelFactory::getInstance()->add ("Remembering", [] (const PanelContext& context) { return std::make_unique<Remembering> (context); });
-    fileInTestFolder ("Page/stock_detail.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");
+    fileInRunFolder ("Page/stock_detail.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");
     writePage ("ranklist");
 
     ASSERT_TRUE (open ("stock_detail", "SZ000001"));
@@ -158,7 +158,7 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     EXPECT_EQ (static_cast<int> (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["DetailType"]), 1);
 
     // Another user finds nothing of it. What he chooses himself is kept, also when he came while only the home page was open.
-    fileInTestFolder ("Page/home.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");
+    fileInRunFolder ("Page/home.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");
     host.closeOtherPages();
     EXPECT_EQ (host.getCurrentFile(), "home.json");
     EXPECT_FALSE (host.canGoBack());
@@ -219,7 +219,7 @@ TEST_F (PageHosts, TabsNameWhatTheirPageShows)
 
 TEST_F (PageHosts, BrokenPagesSayWhichAndAreReadAgain)
 {
-    const auto file = fileInTestFolder ("Page/lh.json");
+    const auto file = fileInRunFolder ("Page/lh.json");
     for (const auto& text : { juce::String ("{ broken"), juce::String::repeatedString ("[", 100000) })
     {
         file.replaceWithText (text);

@@ -11,7 +11,6 @@
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
-#include "platform/paths/Paths.h"
 #include "web/BrowserPool.h"
 #include "web/Notices.h"
 #include "widgets/Images.h"
@@ -25,11 +24,11 @@ public:
     void SetUp() override
     {
         const auto program = platform::runFolder().getSiblingFile ("Tarnwick/QZ_Browser");
-        program.createSymbolicLink (fileInTestFolder ("QZ_Browser"), true);
+        program.createSymbolicLink (fileInRunFolder ("QZ_Browser"), true);
         for (const auto* folder : { "Page", "system" })
-            juce::File (DATA_FOLDER).getChildFile (folder).copyDirectoryTo (fileInTestFolder (folder));
-        program.getSiblingFile ("market/www").copyDirectoryTo (fileInTestFolder ("market/www"));
-        fileInTestFolder ("dvex.ini").replaceWithText ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=1-3\n[ctl]\non=1\n");
+            juce::File (DATA_FOLDER).getChildFile (folder).copyDirectoryTo (fileInRunFolder (folder));
+        program.getSiblingFile ("market/www").copyDirectoryTo (fileInRunFolder ("market/www"));
+        fileInRunFolder ("dvex.ini").replaceWithText ("[market]\nstart=2024-05-10 10:30:00\n[net]\ndelay=1-3\n[ctl]\non=1\n");
         dvx_init ("");
         CLookAndFeelMgr::getInstance();
     }
@@ -61,11 +60,9 @@ public:
 const auto* const runFolder = testing::AddGlobalTestEnvironment (std::make_unique<RunFolder>().release());       // which owns it
 }
 
-juce::File fileInTestFolder (const juce::String& path) { return juce::File::getCurrentWorkingDirectory().getChildFile (path); }
-
 void writeWebPage (const juce::String& path, const juce::String& script)
 {
-    const auto file = fileInTestFolder ("market/www/" + path);
+    const auto file = fileInRunFolder ("market/www/" + path);
     file.create();
     file.replaceWithText ("<!DOCTYPE html><meta charset=utf-8><body><script>" + script + "</script>");
 }

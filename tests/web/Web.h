@@ -3,10 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/paths/Paths.h"
 #include "tests/shell/framework/Probe.h"
 #include "web/Browser.h"
 
-juce::File fileInTestFolder (const juce::String& path);
+using platform::fileInRunFolder;
 void writeWebPage (const juce::String& path, const juce::String& script);        // "web.tarnwick.test/a.html"
 void signInUser();                                       // "demo", level 16, token "secret-token"
 

@@ -34,10 +34,10 @@ TEST (Addresses, OnlyOwnServersAreGivenTheToken)
 
 TEST (Addresses, APageIsTrustedForItsRealAddress)
 {
-    const auto folder = fileInTestFolder ("Page/html");
+    const auto folder = fileInRunFolder ("Page/html");
     folder.getChildFile ("own.html").create();
-    fileInTestFolder ("other.html").create();
-    fileInTestFolder ("other.html").createSymbolicLink (folder.getChildFile ("link.html"), true);
+    fileInRunFolder ("other.html").create();
+    fileInRunFolder ("other.html").createSymbolicLink (folder.getChildFile ("link.html"), true);
     const host::TrustedPlaces places ("web.tarnwick.test,real.example:8080", folder.getFullPathName().toStdString());
     const auto file = [&] (const char* name) { return "file://" + folder.getFullPathName().toStdString() + "/" + name; };
 
@@ -56,7 +56,7 @@ TEST (Addresses, APageIsTrustedForItsRealAddress)
 
 TEST (Addresses, OwnPagesAreFoundInAFolderOfAnyName)
 {
-    const auto here = juce::File::getCurrentWorkingDirectory(), folder = fileInTestFolder ("我的 50%25 #1"), pages = folder.getChildFile ("Page/html");
+    const auto here = juce::File::getCurrentWorkingDirectory(), folder = fileInRunFolder ("我的 50%25 #1"), pages = folder.getChildFile ("Page/html");
     pages.getChildFile ("own.html").create();
     folder.setAsCurrentWorkingDirectory();
     const auto address = expandUrl ("#localfile#/own.html?a=#level#");
@@ -67,7 +67,7 @@ TEST (Addresses, OwnPagesAreFoundInAFolderOfAnyName)
 
 TEST (KeptTexts, SurviveWhateverTheyHoldAndWhoeverWritesBesides)
 {
-    const auto file = fileInTestFolder ("kept.bin").getFullPathName().toStdString();
+    const auto file = fileInRunFolder ("kept.bin").getFullPathName().toStdString();
     const std::string odd = " a\r\n%41 \xe6\xb5\xa6 %";
     EXPECT_TRUE (host::keepText (file, "user 1", "key\n", odd));
     std::vector<std::thread> writers;
@@ -85,7 +85,7 @@ TEST (KeptTexts, SurviveWhateverTheyHoldAndWhoeverWritesBesides)
 
 TEST (KeptTexts, FilesOfFormerVersionsAreRead)
 {
-    const auto file = fileInTestFolder ("former.bin");
+    const auto file = fileInRunFolder ("former.bin");
     file.replaceWithText ("20,181,114\n1\n10016\n2\nqz_MessageInfo\n%7B1%\nlast\ntext\n-1");
     const auto path = file.getFullPathName().toStdString();
     EXPECT_EQ (host::findKeptText (path, "10016", "qz_MessageInfo"), "%7B1%") << "nothing was a code then";
@@ -99,7 +99,7 @@ TEST (KeptTexts, ADamagedFileIsSetAside)
 {
     for (const auto* content : { "20240601\n2\nuser\n1\nkey\ntext\nother", "no such file" })
     {
-        const auto file = fileInTestFolder ("damaged.bin"), former = file.getSiblingFile ("damaged.bin.bad");
+        const auto file = fileInRunFolder ("damaged.bin"), former = file.getSiblingFile ("damaged.bin.bad");
         former.deleteFile();
         file.replaceWithText (content);
         const auto written = file.loadFileAsString();
@@ -108,7 +108,7 @@ TEST (KeptTexts, ADamagedFileIsSetAside)
         EXPECT_EQ (former.loadFileAsString(), written);
         EXPECT_EQ (host::findKeptText (path, "user", "new"), "x");
     }
-    const auto file = fileInTestFolder ("folder.bin");
+    const auto file = fileInRunFolder ("folder.bin");
     file.getChildFile ("x").create();
     EXPECT_TRUE (host::keepText (file.getFullPathName().toStdString(), "user", "new", "x"));
     EXPECT_TRUE (file.getSiblingFile ("folder.bin.bad").getChildFile ("x").existsAsFile());

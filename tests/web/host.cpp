@@ -248,9 +248,9 @@ TEST (Host, AnArticleThatFailedComesAgainAndLeadsBackToItsListWhichAloneFollowsT
 TEST (Host, WhatIsNoPageNeitherOpensNorRunsInsideOne)
 {
     writeWebPage ("web.tarnwick.test/own.html", "qzClient.setBrowserTitle ('own')");
-    fileInTestFolder ("private.html").replaceWithText ("<script>qzClient.setBrowserTitle ('read')</script>");
+    fileInRunFolder ("private.html").replaceWithText ("<script>qzClient.setBrowserTitle ('read')</script>");
     ShownBrowser shown;
-    for (const auto& address : { "file://" + fileInTestFolder ("private.html").getFullPathName(), juce::String ("qzLoadString=<script>qzClient.setBrowserTitle ('read')</script>"),
+    for (const auto& address : { "file://" + fileInRunFolder ("private.html").getFullPathName(), juce::String ("qzLoadString=<script>qzClient.setBrowserTitle ('read')</script>"),
                                  juce::String ("javascript:qzClient.setBrowserTitle ('read')"), juce::String ("JavaScript://web.tarnwick.test/%0aqzClient.setBrowserTitle ('read')"),
                                  juce::String ("data:text/html,<script>qzClient.setBrowserTitle ('read')</script>") })
     {
@@ -543,7 +543,7 @@ TEST (Host, APageHearsThatItsWindowCloses)
     window.showUrl ("https://web.tarnwick.test/closes");
     ASSERT_TRUE (waitUntil ([&] { return window.getName() == "open"; }));
     window.closeWindow();
-    EXPECT_TRUE (waitUntil ([] { return fileInTestFolder ("wb_storage.bin").loadFileAsString().contains ("closed"); }));
+    EXPECT_TRUE (waitUntil ([] { return fileInRunFolder ("wb_storage.bin").loadFileAsString().contains ("closed"); }));
     EXPECT_TRUE (waitUntil ([] { return hostsOf (500000).empty(); }));
 }
 

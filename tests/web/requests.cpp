@@ -122,7 +122,7 @@ TEST (Notices, ShowExactlyTheCharactersThatWereSent)
 
 TEST (Notices, AreForTheUserTheyCameFor)
 {
-    fileInTestFolder ("agreement.json").replaceWithText (R"({"code":200,"message":{"is_sign":true}})");
+    fileInRunFolder ("agreement.json").replaceWithText (R"({"code":200,"message":{"is_sign":true}})");
     const auto signIn = [] (const juce::String& name) { changeUser ({ .userName = name, .phone = "19900000016", .token = name, .loginType = LoginType::password, .level = 16 }); };
     PushedNotices notices;
     int unread = 0;
