@@ -58,13 +58,6 @@ protected:
 
     bool waitForLogin() { return waitUntil ([this] { return succeeded > 0; }, serverTime); }
 
-    static juce::String passwordOf (const juce::String& phone)
-    {
-        const auto samples = fileInRunFolder ("market/accounts/samples.txt");
-        EXPECT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }, serverTime));
-        return samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false).fromLastOccurrenceOf (" ", false, false);
-    }
-
     // Presses the button beside the code and reads the text message.
     static juce::String getCode (juce::Component& form, const juce::String& phone)
     {

@@ -67,10 +67,7 @@ public:
     static UserRecord logIn (int level)
     {
         const auto phone = juce::String (19900000000 + level);
-        const auto samples = fileInRunFolder ("market/accounts/samples.txt");
-        EXPECT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }, accountTime));
-        const auto line = samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false);
-        const auto answer = ask (10001, { { "username", phone }, { "password", line.fromLastOccurrenceOf (" ", false, false) } });
+        const auto answer = ask (10001, { { "username", phone }, { "password", passwordOf (phone) } });
         EXPECT_TRUE (answer.ok) << answer.message;
         return readUserRecord (answer.data, LoginType::password);
     }

@@ -7,6 +7,7 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "minute/MinuteView.h"
+#include "tests/support/Exchange.h"
 
 namespace
 {
@@ -29,12 +30,8 @@ protected:
     {
         constexpr int accountTime = 30000;               // the server makes its accounts first
         const auto phone = juce::String (19900000000 + level);
-        const auto samples = juce::File::getCurrentWorkingDirectory().getChildFile ("market/accounts/samples.txt");
-        ASSERT_TRUE (waitUntil ([&] { return samples.loadFileAsString().contains (phone); }, accountTime));
-        const auto line = samples.loadFileAsString().fromFirstOccurrenceOf (phone, true, false).upToFirstOccurrenceOf ("\n", false, false);
-        const auto password = line.fromLastOccurrenceOf (" ", false, false);
         const auto answered = std::make_shared<bool> (false);
-        sendAccountRequest (10001, { { "username", phone }, { "password", password } }, [answered] (const AccountAnswer& answer)
+        sendAccountRequest (10001, { { "username", phone }, { "password", passwordOf (phone) } }, [answered] (const AccountAnswer& answer)
         {
             *answered = answer.ok;
             changeUser (readUserRecord (answer.data, LoginType::password));
