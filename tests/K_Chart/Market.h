@@ -18,9 +18,5 @@ protected:
         library_test::startMarket (time);
     }
 
-    static int countCalls (const char* call)
-    {
-        const auto calls = library_test::rowsOf (library_test::parsed (library_test::control ("status").output)["calls"]);
-        return static_cast<int> (std::count_if (calls.begin(), calls.end(), [call] (const juce::var& one) { return one["call"] == call; }));
-    }
+    static int countCalls (const char* call) { return static_cast<int> (library_test::callsOf (call).size()); }
 };

@@ -176,14 +176,7 @@ TEST_F (GroupedLists, SmallChartsGoThroughTheirListAndComeBack)
 
 TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
 {
-    const auto calls = []
-    {
-        int count = 0;
-        const auto status = library_test::parsed (library_test::control ("status").output);
-        for (const auto& call : *status["calls"].getArray())
-            count += call["call"].toString() == "hisdyna::getDynaWithBlockId";
-        return count;
-    };
+    const auto calls = [] { return library_test::callsOf ("hisdyna::getDynaWithBlockId").size(); };
     const auto tell = [] (BaseComponent& list, const char* time) { list.handleMessage (CallsMessage (ComponentCommand (412).set ("Time", time).toJson())); };
 
     auto list = makePanel<CBlockListComponent> (R"({"defaultBlock":"hangye","QuotationViewType":6,"sortTitleId":199})");
@@ -199,10 +192,10 @@ TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
     runMessageLoop (600);
     EXPECT_EQ (codeAt (*list, 0), first);
     EXPECT_EQ (textAt (*list, 0, "ZhangFu%"), value);
-    EXPECT_EQ (calls(), 2);
+    EXPECT_EQ (calls(), 2u);
     list->sortByColumn (2, true);
     runMessageLoop (50);
-    EXPECT_EQ (calls(), 2) << "sorting needs no request";
+    EXPECT_EQ (calls(), 2u) << "sorting needs no request";
 
     // A day without trading has no rows; the members are emptied with the sectors.
     const int told = announced().size();

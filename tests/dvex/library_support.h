@@ -93,6 +93,14 @@ inline std::vector<juce::var> rowsOf (const juce::var& list)
     return list.isArray() ? std::vector<juce::var> (list.getArray()->begin(), list.getArray()->end()) : std::vector<juce::var>();
 }
 
+// The latest requests of a kind, with their time and arguments, the newest last.
+inline std::vector<juce::var> callsOf (const juce::String& name)
+{
+    auto calls = rowsOf (parsed (control ("status").output)["calls"]);
+    std::erase_if (calls, [&] (const juce::var& call) { return call["call"] != name; });
+    return calls;
+}
+
 // Subscriptions of a kind ("ITick") that the library serves now, for all codes together.
 inline int countRegistrations (const char* kind)
 {

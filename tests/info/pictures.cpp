@@ -40,13 +40,9 @@ TEST_F (Pictures, TheWholeAddressDecides)
     EXPECT_TRUE (fetchNow (cache, "https://static.tarnwick.test/..").isNull());
 
     // Nobody is asked for what is no address.
-    const auto countCalls = []
-    {
-        const auto calls = rowsOf (parsed (control ("status").output)["calls"]);
-        return std::count_if (calls.begin(), calls.end(), [] (const juce::var& call) { return call["call"] == "dvex::QZdata_get"; });
-    };
+    const auto countCalls = [] { return callsOf ("dvex::QZdata_get").size(); };
     const auto calls = countCalls();
-    EXPECT_GT (calls, 0);
+    EXPECT_GT (calls, 0u);
     for (const auto* address : { "https://static.tarnwick.test", "https://static.tarnwick.test:443:1/carousel/funds.png" })
         EXPECT_TRUE (fetchNow (cache, address).isNull()) << address;
     EXPECT_EQ (countCalls(), calls);

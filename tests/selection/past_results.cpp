@@ -7,20 +7,11 @@
 #include "selection/PastResults.h"
 #include "widgets/Bubble.h"
 
+using library_test::callsOf;
 using PastResults = ListTest;
 
 namespace
 {
-// The arguments of all calls of that name, the latest last.
-std::vector<juce::var> callsOf (const juce::String& name)
-{
-    std::vector<juce::var> found;
-    for (const auto& call : library_test::rowsOf (library_test::parsed (library_test::control ("status").output)["calls"]))
-        if (call["call"] == name)
-            found.push_back (call["arguments"]);
-    return found;
-}
-
 juce::TableListBox& tableOf (CFormulaHistoryRecord& record) { return *findChild<juce::TableListBox> (record); }
 }
 
@@ -86,7 +77,7 @@ TEST_F (PastResults, OnlyAConfirmedRangeCounts)
     start.setDay (first + boost::gregorian::days (5));
     findChild<juce::ComboBox> (record)->setSelectedId (3, juce::sendNotificationSync);
     ASSERT_TRUE (waitUntil ([&] { return tableOf (record).getHeader().getColumnName (4) == "3日最高涨幅"_s; }));
-    EXPECT_EQ (callsOf ("lrcl::getHistoryResult").back()[1], juce::String (boost::gregorian::to_iso_extended_string (first)));
+    EXPECT_EQ (callsOf ("lrcl::getHistoryResult").back()["arguments"][1], juce::String (boost::gregorian::to_iso_extended_string (first)));
 }
 
 TEST (LastResult, WritesOneLineAShare)
