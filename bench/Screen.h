@@ -14,6 +14,14 @@ inline double getSeconds (clockid_t clock)
     return static_cast<double> (time.tv_sec) + static_cast<double> (time.tv_nsec) * 1e-9;
 }
 
+inline double now() { return juce::Time::getMillisecondCounterHiRes(); }
+
+inline void print (const char* name, std::vector<double> times)
+{
+    std::sort (times.begin(), times.end());
+    std::printf ("%-36s median %.2f ms, longest %.2f ms\n", name, times[times.size() / 2], times.back());
+}
+
 inline double getMemory()                                       // MB that the process holds
 {
     std::ifstream file ("/proc/self/statm");

@@ -14,7 +14,6 @@
 namespace
 {
 constexpr int width = 1400, height = 900, paneHeight = 150, barsOnShow = 500;
-double now() { return juce::Time::getMillisecondCounterHiRes(); }
 
 void addShipped (const char* name)
 {
@@ -111,8 +110,7 @@ template <typename Step> void measure (const char* name, int count, Step step)
         step (i);
         times.push_back (now() - start);
     }
-    std::sort (times.begin(), times.end());
-    std::printf ("%-36s median %.2f ms, longest %.2f ms\n", name, times[times.size() / 2], times.back());
+    print (name, std::move (times));
 }
 }
 

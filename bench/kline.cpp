@@ -18,8 +18,6 @@ namespace
 {
 constexpr int width = 1400, height = 900, barsOnShow = 500;
 
-double now() { return juce::Time::getMillisecondCounterHiRes(); }
-
 class Chart
 {
 public:
@@ -56,12 +54,6 @@ public:
 private:
     int listener = -1;
 };
-
-void print (const char* name, std::vector<double> times)
-{
-    std::sort (times.begin(), times.end());
-    std::printf ("%-36s median %.2f ms, longest %.2f ms\n", name, times[times.size() / 2], times.back());
-}
 
 void scroll (Chart& chart, const char* name)
 {

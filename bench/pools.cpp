@@ -15,7 +15,7 @@ using Ask = std::function<void (JsonCallback)>;
 
 double getCost (const Ask& ask)
 {
-    const auto now = [] { timespec time {}; clock_gettime (CLOCK_PROCESS_CPUTIME_ID, &time); return 1e3 * static_cast<double> (time.tv_sec) + 1e-6 * static_cast<double> (time.tv_nsec); };
+    const auto now = [] { return 1e3 * static_cast<double> (std::clock()) / CLOCKS_PER_SEC; };
     const double start = now();
     std::promise<void> done;
     ask ([&] (const std::string&, const std::string&, dvex::getter_indicator) { done.set_value(); });

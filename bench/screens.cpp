@@ -2,13 +2,13 @@
 // sharing and the watching side take, while nothing moves, while three places change, and while everything does.
 //
 //     xvfb-run -s "-screen 0 1920x1080x24" build/bench/bench/bench_screens
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <csignal>
 #include <cstdio>
+#include <ctime>
 
 #include "platform/screen_link/ScreenLink.h"
 
@@ -21,13 +21,7 @@ namespace
 constexpr const char* door = "/tmp/bench_screens";
 constexpr auto measured = 5s;
 
-double processorTime()
-{
-    rusage used {};
-    getrusage (RUSAGE_SELF, &used);
-    const auto seconds = [] (const timeval& time) { return static_cast<double> (time.tv_sec) + static_cast<double> (time.tv_usec) / 1e6; };
-    return seconds (used.ru_utime) + seconds (used.ru_stime);
-}
+double processorTime() { return static_cast<double> (std::clock()) / CLOCKS_PER_SEC; }
 
 void report (const char* side, double since) { std::printf ("  %-8s %5.1f %%\n", side, 100.0 * (processorTime() - since) / std::chrono::duration<double> (measured).count()); }
 
