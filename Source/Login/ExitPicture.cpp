@@ -45,10 +45,7 @@ void ExitPicture::dataArrived()
             return;
         self->show (image, newLink);
         self->cache.keepOnly ({ address });
-        auto* value = new juce::DynamicObject;
-        value->setProperty (imageKey, address);
-        value->setProperty (linkKey, newLink);
-        CustomMgr::getInstance()->setValue (archiveKey, value);
+        CustomMgr::getInstance()->setValue (archiveKey, makeObject ({ { imageKey, address }, { linkKey, newLink } }));
     };
     if (const auto kept = cache.find (address); kept.isValid())
         showAndRemember (kept);

@@ -1,5 +1,6 @@
 #include "shell/FormulaWindows.h"
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
 #include "shell/framework/ComponentMgr.h"
 
@@ -25,11 +26,7 @@ void FormulaWindows::formulasChanged() { postToChart (HubCommand::formulasChange
 bool FormulaWindows::previewOnChart (const std::shared_ptr<CFormula>& formula, juce::String& errorText)
 {
     if (pages.getStockView() != StockView::kLine)
-    {
-        auto* extend = new juce::DynamicObject;
-        extend->setProperty ("DetailType", (int) StockView::kLine);
-        pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(), .extend = extend });
-    }
+        pages.openPage ({ .file = "stock_detail.json", .params = pages.getShownParams(), .extend = makeObject ({ { "DetailType", (int) StockView::kLine } }) });
     if (pages.getStockView() != StockView::kLine)
         errorText = "K线图无法打开！"_s;
     else if (! pages.getContent().showFormula (formula))

@@ -3,6 +3,7 @@
 #include "Login/LoginDialog.h"
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Formulas.h"
@@ -55,10 +56,7 @@ juce::var articleAddress (const stMenuItem& entry)
 {
     if (! contains (articlePages, entry.menu_name))
         return {};
-    auto* extend = new juce::DynamicObject;
-    extend->setProperty ("ex_URL", entry.extend);
-    extend->setProperty ("ex_button", 1);
-    return extend;
+    return makeObject ({ { "ex_URL", entry.extend }, { "ex_button", 1 } });
 }
 
 void openAddress (const juce::String& address, const juce::String& title)
@@ -141,11 +139,7 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
     {
         ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
         if (entry.eventLevel > 0)
-        {
-            auto* extend = new juce::DynamicObject;
-            extend->setProperty ("eventId", QZEvent_Mgr::getInstance()->getEventId (entry.eventLevel));
-            params.extend = extend;
-        }
+            params.extend = makeObject ({ { "eventId", QZEvent_Mgr::getInstance()->getEventId (entry.eventLevel) } });
         pages.openPage ({ .file = page, .params = params, .openSource = names });
     }
 }

@@ -4,6 +4,7 @@
 
 #include "QZ_Common/Files.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Pages.h"
 
@@ -107,12 +108,9 @@ juce::var toJson (const MenuItems& items)
     juce::Array<juce::var> array;
     for (const auto& item : items)
     {
-        auto* object = new juce::DynamicObject;
-        array.add (object);
-        object->setProperty ("menu_name", item.menu_name);
-        object->setProperty ("visible", item.visible);
+        array.add (makeObject ({ { "menu_name", item.menu_name }, { "visible", item.visible } }));
         if (! item.children.empty())
-            object->setProperty ("child", toJson (item.children));
+            array.getLast().getDynamicObject()->setProperty ("child", toJson (item.children));
     }
     return array;
 }
@@ -163,12 +161,8 @@ void CNavigationData::saveMenus()
 {
     if (file == juce::File() || areSame (stored, current))
         return;
-    auto* object = new juce::DynamicObject;
-    const juce::var json (object);
-    object->setProperty ("productid", level);
-    object->setProperty ("content", toJson (current));
     stored = current;
-    writeJsonFile (file, json, { .name = "导航菜单"_s });
+    writeJsonFile (file, makeObject ({ { "productid", level }, { "content", toJson (current) } }), { .name = "导航菜单"_s });
 }
 
 stMenuItem CNavigationData::findParentById (int id) const

@@ -1,23 +1,16 @@
 #include "web/PageMarket.h"
 
 #include "K_Chart/series/HistoryBars.h"
+#include "QZ_Common/Json.h"
 #include "web/Browser.h"
 
 namespace
 {
 juce::String quoteText (const juce::String& code, const v1::Dyna& quote)
 {
-    auto* record = new juce::DynamicObject;
-    const juce::var owner (record);
-    record->setProperty ("StockCode", code);
-    const std::pair<const char*, double> prices[] { { "ZuiXinJia", quote.last }, { "ZuoShouJia", quote.previousClose }, { "ZhangDie", quote.change }, { "ZhangFu", quote.changePercent } };
-    for (const auto& [name, value] : prices)
-        record->setProperty (name, value);
-    record->setProperty ("ChengJiaoLiang", static_cast<juce::int64> (quote.volume));
-    const std::pair<const char*, double> rest[] { { "ChengJiaoE", quote.amount }, { "JunJia", quote.averagePrice }, { "HuanShouLv", quote.turnover }, { "LiangBi", quote.volumeRatio } };
-    for (const auto& [name, value] : rest)
-        record->setProperty (name, value);
-    return juce::JSON::toString (owner);
+    return juce::JSON::toString (makeObject ({ { "StockCode", code }, { "ZuiXinJia", quote.last }, { "ZuoShouJia", quote.previousClose }, { "ZhangDie", quote.change },
+                                               { "ZhangFu", quote.changePercent }, { "ChengJiaoLiang", static_cast<juce::int64> (quote.volume) }, { "ChengJiaoE", quote.amount },
+                                               { "JunJia", quote.averagePrice }, { "HuanShouLv", quote.turnover }, { "LiangBi", quote.volumeRatio } }));
 }
 }
 

@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Channel.h"
 #include "QZ_Common/FunctionRights.h"
+#include "QZ_Common/Json.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Product.h"
 #include "shell/framework/PageCommands.h"
@@ -12,21 +13,13 @@ namespace
 constexpr const char* permissionCodes[] { "20001", "20002", "20003", "20004", "20005", "20006", "20007", "20008", "20074", "20075", "20076", "20077",
                                           "10125", "10126", "10127", "10129", "10162", "10164" };
 
-juce::var object (std::initializer_list<std::pair<const char*, juce::var>> members)
-{
-    auto* result = new juce::DynamicObject;
-    for (const auto& [name, value] : members)
-        result->setProperty (name, value);
-    return result;
-}
-
 juce::var permissions()
 {
     juce::Array<juce::var> list;
     for (const auto* code : permissionCodes)
         if (const auto function = Function_Mgr::getInstance()->getFunction (code); function.code.isNotEmpty())
-            list.add (object ({ { "id", code }, { "name", function.name }, { "type", function.type }, { "from", function.source }, { "enable", function.usable },
-                                { "isService", function.clickAction == ClickAction::phone }, { "urlorphone", function.clickText } }));
+            list.add (makeObject ({ { "id", code }, { "name", function.name }, { "type", function.type }, { "from", function.source }, { "enable", function.usable },
+                                    { "isService", function.clickAction == ClickAction::phone }, { "urlorphone", function.clickText } }));
     return list;
 }
 }
@@ -39,14 +32,14 @@ juce::String buildUserInfoText()
         return {};
 
     const bool visitor = users.isVisitor();
-    auto info = object ({ { "product", object ({ { "productName", juce::String (ProductDisplayName) }, { "version", juce::String (ProgramVersion) },
-                                                 { "channel", readChannel().id }, { "macAddr", users.getDeviceId() } }) },
-                          { "user", object ({ { "userName", user->userName }, { "unionid", user->unionId }, { "userId", user->userId }, { "nickName", user->nickName },
-                                              { "portrait", user->portrait }, { "token", users.getToken() }, { "isVisitor", visitor },
-                                              { "distinctId", visitor ? users.getDeviceId() : user->userId } }) } });
+    auto info = makeObject ({ { "product", makeObject ({ { "productName", juce::String (ProductDisplayName) }, { "version", juce::String (ProgramVersion) },
+                                                         { "channel", readChannel().id }, { "macAddr", users.getDeviceId() } }) },
+                              { "user", makeObject ({ { "userName", user->userName }, { "unionid", user->unionId }, { "userId", user->userId }, { "nickName", user->nickName },
+                                                      { "portrait", user->portrait }, { "token", users.getToken() }, { "isVisitor", visitor },
+                                                      { "distinctId", visitor ? users.getDeviceId() : user->userId } }) } });
     if (const auto rights = permissions(); rights.size() > 0)
         info.getDynamicObject()->setProperty ("permissions", rights);
-    info.getDynamicObject()->setProperty ("login_detail", object ({ { "detail", user->loginDetail } }));
+    info.getDynamicObject()->setProperty ("login_detail", makeObject ({ { "detail", user->loginDetail } }));
     return juce::JSON::toString (info);
 }
 

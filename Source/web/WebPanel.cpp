@@ -215,12 +215,7 @@ juce::var Web_Component::getPageState() const
 {
     if (shownAddress.isEmpty())
         return {};
-    auto* state = new juce::DynamicObject;
-    state->setProperty ("WebPage", nameOfPage (url, params.code));
-    state->setProperty ("WebPlace", browser->getPlace());
-    state->setProperty ("WebState", pageState);
-    state->setProperty ("WebUser", nameOfUser());
-    return state;
+    return makeObject ({ { "WebPage", nameOfPage (url, params.code) }, { "WebPlace", browser->getPlace() }, { "WebState", pageState }, { "WebUser", nameOfUser() } });
 }
 
 bool Web_Component::keyPressed (const juce::KeyPress& key)

@@ -73,15 +73,9 @@ void openRanking (const juce::String& number)
 void openPage (const juce::String& page, const juce::String& argument)
 {
     if (page == "teacher_selector.json")
-    {
-        auto* extend = new juce::DynamicObject;
-        extend->setProperty ("curPageType", argument.getIntValue());
-        postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = "SH600000" }, .extend = extend });
-    }
+        postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = "SH600000" }, .extend = makeObject ({ { "curPageType", argument.getIntValue() } }) });
     else if (page.isNotEmpty())
-    {
         postOpenPageCommand ({ .sender = "Web_Component", .page = page, .params = { .code = argument } });
-    }
 }
 
 void openChat (const juce::String& number)

@@ -201,11 +201,7 @@ void BaseContent::foldButtonClicked()
     setFolded (! isFolded);
 
     if (archiveName.isNotEmpty())
-    {
-        auto* state = new juce::DynamicObject();
-        state->setProperty ("extendButton", ! isFolded);
-        CustomMgr::getInstance()->setValue (archiveName, state);
-    }
+        CustomMgr::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", ! isFolded } }));
 }
 
 void BaseContent::setFolded (bool shouldBeFolded)

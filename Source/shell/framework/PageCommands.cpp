@@ -1,5 +1,6 @@
 #include "shell/framework/PageCommands.h"
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/UserChange.h"
 #include "constants/Product.h"
 #include "shell/framework/ComponentMgr.h"
@@ -13,12 +14,7 @@ void post (const ComponentCommand& command)
         hub->postToComponent (command);
 }
 
-juce::var makeDetailType (StockView view)
-{
-    auto* extend = new juce::DynamicObject();
-    extend->setProperty ("DetailType", static_cast<int> (view));
-    return extend;
-}
+juce::var makeDetailType (StockView view) { return makeObject ({ { "DetailType", static_cast<int> (view) } }); }
 }
 
 ComponentCommand toMainContent (int functionNo) { return ComponentCommand (functionNo).to ("MAINCOMPONENT"); }
