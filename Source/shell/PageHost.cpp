@@ -1,8 +1,7 @@
 #include "shell/PageHost.h"
 
-#include <dvex/lookups.h>
-
 #include "QZ_Common/Log.h"
+#include "QZ_Common/Securities.h"
 #include "constants/Product.h"
 
 namespace
@@ -185,10 +184,9 @@ juce::String PageHost::getStockName()
         return panel->getStockName();
 
     // A new page's panels hear of their security on the next turn.
-    v1::Minimal security;
     const auto code = panel != nullptr && panel->getStockCode().isNotEmpty() ? panel->getStockCode() : shownParams.code;
-    v1::QZdata_GetCNName (security, code.toStdString());
-    return security.name.empty() ? code.substring (2) : juce::String (security.name);          // the library may have forgotten it
+    const auto name = findName (code);
+    return name.isEmpty() ? code.substring (2) : name;   // the library may have forgotten it
 }
 
 // The command that opens a web page hands over its title in place of the list.

@@ -1,6 +1,5 @@
 // Function keys and typed shortcuts of the frame.
-#include <dvex/lookups.h>
-
+#include "QZ_Common/Securities.h"
 #include "shell/FrameActions.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PageTitles.h"
@@ -128,9 +127,7 @@ void FrameActions::switchMinuteAndKLine()
 void FrameActions::showCompanyData (BaseComponent& panel)
 {
     const auto params = panel.getComponentParams();
-    v1::ObjInfo security;
-    v1::QZdata_GetGoodsinfo (security, params.code.toStdString(), 0);
-    if (params.code.isEmpty() || security.isIndex())
+    if (params.code.isEmpty() || findSecurity (params.code).isIndex())
         return;
     if (pages.getStockView())
         openStockDetail (StockView::companyData);

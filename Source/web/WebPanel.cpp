@@ -1,10 +1,9 @@
 #include "web/WebPanel.h"
 
-#include <dvex/lookups.h>
-
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Product.h"
 #include "shell/framework/MainContent.h"
@@ -190,11 +189,7 @@ void Web_Component::setStockCode (const juce::String& code)
         setStockLinkage (code);
 }
 
-juce::String Web_Component::getStockName() const
-{
-    v1::Minimal security;
-    return v1::QZdata_GetCNName (security, params.code.toStdString()) ? juce::String (security.name) : juce::String();
-}
+juce::String Web_Component::getStockName() const { return findName (params.code); }
 
 void Web_Component::tabChanged (const TabEvent& tab)
 {

@@ -1,10 +1,9 @@
 #include "web/WebRequests.h"
 
-#include <dvex/lookups.h>
-
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Platform.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
@@ -243,9 +242,8 @@ bool Web_Base::followLink (const juce::String& link)
         openPage (rest ("toPage/"), {});
     else if (link.startsWith ("software://addMyStockGroup/"))
     {
-        v1::ObjInfo info;
-        if (v1::QZdata_GetGoodsinfo (info, rest ("addMyStockGroup/").toStdString(), 0))
-            changeWatchList (true, { juce::String (info.code) });
+        if (const auto security = findSecurity (rest ("addMyStockGroup/")); ! security.code.empty())
+            changeWatchList (true, { juce::String (security.code) });
     }
     else if (link.startsWith ("software://param/"))
         toTimePage (rest ("param/"), {});

@@ -1,8 +1,7 @@
 #include "shell/framework/Combine.h"
 
-#include <dvex/lookups.h>
-
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/UsageRecords.h"
 #include "constants/Labels.h"
 #include "shell/framework/PageCommands.h"
@@ -137,8 +136,7 @@ CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& co
     if (code.containsIgnoreCase ("qz"))
         return SecurityKind::block;
 
-    v1::ObjInfo info;
-    v1::QZdata_GetGoodsinfo (info, code.toStdString(), 0);
+    const auto info = findSecurity (code);
     return info.isIndex() || info.checkType (bShare) ? SecurityKind::index : SecurityKind::stock;
 }
 

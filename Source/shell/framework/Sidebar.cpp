@@ -1,9 +1,8 @@
 #include "shell/framework/Sidebar.h"
 
-#include <dvex/lookups.h>
-
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -273,8 +272,7 @@ void SidebarComponent::commandArrived (const ComponentCommand& command)
     params.typeLinkage = command.getInt ("TypeLinkage");
     params.sourceLinkage = command.getText ("SourceLinkage");
 
-    v1::ObjInfo info;
-    showsIndex = v1::QZdata_GetGoodsinfo (info, params.code.toStdString(), 0) && info.isIndex();
+    showsIndex = findSecurity (params.code).isIndex();
     resized();
 }
 
