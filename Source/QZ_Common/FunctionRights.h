@@ -37,7 +37,7 @@ public:
 
     void requestPermission();                            // the old list stays until the answer, and after a failed one
     void reloadRights();                                 // another user: empties the list, then asks
-    bool countMinute();                                  // true about once a day, when the caller asks again
+    bool countMinute();                                  // true about once a day, when requestPermission is due
 
     int addCallback (std::function<void()> onRightsRead);
     void removeCallback (int id);

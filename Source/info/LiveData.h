@@ -27,7 +27,7 @@ public:
 
     LiveData();
 
-    void request();                                      // of the present user's room; again when the user or his level changed
+    void request();                                      // asks for the lesson in the user's room; call it again after a change of user or level
     const LiveInfo& getInfo() const { return info; }
 
     CListener* listener = nullptr;

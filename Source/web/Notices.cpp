@@ -119,7 +119,7 @@ void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
 
-// What the notice asks for takes its place.
+// The notice closes when the user follows its link, unless that leads to the live room.
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);

@@ -75,7 +75,7 @@ public:
     int    listedDay (const Share& share) const;
     int    latestTradingDay (const Share& share, int day) const;         // `day`, or the one before a suspension
 
-    // What ex-rights days have done to a share since the beginning of 2024; before it, the other way round.
+    // What ex-rights days did to a share from the beginning of 2024 to `day`; for an earlier `day`, the inverse.
     struct Capital { double shares = 1, paid = 0; };             // factor of the number of its shares; dividends as parts of the price
     Capital capital (const Share& share, int day) const;
     double circulating (const Share& share, int day) const;

@@ -19,7 +19,7 @@ void WindowKeys::give (Window window, int revert, Time time)
 {
     auto* peer = findPeer (window);
     if (peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowIgnoresKeyPresses) != 0)
-        return;                                          // the toolkit gives them to each window that is clicked, wanted or not
+        return;                                          // the toolkit gives the keys to each clicked window, even to one that ignores them
     const auto keys = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
     if (time != CurrentTime)
         latest = time;

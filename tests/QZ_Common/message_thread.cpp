@@ -138,7 +138,7 @@ TEST (CallbackList, handleEndsItsCallbackAndOutlivesTheList)
     list->call();
     EXPECT_EQ (calls, 12);
 
-    first = list->keep ([&] { calls += 100; list = nullptr; });  // replaces the former, and takes the list with it
+    first = list->keep ([&] { calls += 100; list = nullptr; });  // replaces the former callback; a call destroys the list
     auto last = list->keep ([&] { calls += 1000; });
     list->call();
     EXPECT_EQ (calls, 1112);

@@ -125,7 +125,7 @@ int runFormula (const char* file, const std::string& code, int period)
     if (source.dayOnly)
         source.formula->usageFlags |= CFormula::dayOnly;
 
-    Printer printer (periods[static_cast<size_t> (period)] == "day");           // as the chart does
+    Printer printer (periods[static_cast<size_t> (period)] == "day");           // like the chart, adjusts only day bars
     printer.run (source.formula, code, period);
     if (printer.bars.empty())
         std::cerr << code << ": no bars\n";

@@ -35,7 +35,7 @@ public:
     // In the selected pane, else where it belongs. False: refused.
     bool show (const std::shared_ptr<CFormula>& formula, bool selects = false);
     bool showByName (const juce::String& name);
-    bool showGroup (const juce::String& group);          // a combination takes the place of all
+    bool showGroup (const juce::String& group);          // the group's indicators take the place of all panes
     bool showIn (int pane, const juce::String& name);    // -1: over the candles
     void setPaneCount (int count);
     void storeChanged();                                 // formulas were changed, renamed or deleted

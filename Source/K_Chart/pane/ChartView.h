@@ -47,7 +47,7 @@ public:
     }
     virtual void paint (juce::Graphics&) {}
     virtual bool hitTest (juce::Point<float>) { return false; }                  // also selects or deselects
-    virtual int indexAt (juce::Point<float>, bool /*clamp*/) const { return -1; }    // slot; clamp: also beside its candle
+    virtual int indexAt (juce::Point<float>, bool /*clamp*/) const { return -1; }    // slot of the candle there, or -1; clamp: also beside the candle
 
     juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, titleBand); }
     const BarSlots& getSlots() const { return slots; }

@@ -114,7 +114,7 @@ public:
     struct Series { std::vector<double> share, industry; };
     Series align (const Bars& bars) const;               // the newest `days`, ending with the newest bar. Empty: no data
     struct Levels { double low = invalidValue, middle = invalidValue; };
-    Levels getLevels (const Bars& bars) const;           // of the positive ones
+    Levels getLevels (const Bars& bars) const;           // of the share's positive ratios
     juce::String getIndustryName() const { return industryName; }
 
     void reload() override;

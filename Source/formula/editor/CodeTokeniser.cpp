@@ -175,7 +175,7 @@ void skipPreprocessorLine (Source& source)
                 return;
         }
         source.skip();
-        if (c == '\\')                                   // the next line belongs to it
+        if (c == '\\')                                   // the directive goes on in the next line
         {
             skipChar (source, '\r');
             skipChar (source, '\n');

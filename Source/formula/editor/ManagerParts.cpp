@@ -66,7 +66,7 @@ void NoteComponent::slide (bool shouldBeIn)
 {
     if (std::exchange (in, shouldBeIn) == shouldBeIn)
         return;
-    note.setWantsKeyboardFocus (in);                     // no stop for Tab beside the window
+    note.setWantsKeyboardFocus (in);                     // Tab skips the note while it is out of sight
     const int width = getNoteWidth();
     if (in)
         setBounds (getParentWidth(), 0, width, getParentHeight());

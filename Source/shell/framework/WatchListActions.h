@@ -16,8 +16,8 @@ inline constexpr const char* groupIsFull = "自选股组合最多可添加200只
 // The owner may be gone afterwards.
 void reportGroupChange (juce::Component& owner, WatchListResult result, bool add, const char* fullText);
 
-// Changes the group and reports it; without saysDone only what went wrong. noGroup: watch lists are not offered here. The owner may
-// be gone afterwards.
+// Changes the group and reports it; without saysDone only what went wrong. Returns noGroup also where watch lists aren't offered.
+// The owner may be gone afterwards.
 WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& codes, const GroupName& group, bool add, const char* fullText = groupIsFull,
                                bool saysDone = true);
 

@@ -1,4 +1,4 @@
-// Shares that institutions hold. The signal is form-encoded; an empty one gives all of them.
+// Shares that institutions hold. `signal` is form-encoded; an empty one gives all shares.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// The user signed in on another device: the token of this one is void.
+// Tells when the user has signed in on another device, which makes this device's token void.
 #pragma once
 
 #include <dvex/status.h>
