@@ -74,7 +74,7 @@ private:
         {
             setBusy (false);
             if (result.ok)
-                endDialog (*this, dialogOk);             // the new user comes once it is closed
+                endDialog (*this, dialogOk);             // the new user comes once the dialog is closed
             else
                 showRefusal (result.code, result.message);
         });
@@ -218,7 +218,7 @@ int showRegisterDialog (bool backToHome)
     RegisterForm form (backToHome);
     const int result = runForm (form, "账号注册"_s, 600, 460);
     if (result == dialogOk && UserStays::isAny())
-        showWarningTip ("请先关闭公式窗口"_s);           // until then he isn't signed in
+        showWarningTip ("请先关闭公式窗口"_s);           // until then the new user isn't signed in
     return result;
 }
 

@@ -226,7 +226,7 @@ void AccountForm::focusFirstEmpty()
     const auto empty = std::ranges::find_if (fields, [] (const auto* field) { return field->getText().isEmpty(); });
     if (! fields.empty())
         (empty != fields.end() ? *empty : fields.back())->focus();
-    cursorPlaced = hasKeyboardFocus (true);              // not before its window has the keyboard
+    cursorPlaced = hasKeyboardFocus (true);              // false until the window has the keyboard
 }
 
 void AccountForm::startAgain()

@@ -96,7 +96,7 @@ public:
         users.resumeLogin ([self = SafePointer (this)] (bool accepted, const UserRecord& user)
         {
             if (self != nullptr && accepted)
-                self->page.enter (user);                 // unless he is typing already
+                self->page.enter (user);                 // unless the user is typing already
             else if (self != nullptr && ! self->window.isVisible())
                 self->timerCallback();
         });

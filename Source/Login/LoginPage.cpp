@@ -57,7 +57,7 @@ public:
         makeLink (forgotten);
         forgotten.onClick = [this]
         {
-            startAgain();                                // for when he comes back
+            startAgain();                                // for when the user comes back
             showRecoverPasswordDialog();
         };
         options.addAndMakeVisible (autoLogin);
@@ -167,7 +167,7 @@ LoginPage::LoginPage (const LoginRequest& request)
     registerButton.onClick = [this]
     {
         for (auto* form : std::initializer_list<AccountForm*> { passwordForm.get(), codeForm.get() })
-            form->startAgain();                          // for when he comes back
+            form->startAgain();                          // for when the user comes back
         showRegisterDialog (flow.backToHome);
     };
     visitorButton.onClick = [this] { signInAsVisitor(); };
@@ -210,7 +210,7 @@ void LoginPage::setBusy (bool busy)
     visitorButton.setEnabled (! busy);
     tabs.setEnabled (! busy);
     cancelButton.setVisible (busy);
-    setWantsKeyboardFocus (busy);                        // fields that are switched off lose it, and Tab leads on to the button
+    setWantsKeyboardFocus (busy);                        // fields that are switched off lose the keyboard, and Tab leads on to the button
     if (busy && hadKeyboard)
         grabKeyboardFocus();
 }
@@ -251,7 +251,7 @@ void LoginPage::openWeChatPage()
 
 bool LoginPage::isBegun() const
 {
-    const bool isElsewhere = isShowing() && isCurrentlyBlockedByAnotherModalComponent();         // he registers, for instance
+    const bool isElsewhere = isShowing() && isCurrentlyBlockedByAnotherModalComponent();         // the user registers, for instance
     return isElsewhere || isBusy() || passwordForm->isTyped() || codeForm->isTyped() || weChatForm->isVisible();
 }
 

@@ -297,7 +297,7 @@ private:
             return endDialog (*this, dialogOk);
         if (page == file)
             target = fileChoice.askForFile();
-        if (view == nullptr)                             // its page has been closed meanwhile
+        if (view == nullptr)                             // the page of the list has been closed meanwhile
             return endDialog (*this, dialogCancel);
         if (page == file)
         {

@@ -30,7 +30,7 @@ juce::var CQuotationWithHistory::getPageState() const
 void CQuotationWithHistory::setDay (int64_t time)
 {
     if (std::exchange (day, time) != time)
-        question.forget();                               // what is on its way is of the other day
+        question.forget();                               // an answer on its way is of the other day
 }
 
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)

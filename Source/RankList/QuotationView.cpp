@@ -95,7 +95,7 @@ juce::var CQuotationViewBase::getListState() const
     const auto& block = model->getBlock();
     Place place { block.blockId, isMarkedByItself ? juce::String() : selectedCode, table.getView().getVisibleRange().getStart() };
     if (awaited.blockId == block.blockId && (awaited.code.isNotEmpty() || awaited.firstRow > 0))
-        place = awaited;                                 // left again before its rows were there
+        place = awaited;                                 // the list is left again before its rows were there
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", block.sortField }, { "Descending", block.descending },
                          { "Code", place.code }, { "Row", place.firstRow }, { "Sideways", table.getView().getSidewaysPosition() } });
 }

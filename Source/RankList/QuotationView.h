@@ -39,13 +39,13 @@ public:
     juce::String getColumnKey (int columnId) const;
     int  getColumnFieldId (int columnId) const;
     void setTableType (int type);
-    void setCaption (const juce::String& text);                                  // of the strip above or below the table, which appears with it
-    void providedValuesChanged();                                                // of the model's valueProvider
+    void setCaption (const juce::String& text); // of the strip above or below the table, which appears with the caption
+    void providedValuesChanged();                                                // after a change of what the model's valueProvider gives
     void setSortField (int field, bool markColumn = true);
     virtual void sortByColumn (int columnId, bool forwards);
     void setStageColumnVisible (bool visible);                                   // "JieduanZiJiLiJingE"
     void sortByStageColumn();
-    virtual void prepareTitles (std::vector<stTableColumn>& columns);            // last change before they are shown
+    virtual void prepareTitles (std::vector<stTableColumn>& columns);            // the last chance to change the columns before they are shown
 
     // Menu and commands
     virtual int  showContextMenu (const juce::String& code);                     // chosen id, 0 none
@@ -72,7 +72,7 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     void onLoginChanged() override;
     void reloadData() override;
-    bool hasFailed() const override;                                             // its order, or a question given to showFailuresOf
+    bool hasFailed() const override;                                             // the request for its order, or a question given to showFailuresOf
     juce::String getStockCode() const override;
     juce::String getStockName() const override;
     const ComponentParams& getComponentParams() override;
@@ -118,7 +118,7 @@ protected:
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
     void startBlock() { startBlock (juce::String (model->getBlock().blockId), selectedRow); }          // the block of the settings, or as restored
     void startBlock (const juce::String& blockId, int rowToSelect = 0);          // from the top, or as restored
-    int  findSortColumn() const;                                                 // the one with the mark, 0 none
+    int  findSortColumn() const;                                                 // the column with the sort mark; 0 none
     void markSortColumn();
 
     std::shared_ptr<ns_quote::CQuotationData> model;
@@ -147,8 +147,8 @@ private:
     CTableController table { this };
     juce::Range<int> shownRows;
     bool isSelectedAgain = false;
-    bool isMarkedByItself = false;                                               // the first row is, until the user chooses one
-    juce::String sortColumnKey;                                                  // clicked last
+    bool isMarkedByItself = false;                                               // true for the first row, until the user chooses one
+    juce::String sortColumnKey;                                                  // of the column clicked last
     juce::String emptyNotice;
     std::vector<LibraryQuestion*> questions;                                     // given to showFailuresOf
     CallbackHandle watchListChanges;
@@ -167,8 +167,8 @@ public:
     ~CQuotationViewWithResult() override;
 
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
-    void refreshResultStocks (const std::vector<std::string>& codes);            // the same one, newer: marked rows, order and place stay
-    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // no result any more
+    void refreshResultStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
+    void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // replaces the result
     void setMarketBlock (const juce::String& blockId);                           // whose order the result takes; set before it. Empty: all shares
 
     void sortByColumn (int columnId, bool forwards) override;

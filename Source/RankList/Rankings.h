@@ -42,7 +42,7 @@ private:
     void setBlockForAll (const juce::String& blockId, size_t marked = 0);        // marked: the list with the marked row
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;
-    size_t chosen = 0;                                   // with the row chosen last
+    size_t chosen = 0;                                   // the list with the row chosen last
     juce::String block;
 };
 }

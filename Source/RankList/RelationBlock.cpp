@@ -25,7 +25,7 @@ void CRelationBlockComponent::makeList (InnerPanel& place, const juce::String& s
     own.getDynamicObject()->setProperty ("labelText", label);
     own.getDynamicObject()->setProperty ("QuotationViewType", tableType);
     if (&place == &blocks)
-        own.getDynamicObject()->setProperty ("sortTitleId", 0);                  // as the library gives them
+        own.getDynamicObject()->setProperty ("sortTitleId", 0);                  // unsorted: the sectors stay in the library's order
     place.followsCommands = false;
     place.show ({ .componentName = getComponentName() + suffix, .groupName = getGroupName() }, own,
                 [isFixed = &place == &blocks] (const PanelContext& context)
@@ -63,7 +63,7 @@ void CRelationBlockComponent::loadRelatedBlocks()
     for (const auto& block : found)
         rows.push_back ({ block.code, block.name });
 
-    listIn (members).setBlock ({});                      // until a sector is marked; it stays empty without one
+    listIn (members).setBlock ({});                      // stays empty until a sector is marked
     listIn (blocks).showRows (rows);
     if (readText (markedBefore, "Code") != code)
         return;

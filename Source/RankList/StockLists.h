@@ -14,7 +14,7 @@ public:
 
 protected:
     virtual void showLinkedStock (const juce::String& code, const juce::String& sourceLinkage);
-    void showMembers (const juce::String& code);         // of an index or sector; others change nothing
+    void showMembers (const juce::String& code);         // of an index or sector; other codes change nothing
 
 private:
     void showSectorOnTab();

@@ -86,7 +86,7 @@ void CTopCountComponent::request()
 
 void CTopCountComponent::join()
 {
-    if (highest == nullptr || lowest == nullptr)         // the first one answers while the other is being made
+    if (highest == nullptr || lowest == nullptr)         // the first list answers while the other is being made
         return;
     auto best = highest->model->getAllRows();
     auto worst = lowest->model->getAllRows();

@@ -55,5 +55,5 @@ private:
     BaseComponent* getSpeaker() const override { return lists[chosen] != nullptr ? lists[chosen]->get() : nullptr; }
 
     std::array<std::unique_ptr<InnerPanel>, 2> lists;
-    size_t chosen = 0;                                   // with the row chosen last
+    size_t chosen = 0;                                   // the list with the row chosen last
 };

@@ -82,8 +82,8 @@ private:
     void limitDays();                                    // of each date field by the day in the other
     void compute();
     void showPeriod();
-    void restoreLists();                                 // neither search nor period
-    void restoreDefaults();                              // nor days in the fields
+    void restoreLists();                                 // ends the search and the period
+    void restoreDefaults();                              // also empties the search field and the days
 
     CSearchBar searchBar { false };
     juce::Label customTimeLabel, toLabel;

@@ -60,7 +60,7 @@ private:
     void refresh();
     void showRanking();
 
-    std::vector<std::string> found;                      // none: all
+    std::vector<std::string> found;                      // empty: all are listed
     CMarginTradingData data;
     CallbackHandle poolNews, renewals, newDay;
     Loading_Component loading;

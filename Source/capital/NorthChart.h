@@ -48,7 +48,7 @@ public:
     NorthChart (const NorthChartData& data, NorthLine line);
     ~NorthChart() override;
 
-    void refresh();                                      // the data changed
+    void refresh();                                      // after the data changed
 
     void paint (juce::Graphics& g) override;
     void resized() override;

@@ -136,7 +136,7 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (*detail);
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this]
     {
-        detail->isClear = true;                          // until the day's first amounts
+        detail->isClear = true;                          // until the day's first amounts come
         detail->repaint();
     });
 }
@@ -180,7 +180,7 @@ void NorthCapital::visibilityChanged() { follow(); }
 void NorthCapital::reloadData()
 {
     follow();
-    if (amounts != nullptr && ! quote.isTimeToClear())   // before the first trade there are none
+    if (amounts != nullptr && ! quote.isTimeToClear())   // before the first trade there are no amounts
         amounts->reload();
 }
 

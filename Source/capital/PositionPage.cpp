@@ -224,7 +224,7 @@ void PositionControl::resized()
     banner.setBounds (area.removeFromTop (PositionDiaplay::getPreferredHeight()));
     viewport.setBounds (area.withSizeKeepingCentre (std::max (area.getWidth() - 2 * (area.getWidth() / 8), leastWidth), area.getHeight()));
     layer.setSize (viewport.getMaximumVisibleWidth(), std::max (leastLayerHeight, viewport.getHeight()));
-    layer.setSize (viewport.getMaximumVisibleWidth(), layer.getHeight());       // beside the scroll bar
+    layer.setSize (viewport.getMaximumVisibleWidth(), layer.getHeight());       // the height may have brought a scroll bar, which takes some width
     auto content = layer.getLocalBounds();
     analysis.setBounds (content.removeFromTop (analysisHeight));
     history.setBounds (content);

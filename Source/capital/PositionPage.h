@@ -14,7 +14,7 @@ public:
     explicit Position_K (PositionData& data);
     ~Position_K() override;
 
-    bool hideCursor();                                   // false: it was hidden
+    bool hideCursor();                                   // false: it was hidden already
     juce::String getCursorText (int slot) const;         // day and advice of a candle on show
 
     CK_MainBlock& getChart() { return chart; }

@@ -43,7 +43,7 @@ public:
     explicit PositionDiaplay (PositionData& data);
 
     static int getPreferredHeight();
-    static juce::Rectangle<int> getPlaceOfTenth (int tenth);                     // 1 to 9, in the house
+    static juce::Rectangle<int> getPlaceOfTenth (int tenth);                     // tenth: 1 to 9; the place is within the picture of the house
     void paint (juce::Graphics& g) override;
 
 private:

@@ -95,7 +95,7 @@ void RankingPage::showBlock (const juce::String& blockId)
         return;
     if (showsSectors())
     {
-        getStocks().showAll ({}, {});                    // until a sector is chosen
+        getStocks().showAll ({}, {});                    // empty until a sector is chosen
         showLists (Lists::both);
         getSectors().showAll (currentBlock, {});
     }
@@ -120,7 +120,7 @@ void RankingPage::search (const juce::String& code, bool mayChangeTab)
     searchesShare = ! findSecurity (code).isIndex();
     const auto found = code.toStdString();
 
-    if (! searchesShare)                                 // its shares follow when its row is chosen
+    if (! searchesShare)                                 // the sector's shares follow when its row is chosen
     {
         const auto home = sectorListOfBlock (code);
         if (home.isEmpty() || (home != currentBlock && ! mayChangeTab))

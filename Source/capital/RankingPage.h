@@ -47,7 +47,7 @@ protected:
     virtual void selectTab (const juce::String& blockId);
     juce::var withListStates (juce::NamedValueSet pageState) const;
     void restoreListStates (const juce::var& pageState);                         // before anything is shown
-    virtual void layOutTop (juce::Rectangle<int>) = 0;   // of getTopHeight
+    virtual void layOutTop (juce::Rectangle<int>) = 0;   // in an area as high as getTopHeight says
     virtual int getTopHeight() const = 0;
 
 private:

@@ -77,8 +77,8 @@ private:
     void execute();
     void executeOne (const Instruction& instruction);
     void push (Value value);
-    Value pop();                                      // computed
-    Value popPending();                               // may still wait
+    Value pop();                                      // a waiting series is computed first
+    Value popPending();                               // a series may still wait to be computed
     double popNumber();
     Variable& getVariable (int index, bool create);
     void loadVariable (const Instruction& instruction);
@@ -92,8 +92,8 @@ private:
     // Series
     Series makeSeries();                              // of the bar count, not valid yet
     Series makeConstant (double number);
-    Series getWritable (const Series& series);        // itself when nobody else holds it
-    bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each, too
+    Series getWritable (const Series& series);        // the series itself when nobody else holds it, else a copy
+    bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each series, too
     void toSeries (Value& value);
 
     // Operators

@@ -55,7 +55,7 @@ struct PendingSteps
     };
 
     std::vector<Step> steps;
-    int first = 0;                                    // valid bar
+    int first = 0;                                    // the first valid bar
 };
 
 bool Evaluator::canWait() const { return barCount >= fewestBars; }
@@ -142,7 +142,7 @@ void Evaluator::settle (Value& value)
     value.pending = nullptr;
     auto result = makeSeries();
     const auto& steps = pending->steps;
-    if (steps.size() == 1)                            // a view
+    if (steps.size() == 1)                            // only a shifted view of another series
     {
         const auto& source = steps[0].source->values;
         std::copy (source.begin() + pending->first - steps[0].shift, source.begin() + barCount - steps[0].shift, result->values.begin() + pending->first);

@@ -72,7 +72,7 @@ public:
     int categoryId;                                   // in the manager's trees: the type, 20 for house indicators
     std::vector<FormulaParam> params;                 // at most 16
     bool isSystem = false;                            // shipped and never changed
-    bool isCommon = false;                            // in the user's list
+    bool isCommon = false;                            // in the user's list of common formulas
     bool changed = false;
     bool onMainChart = false;                         // drawn over the candles
     bool hideCandles = false;

@@ -95,7 +95,7 @@ Token Scanner::next()
         const auto length = source.find ('\'', position + 1);
         const size_t stop = length == std::string_view::npos ? source.size() : length;
         token.word = source.substr (position + 1, stop - position - 1);
-        std::erase (token.word, '\xff');              // separates stored literals
+        std::erase (token.word, '\xff');              // this byte separates stored literals
         if (getGbkLength (token.word) > maxLiteralLength)
             token.kind = Token::longText;
         while (position < std::min (stop + 1, source.size()))

@@ -145,7 +145,7 @@ std::string toUpperAscii (std::string_view text)
 double toWrittenNumber (float stored)
 {
     double number = stored;
-    if (! std::isnormal (stored) || number == std::trunc (number))       // NOLINT: whole
+    if (! std::isnormal (stored) || number == std::trunc (number))       // NOLINT: a whole number
         return number;
     std::array<char, 32> text;
     const auto end = std::to_chars (text.data(), text.data() + text.size(), stored).ptr;

@@ -138,7 +138,7 @@ void CSellComponent::remember() const
         addresses.add (advert.address);
     }
     if (addresses.isEmpty())
-        return;                                          // what there was may still serve
+        return;                                          // the pictures kept before may still serve
     cache.keepOnly (addresses);
     CustomMgr::getInstance()->setValue (archiveKey, list);
 }

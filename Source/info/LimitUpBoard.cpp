@@ -105,7 +105,7 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
     else if (blocks.empty() && ! data.hasFailed())
     {
         chosenBlock.clear();
-        leftBlock.clear();                               // a new day begins with the first one
+        leftBlock.clear();                               // a new day begins with the first sector
         postOpenStockCommand ({ .sender = getComponentName() });                 // the linked panels have nothing to show, either
     }
     table.repaint();

@@ -31,10 +31,10 @@ private:
 
     LimitUp_InfoData data;
     juce::String chosenBlock;                            // stays selected wherever its row moves
-    juce::String leftBlock;                              // the one chosen when the page was left, until the list is there
+    juce::String leftBlock;                              // the sector chosen when the page was left, until the list is there
     std::unique_ptr<TableLook> tableLook;
     juce::TableListBox table { {}, this };
     RowHover hover { table };
     int hoveredColumn = 0;
-    juce::String clickedCode;                            // at the second half of a double click, another one may lie under the mouse
+    juce::String clickedCode;                            // at the second half of a double click, another cell may lie under the mouse
 };

@@ -28,7 +28,7 @@ public:
     struct CListener
     {
         virtual ~CListener() = default;
-        virtual void limitUpDataChanged() = 0;           // or couldn't be had
+        virtual void limitUpDataChanged() = 0;           // also when the data couldn't be had
     };
 
     LimitUp_InfoData();
@@ -36,7 +36,7 @@ public:
     // One of the two, once.
     void requestStockList();
     void requestBlockList();
-    void askAgain() { question.askAgain(); }             // the connection is back, or another day has begun
+    void askAgain() { question.askAgain(); }             // after the connection came back or another day began
 
     bool hasFailed() const { return question.hasFailed(); }
 

@@ -45,7 +45,7 @@ void LimitUp_InfoComponent::limitUpDataChanged()
         list.getViewport()->setViewPosition (top.translated (0, static_cast<int> (fresh) * rowHeight));
     newestRow = stocks.empty() ? -1 : stocks.front().rowNum;
     if (stocks.empty())
-        selectedRow = -1;                                // a new day counts from one again
+        selectedRow = -1;                                // the rows of a new day are numbered from one again
 
     const auto chosen = std::ranges::find (stocks, selectedRow, &LimitUp_StockRecord::rowNum);
     juce::SparseSet<int> rows;

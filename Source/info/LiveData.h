@@ -10,7 +10,7 @@ struct LiveInfo
 
     juce::String title {}, nickname {}, start {}, end {};
     int status = none;
-    int hasvod = 0;                                      // 1: there is a recording of it
+    int hasvod = 0;                                      // 1: there is a recording of the lesson
     int rid = -1;                                        // the recording's number
 };
 
@@ -38,7 +38,7 @@ private:
     void readRecording (const juce::var& answer);
 
     LiveInfo info;
-    std::string room;                                    // the one that the lesson is of
+    std::string room;                                    // the room that the lesson belongs to
     LibraryQuestion lesson, cover, recording;
     CallbackHandle pushes, renewals;
 };

@@ -50,7 +50,7 @@ void LiveComponent::applyLayoutParams (const juce::var& settings)
 
 void LiveComponent::lookAndFeelChanged()
 {
-    if (historyButton != nullptr)                        // it stands in the tab bar
+    if (historyButton != nullptr)                        // the button stands in the tab bar, and has its colour
         historyButton->setColour (skin::button::text, getSkinColour (skin::tabBar::text));
 }
 

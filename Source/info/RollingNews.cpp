@@ -120,7 +120,7 @@ RollingNewsComponent::RollingNewsComponent()
     addAndMakeVisible (*row);
     feed.addCallback ([this] (const std::string& json, const std::string&)
     {
-        question.forget();                               // newer than an answer on its way
+        question.forget();                               // this news is newer than an answer on its way
         readNews (parseJson (json)["ShangShiGongSiXinWen"]);
     });
     renewed = feed.renewed.keep ([this] { question.ask (ssxw::get); });

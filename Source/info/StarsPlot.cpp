@@ -132,7 +132,7 @@ void CStarsYCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 //======================================================================================================================
 void CStarsMainBlock::setData (const juce::String& code, const CStarsData::Values& values)
 {
-    std::map<juce::String, juce::String> names;          // a look-up for new sectors only
+    std::map<juce::String, juce::String> names;          // kept, so that only new sectors are looked up
     for (auto& bubble : bubbles)
         names.emplace (bubble.code, bubble.name);
     bubbles.clear();

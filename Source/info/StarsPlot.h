@@ -70,7 +70,7 @@ public:
     void setData (const juce::String& selectedCode, const CStarsData::Values& values);
     void showFailure();                                  // in place of the bubbles, while there are none
     void select (const juce::String& code);              // its bubble is larger and in front; empty: none
-    void layout();                                       // the axes have changed
+    void layout();                                       // after a change of the axes
 
     std::function<void (const juce::String& code)> onBlockClicked;
 

@@ -64,7 +64,7 @@ void CStarsTitle::paint (juce::Graphics& g)
 //======================================================================================================================
 CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
 {
-    needsStock = false;                                  // it shows all sectors of a kind
+    needsStock = false;                                  // the page shows all sectors of a kind
     for (auto* part : std::initializer_list<juce::Component*> { &title, &xAxis, &yAxis, &plot })
         addAndMakeVisible (part);
     title.dateBar.onDateChanged = [this] { pickDay(); };

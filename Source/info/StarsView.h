@@ -41,7 +41,7 @@ private:
     void onDataFailed() override;
     void quoteChanged() override;
     void timerCallback() override { showDay(); }         // the list did not follow to the picked day
-    void showDay();                                      // in the date field: the one that the bubbles are of
+    void showDay();                                      // in the date field: the day that the bubbles are of
     void pickDay();
     void updateCalendar();
 

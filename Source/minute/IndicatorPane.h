@@ -25,7 +25,7 @@ public:
     void setFormula (const juce::String& name);
     const juce::String& getFormulaName() const { return formulaData.getName(); }
     void dataChanged();
-    void relayout();                                     // size or days of the time axis changed
+    void relayout();                                     // after a change of its size or of the time axis's days
     void refreshRight();                                 // the notice stands in place of figures the account may not see
     void showLegendAt (int64_t time);                    // -1: the latest
 

@@ -164,7 +164,7 @@ void BasicXCoordinate::paint (juce::Graphics& g)
     const auto font = makeYaHeiFont (fontHeight);
     g.setFont (font);
     juce::RectangleList<int> taken;
-    const auto draw = [&] (const AxisMark& mark)                                 // unless another one stands there
+    const auto draw = [&] (const AxisMark& mark)                                 // unless the text of another mark stands there
     {
         const int width = getTextWidth (font, mark.text);
         const juce::Rectangle<int> area (getMarkTextX ((int) mark.position, width), 5, width, (int) fontHeight);

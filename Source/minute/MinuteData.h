@@ -27,13 +27,13 @@ public:
     void setCode (const juce::String& code);                                     // its live day and the days before it
     void setCodeForDate (const juce::String& code, int yyyymmdd);                // that day alone
     void setDays (int count);                                                    // 1 to 5, up to the live day; others are ignored
-    void reload();                                                               // the connection is back
+    void reload();                                                               // after the connection came back
     void setActive (bool isActive);                                              // a hidden chart costs nothing and keeps its days
 
     juce::String getCode() const { return choice.code; }
     juce::String getName() const { return juce::String (info.name); }
     const v1::ObjInfo& getInfo() const { return info; }
-    int getDays() const { return choice.days; }                                  // wanted
+    int getDays() const { return choice.days; }                                  // how many are wanted
     int getAvailableDays() const;                                                // of the wanted ones; a young share has fewer
     int getHistoryDate() const { return choice.date; }                           // 0: the live day
     bool isMainIndex() const;
@@ -84,7 +84,7 @@ private:
     std::map<int, Minutes> days;
     std::vector<int> calendar;                                                   // days with minutes, newest first
     bool calendarAsked = false, noticeShown = false;
-    std::set<int> asked;                                                         // dates on the way
+    std::set<int> asked;                                                         // dates whose minutes are on their way
     double previousClose = 0;
     ValueRange range;
 

@@ -22,7 +22,7 @@ public:
 
     MinFormulaData (const Min_Data& data, bool inPricePane);
 
-    bool setFormula (const juce::String& name);                                  // false: that one already, or unknown
+    bool setFormula (const juce::String& name);                                  // false: it was set already, or is unknown
     const juce::String& getName() const { return name; }
     juce::String getTitle() const;                                               // with its parameters: MACD(12,26,9)
     const Min_Data& getData() const { return data; }

@@ -39,7 +39,7 @@ struct QZFormulaDraw
     uint32_t colour = 0;
 };
 
-struct FormulaOutput                                     // exactly one of them
+struct FormulaOutput                                     // either a line or a drawing
 {
     std::shared_ptr<QZFormulaLine> line {};
     std::shared_ptr<QZFormulaDraw> draw {};

@@ -23,7 +23,7 @@ MinuteTips::MinuteTips (const Min_Data& minuteData) : data (minuteData)
 void MinuteTips::update (int64_t time)
 {
     const auto* record = data.getRecordAt (time);
-    if (record == nullptr)                               // still to come
+    if (record == nullptr)                               // that minute is still to come
         record = data.getRecordAt (-1);
     minute = record != nullptr ? *record : v1::HisQuote();
     setSize (boxWidth, (data.isMainIndex() ? 11 : 13) * rowHeight + 2 * margin);

@@ -23,7 +23,7 @@ constexpr size_t maxSubPanes = 3;
 struct PaneShares { int all, price, below; };
 constexpr PaneShares paneShares[] = { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 5, 2, 1 } };
 
-juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)                // empty: it applies
+juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)                // empty: 分时冲关 applies
 {
     return info.isBlock() ? "板块"_s : info.isIndex() ? "指数"_s : info.checkType (bShare) ? "B股"_s : juce::String();
 }
@@ -339,7 +339,7 @@ void MinuteView::restoreArchive (const juce::var& otherwise)
             if (const auto name = findMinuteIndicator (entry.toString()); name.isNotEmpty() && name != "STZF")
             {
                 if (! isLite)
-                    subPanes.clear();                    // one pane, the last choice
+                    subPanes.clear();                    // a full chart has one pane: the last choice
                 else if (getIndicatorRight (name) != IndicatorRight::usable)
                     continue;                            // small charts have no room for a notice
                 addSubPane (name);

@@ -310,7 +310,7 @@ void MinuteView::showContextMenu()
 
 void MinuteView::menuItemChosen (int id)
 {
-    const juce::Component::SafePointer<MinuteView> self (this);                  // some entries open a dialog
+    const juce::Component::SafePointer<MinuteView> self (this);                  // the chart may go while an entry's dialog is open
     if (id >= firstDays && id < firstDays + Min_Data::maxDays)
         setDays (id);
     else if (id == overlayChooser)

@@ -44,7 +44,7 @@ public:
     MainNumberY (const Min_Data& minuteData, const MainPercentY& axis)
         : BasicYCoodinate (juce::Justification::left), data (minuteData), percentAxis (axis) {}
 
-    void computeRange() override;                                                // after that of the other axis
+    void computeRange() override;                                                // after the other axis, whose range it converts
     void buildMarks() override;
     void showValueAt (double y) override;
 

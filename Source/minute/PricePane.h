@@ -32,8 +32,8 @@ public:
     MainBlock (const Min_Data& data, const XCoordinate& timeAxis);
     ~MainBlock() override;
 
-    void dataChanged();                                  // minutes, day or security
-    void relayout();                                     // size or days of the time axis changed
+    void dataChanged();                                  // after a change of minutes, day or security
+    void relayout();                                     // after a change of its size or of the time axis's days
 
     // Indicators over the price line
     void setupFormulaLines();                            // those that belong to the kind of security

@@ -49,7 +49,7 @@ public:
     Listener* listener = nullptr;
 
 protected:
-    virtual void subscribe (const std::string& code) = 0;        // nothing when subscribed
+    virtual void subscribe (const std::string& code) = 0;        // does nothing when subscribed already
     virtual void unsubscribe() = 0;
     virtual void clear() = 0;                                    // the records
 

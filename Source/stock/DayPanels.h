@@ -30,7 +30,7 @@ protected:
     void onTickDataChanged() override { repaint(); }
 
     bool isFullPage() const { return openFullPage == nullptr; }
-    juce::Rectangle<float> drawPageTitle (juce::Graphics& g) const;              // the rest of the page
+    juce::Rectangle<float> drawPageTitle (juce::Graphics& g) const;              // returns the rest of the page
 
     const NumberText numbers;
 

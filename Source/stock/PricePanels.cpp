@@ -54,7 +54,7 @@ void CFenJia::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::priceVolume::frame);
 
-    auto area = getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);   // as the order book above
+    auto area = getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);   // aligned with the order book above
     const auto priceWidth = numbers.getWidth (prices.getSecurity().isIndex() ? "00000.00" : "0000.00");
     const auto& levels = prices.getLevels();
     char text[32];

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr int indexTabs = 3;                                                     // the others are about a company
+constexpr int indexTabs = 3;                                                     // an index has no more: the other tabs are about a company
 constexpr int minContentHeight = 200, scrolledContentHeight = 270;
 constexpr const char* contentKinds[] { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
 }
@@ -107,10 +107,10 @@ void SingleVarietyInformation::showContent (int tab)
     if (tab == shownTab || std::ranges::find (contentKinds, kind) == std::end (contentKinds))
         return;
 
-    settings.getDynamicObject()->setProperty ("isInColumn", true);               // its wheel scrolls the column
+    settings.getDynamicObject()->setProperty ("isInColumn", true);               // the wheel over the content scrolls the column
     if (! content.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings))
         return;
-    layer->addAndMakeVisible (*content.get());                                   // it scrolls with the others
+    layer->addAndMakeVisible (*content.get());                                   // the content scrolls with the other panels
     content->setStockCode (params.code);
     shownTab = tab;
     resized();

@@ -93,7 +93,7 @@ void CStockInfoDetail::paint (juce::Graphics& g)
         g.drawText (texts[i], cell.removeFromLeft (static_cast<float> (getTextWidth (g.getCurrentFont(), texts[i]) + 1)), juce::Justification::centredLeft);
 
         const auto figure = getStockFigure (texts[i], quote, data.getSecurity(), data.isBlank());
-        if (isFirst)                                     // a long one takes some room between the columns
+        if (isFirst)                                     // a long figure takes some room between the columns
             cell.setWidth (std::max (cell.getWidth(), static_cast<float> (getTextWidth (g.getCurrentFont(), figure.text) + 8)));
         g.setColour (getSkinColour (colourOf (figure.tone)));
         g.drawText (figure.text, cell, juce::Justification::centredRight);

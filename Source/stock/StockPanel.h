@@ -22,6 +22,6 @@ protected:
     virtual void stopFollowing() {}
 
     void step (int direction);                                                   // to the next (+1) or previous (-1) security of the list
-    void announce();                                                             // the main panel of a page speaks for it
+    void announce();                                                             // the main panel of a page speaks for the page
     void drawFrame (juce::Graphics& g, int colourId) const;                 // and the background
 };

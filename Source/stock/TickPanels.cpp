@@ -13,7 +13,7 @@ constexpr int minColumnWidth = 300, maxColumns = 6;
 
 struct TimeText { char text[16]; };
 
-TimeText formatTime (int64_t time)                       // Beijing's
+TimeText formatTime (int64_t time)                       // the time in Beijing
 {
     const int seconds = getBeijingSecondOfDay (time);
     TimeText result;
@@ -60,7 +60,7 @@ void CFenBi::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::ticks::frame);
 
-    auto area = getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);   // as the order book above
+    auto area = getLocalBounds().toFloat().withTrimmedLeft (5).withTrimmedRight (15).withTrimmedTop (5);   // aligned with the order book above
     const auto timeWidth = numbers.getWidth ("00:00:00");
     const auto separator = getSkinColour (skin::ticks::separator);
     const auto& all = ticks.getTicks();
@@ -148,7 +148,7 @@ void CFenBiDetail::paint (juce::Graphics& g)
         drawColumnHeader (g, inner.removeFromTop (headerHeight));
         g.setColour (getSkinColour (skin::stockPage::columnLine));
         g.fillRect (juce::Rectangle<float> (inner.getRight(), inner.getY(), 1, rowHeight * static_cast<float> (rowsPerColumn)));
-        g.setOpacity (1.0f);                                                     // of the pictures; the line's colour has its own
+        g.setOpacity (1.0f);                                                     // for the pictures: the line's colour has an opacity of its own
 
         for (int i = 0; i < rowsPerColumn && next < end; ++i, ++next)
         {

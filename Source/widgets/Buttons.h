@@ -139,7 +139,7 @@ class NumberButton : public juce::Component
 public:
     NumberButton (const juce::StringArray& texts, const juce::String& current);
 
-    void refreshToggles();                               // turns on the one that getCurrent names
+    void refreshToggles();                               // turns on the button that getCurrent names
     std::function<void (const juce::String& text)> onChosen;
     std::function<juce::String()> getCurrent;
 

@@ -192,7 +192,7 @@ CCalendar::CCalendar (Day initialDay, const juce::String& clearText)
     {
         clearButton = std::make_unique<CHvButton> (clearText, 0);
         clearButton->setFont (makeYaHeiFont (titleHeight));
-        if (! initialDay.is_special())                   // fainter while a day is chosen
+        if (! initialDay.is_special())                   // the button is fainter while a day is chosen
         {
             clearButton->setColour (skin::button::fill, textColour.withAlpha (0.5f));
             clearButton->setColour (skin::button::fillOver, textColour.withAlpha (0.7f));

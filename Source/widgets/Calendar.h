@@ -20,7 +20,7 @@ struct DayRange                                          // an unset end does no
     Day earliest {}, latest {};
 };
 
-struct MonthRange                                        // from the month shown first
+struct MonthRange                                        // how far one can page from the month shown first
 {
     int back = 0, forward = 0;
 };
@@ -94,8 +94,8 @@ public:
 
     bool clearable = false;                              // the calendar offers the placeholder as a choice
     std::function<void()> onDateChanged;                 // by the user
-    std::function<void()> onOpening;                     // of the calendar: other days may be allowed by now
-    CListener* listener = nullptr;                       // set: it opens the calendar itself
+    std::function<void()> onOpening;                     // before the calendar opens: other days may be allowed by now
+    CListener* listener = nullptr;                       // set: the listener opens the calendar
 
     void paint (juce::Graphics&) override;
     void mouseEnter (const juce::MouseEvent&) override;

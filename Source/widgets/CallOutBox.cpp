@@ -169,7 +169,7 @@ void CFixDockCallOutBox::close()
     if (! isCurrentlyModal (false))
         return;
     stopTimer();
-    content->setVisible (false);                         // tells it that nobody sees it any more
+    content->setVisible (false);                         // tells the content that nobody sees it any more
     setVisible (false);
     exitModalState (0);                                  // deletes the box later
 }

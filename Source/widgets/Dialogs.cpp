@@ -26,7 +26,7 @@ CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* ne
     setContentNonOwned (newContent, true);
     setDropShadowEnabled (false);
     setTitleBarTextCentred (false);
-    setWantsKeyboardFocus (false);                       // the content's first control takes it
+    setWantsKeyboardFocus (false);                       // the content's first control takes the keyboard
     addMouseListener (this, true);
     centreWithSize (getWidth(), getHeight());
     if (getY() < 0)
@@ -57,7 +57,7 @@ int CQZCommonDialog::runModal()
     if (isUserLeaving())
         return dialogCancel;
     const WaitingCode waiting ([this] { exitModalState (dialogCancel); });
-    juce::PopupMenu::dismissAllActiveMenus();            // they would stay open beside it, and still take clicks
+    juce::PopupMenu::dismissAllActiveMenus();            // open menus would stay beside the dialog, and still take clicks
     modal = true;
     // A dialog that another one opens must not get below it, where nobody could answer it. Set before the desktop has the
     // window: a later change makes a new one, which loses its place.
@@ -101,7 +101,7 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     const auto* focused = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
     if (focused == nullptr || ! isParentOf (focused))
         return;
-    auto seen = getLocalArea (focused, focused->getLocalBounds());               // it may have been scrolled away
+    auto seen = getLocalArea (focused, focused->getLocalBounds());               // the button may have been scrolled away
     for (const auto* parent = focused->getParentComponent(); parent != this; parent = parent->getParentComponent())
         seen = seen.getIntersection (getLocalArea (parent, parent->getLocalBounds()));
     if (seen.isEmpty())

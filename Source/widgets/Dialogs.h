@@ -125,7 +125,7 @@ private:
 class CInputComponent : public CBaseMessageComponent
 {
 public:
-    CInputComponent (const juce::String& prompt, const juce::String& hint);      // an empty one is left out
+    CInputComponent (const juce::String& prompt, const juce::String& hint);      // an empty text is left out
 
     juce::String getText() const;
     void setText (const juce::String& text);

@@ -284,7 +284,7 @@ void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar
     g.setColour (bar.findColour (juce::ProgressBar::foregroundColourId));
     if (progress >= 0.0 && progress <= 1.0)
         g.fillRect (0.0f, 0.0f, (float) (width * progress), (float) height);
-    else                                                 // unknown: a piece that travels
+    else                                                 // unknown progress: a piece travels along the bar
         g.fillRect ((float) (juce::Time::getMillisecondCounter() % 1500) / 1500.0f * (float) width * 1.25f - (float) width * 0.25f, 0.0f,
                     (float) width * 0.25f, (float) height);
     if (text.isNotEmpty())

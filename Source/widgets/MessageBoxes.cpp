@@ -69,7 +69,7 @@ int showQZMessageBox (const juce::String& title, const juce::String& message, bo
 {
     CQZMessageBox panel (message, withCancel);
     CQZCommonDialog dialog (title, &panel);
-    dialog.centreAroundComponent (nullptr, 360, 200);    // the active window
+    dialog.centreAroundComponent (nullptr, 360, 200);    // null: around the active window
     return dialog.runModal();
 }
 

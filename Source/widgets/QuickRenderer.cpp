@@ -238,7 +238,7 @@ private:
 
     bool hasPixelsOf (const juce::AffineTransform& toWindow) const
     {
-        constexpr float rounding = 0.01f;                // differs with the part of the window that is painted
+        constexpr float rounding = 0.01f;                // places differ by less, depending on the part of the window that is painted
         const auto place = getPlace (toWindow);
         const bool hasSameScale = toWindow.mat00 == toPicture.mat00 && toWindow.mat11 == toPicture.mat11;        // NOLINT: copied, not computed
         return hasSameScale && place.getDistanceFrom (place.roundToInt().toFloat()) < rounding;

@@ -12,11 +12,11 @@ constexpr int background       = (int) 0xa0000002; // background of panels, list
 constexpr int separator        = (int) 0xa0000003; // separator lines between parts of a page
 constexpr int disabledFill     = (int) 0xa0000005; // disabled button fill
 constexpr int menuOutline      = (int) 0xa0000007; // outline of menus and bubbles
-constexpr int menuFill         = (int) 0xa0000008; // menu fill
+constexpr int menuFill         = (int) 0xa0000008;
 constexpr int menuOver         = (int) 0xa0000009; // menu entry under the mouse
-constexpr int menuText         = (int) 0xa000000a; // menu text
+constexpr int menuText         = (int) 0xa000000a;
 constexpr int menuTextOver     = (int) 0xa000000b; // menu text under the mouse
-constexpr int menuTextInactive = (int) 0xa000000c; // menu text, inactive
+constexpr int menuTextInactive = (int) 0xa000000c;
 constexpr int border           = (int) 0xa000000d; // window border
 constexpr int rise             = (int) 0xa000000f; // rising value
 constexpr int fall             = (int) 0xa0000010; // falling value
@@ -27,15 +27,15 @@ constexpr int pageGaps         = (int) 0xa1011500; // page containers: gaps and 
 
 namespace button
 {
-constexpr int fill           = (int) 0x0a000010; // fill
+constexpr int fill           = (int) 0x0a000010;
 constexpr int fillOver       = (int) 0x0a000011; // fill under the mouse: 20 % darker
 constexpr int fillOn         = (int) 0x0a000012; // fill when on: darker still
-constexpr int text           = (int) 0x0a000013; // text
+constexpr int text           = (int) 0x0a000013;
 constexpr int textOver       = (int) 0x0a000014; // text under the mouse
 constexpr int textOn         = (int) 0x0a000015; // text when on
-constexpr int secondText     = (int) 0x0a000016; // second text
+constexpr int secondText     = (int) 0x0a000016;
 constexpr int secondTextOver = (int) 0x0a000017; // second text under the mouse
-constexpr int frame          = (int) 0x0a000018; // frame
+constexpr int frame          = (int) 0x0a000018;
 constexpr int frameOn        = (int) 0x0a000019; // frame when on
 constexpr int disabledFill   = (int) 0x0a00001a; // disabled fill, when set on the button
 constexpr int disabledText   = (int) 0x0a00001b; // disabled text, when set on the button
@@ -47,10 +47,10 @@ namespace learnButton
 constexpr int fill     = (int) 0xa1015000; // 学指标, 换指标 and the extra button of the indicator strip: fill
 constexpr int fillOn   = (int) 0xa1015001; // the same, on
 constexpr int fillOver = (int) 0xa1015002; // the same, under the mouse
-constexpr int text     = (int) 0xa1015003; // text
+constexpr int text     = (int) 0xa1015003;
 constexpr int textOver = (int) 0xa1015004; // text under the mouse
 constexpr int textOn   = (int) 0xa1015005; // text when on
-constexpr int frame    = (int) 0xa1015006; // frame
+constexpr int frame    = (int) 0xa1015006;
 }
 
 namespace menuBar
@@ -58,9 +58,9 @@ namespace menuBar
 constexpr int background    = (int) 0xa1000200; // menu bar
 constexpr int loginFill     = (int) 0xa1000201; // login button
 constexpr int loginFillOver = (int) 0xa1000202; // the same under the mouse
-constexpr int loginText     = (int) 0xa1000204; // its text
+constexpr int loginText     = (int) 0xa1000204; // text of the login button
 constexpr int loginTextOver = (int) 0xa1000205; // its text under the mouse
-constexpr int userName      = (int) 0xa1000207; // user name
+constexpr int userName      = (int) 0xa1000207;
 constexpr int userNameOver  = (int) 0xa1000208; // user name under the mouse
 }
 
@@ -100,20 +100,20 @@ constexpr int background = (int) 0xa1010c00; // bar; title-button row of charts;
 constexpr int textOn     = (int) 0xa1010c01; // text when on
 constexpr int textOver   = (int) 0xa1010c02; // text under the mouse
 constexpr int text       = (int) 0xa1010c03; // text; group headings
-constexpr int tab        = (int) 0xa1010c04; // tab
+constexpr int tab        = (int) 0xa1010c04;
 constexpr int tabOver    = (int) 0xa1010c05; // tab under the mouse
-constexpr int tabOn      = (int) 0xa1010c06; // tab, on
+constexpr int tabOn      = (int) 0xa1010c06;
 }
 
 namespace list
 {
-constexpr int row          = (int) 0xa1010100; // row
+constexpr int row          = (int) 0xa1010100;
 constexpr int headerLine   = (int) 0xa1010102; // line under the header
 constexpr int textOver     = (int) 0xa1010105; // header text and linked cell under the mouse
-constexpr int header       = (int) 0xa1010106; // header
+constexpr int header       = (int) 0xa1010106;
 constexpr int grid         = (int) 0xa1010107; // grid line, line under a row; gap of the double sector list
-constexpr int outline      = (int) 0xa1010108; // outline
-constexpr int selectedRow  = (int) 0xa1010109; // selected row
+constexpr int outline      = (int) 0xa1010108;
+constexpr int selectedRow  = (int) 0xa1010109;
 constexpr int lineOver     = (int) 0xa101010a; // line under the row under the mouse
 constexpr int text         = (int) 0xa1010200; // ordinary cells, header titles, news rows
 constexpr int name         = (int) 0xa1010201; // code and name
@@ -137,7 +137,7 @@ namespace ranking
 {
 constexpr int title     = (int) 0xa1010e00; // title of a ranking list
 constexpr int titleText = (int) 0xa1010e01; // its text
-constexpr int period    = (int) 0xa1010e02; // its period label and box
+constexpr int period    = (int) 0xa1010e02; // period label and box of a ranking list
 }
 
 namespace sectorPicker
@@ -145,7 +145,7 @@ namespace sectorPicker
 constexpr int background = (int) 0xa1010f00; // sector picker
 constexpr int border     = (int) 0xa1010f01; // its border
 constexpr int chosen     = (int) 0xa1010f02; // entry under the mouse; chosen letter; found entry
-constexpr int text       = (int) 0xa1010f03; // text
+constexpr int text       = (int) 0xa1010f03;
 constexpr int textOver   = (int) 0xa1010f04; // text under the mouse or on
 }
 
@@ -160,8 +160,8 @@ namespace narrowList
 constexpr int text              = (int) 0xa3000800; // compact list: text
 constexpr int myStock           = (int) 0xa3000801; // watch-list member
 constexpr int selectedRow       = (int) 0xa3000802; // selected row, watch list
-constexpr int selectedRecentRow = (int) 0xa3000803; // selected row, recent
-constexpr int frame             = (int) 0xa3000804; // frame
+constexpr int selectedRecentRow = (int) 0xa3000803;
+constexpr int frame             = (int) 0xa3000804;
 constexpr int line              = (int) 0xa3000805; // line under a row
 }
 
@@ -175,8 +175,8 @@ constexpr int lineOver   = (int) 0xa3000901; // line under the row under the mou
 namespace statusBar
 {
 constexpr int background  = (int) 0xa1010400; // status bar
-constexpr int indexName   = (int) 0xa1010401; // index name
-constexpr int clock       = (int) 0xa1010402; // clock
+constexpr int indexName   = (int) 0xa1010401;
+constexpr int clock       = (int) 0xa1010402;
 constexpr int searchField = (int) 0xa1010403; // search field
 constexpr int searchText  = (int) 0xa1010404; // its text, hint and caret
 }
@@ -184,9 +184,9 @@ constexpr int searchText  = (int) 0xa1010404; // its text, hint and caret
 namespace keyboardSpirit
 {
 constexpr int background = (int) 0xa1011100; // keyboard wizard
-constexpr int outline    = (int) 0xa1011101; // outline
+constexpr int outline    = (int) 0xa1011101;
 constexpr int title      = (int) 0xa1011102; // title row
-constexpr int titleText  = (int) 0xa1011103; // title text
+constexpr int titleText  = (int) 0xa1011103;
 }
 
 namespace minute
@@ -194,30 +194,30 @@ namespace minute
 constexpr int rise        = (int) 0xa2000100; // rise, positive sticks
 constexpr int fall        = (int) 0xa2000101; // fall, negative sticks
 constexpr int flat        = (int) 0xa2000102; // middle mark (previous close, 0 %)
-constexpr int priceLine   = (int) 0xa2000103; // price line
+constexpr int priceLine   = (int) 0xa2000103;
 constexpr int legendValue = (int) 0xa2000104; // values in the legend, lines without a colour
 constexpr int axisText    = (int) 0xa2000105; // time and indicator-axis labels
 constexpr int paneTitle   = (int) 0xa2000106; // sub-pane title
 constexpr int legendText  = (int) 0xa2000107; // legend labels
-constexpr int crossHair   = (int) 0xa2000108; // cross-hair
+constexpr int crossHair   = (int) 0xa2000108;
 constexpr int grid        = (int) 0xa2000109; // frame and grid
 constexpr int labelText   = (int) 0xa200010a; // hover labels, tip labels and time
 constexpr int tipValue    = (int) 0xa200010b; // volume and amount in the tip
 constexpr int labelFill   = (int) 0xa200010c; // hover label and tip fill
 constexpr int labelBorder = (int) 0xa200010d; // their border
 constexpr int overlay1    = (int) 0xa200010f; // first overlaid security
-constexpr int overlay2    = (int) 0xa2000110; // second
-constexpr int overlay3    = (int) 0xa2000111; // third
+constexpr int overlay2    = (int) 0xa2000110;
+constexpr int overlay3    = (int) 0xa2000111;
 constexpr int line1       = (int) 0xa2000112; // first indicator line
-constexpr int line2       = (int) 0xa2000113; // second
-constexpr int line3       = (int) 0xa2000114; // third
+constexpr int line2       = (int) 0xa2000113;
+constexpr int line3       = (int) 0xa2000114;
 constexpr int lateVolume  = (int) 0xa2000115; // after-hours volume
 }
 
 namespace kline
 {
-constexpr int risingCandle      = (int) 0xa2000200; // rising candle
-constexpr int fallingCandle     = (int) 0xa2000201; // falling candle
+constexpr int risingCandle      = (int) 0xa2000200;
+constexpr int fallingCandle     = (int) 0xa2000201;
 constexpr int extremeText       = (int) 0xa2000202; // highest and lowest price label
 constexpr int lateVolumeRising  = (int) 0xa2000203; // after-hours volume, rising bar
 constexpr int lateVolumeFalling = (int) 0xa2000204; // after-hours volume, falling bar
@@ -226,29 +226,29 @@ constexpr int fall              = (int) 0xa2000206; // down value
 constexpr int flat              = (int) 0xa2000207; // flat value
 constexpr int grid              = (int) 0xa2000208; // pane outline and grid
 constexpr int timeTick          = (int) 0xa2000209; // time-axis tick
-constexpr int axisText          = (int) 0xa200020a; // axis text
-constexpr int legendCaption     = (int) 0xa200020b; // legend caption
-constexpr int legendSubCaption  = (int) 0xa200020c; // legend sub-caption
-constexpr int crossHair         = (int) 0xa200020d; // cross-hair
+constexpr int axisText          = (int) 0xa200020a;
+constexpr int legendCaption     = (int) 0xa200020b;
+constexpr int legendSubCaption  = (int) 0xa200020c;
+constexpr int crossHair         = (int) 0xa200020d;
 constexpr int labelText         = (int) 0xa200020e; // titles of the bar window, cursor labels
-constexpr int neutralValue      = (int) 0xa200020f; // neutral values there
+constexpr int neutralValue      = (int) 0xa200020f; // neutral values in the bar window
 constexpr int labelFill         = (int) 0xa2000210; // bar window and cursor label fill
 constexpr int labelBorder       = (int) 0xa2000211; // their border
 constexpr int overlay1          = (int) 0xa2000212; // first overlaid security
-constexpr int overlay2          = (int) 0xa2000213; // second
-constexpr int overlay3          = (int) 0xa2000214; // third
+constexpr int overlay2          = (int) 0xa2000213;
+constexpr int overlay3          = (int) 0xa2000214;
 constexpr int line1             = (int) 0xa2000215; // indicator line 1; code counts from here: line1 + n
-constexpr int line2             = (int) 0xa2000216; // 2
-constexpr int line3             = (int) 0xa2000217; // 3
-constexpr int line4             = (int) 0xa2000218; // 4
-constexpr int line5             = (int) 0xa2000219; // 5
-constexpr int line6             = (int) 0xa200021a; // 6
-constexpr int line7             = (int) 0xa200021b; // 7
-constexpr int line8             = (int) 0xa200021c; // 8
-constexpr int line9             = (int) 0xa200021d; // 9
+constexpr int line2             = (int) 0xa2000216;
+constexpr int line3             = (int) 0xa2000217;
+constexpr int line4             = (int) 0xa2000218;
+constexpr int line5             = (int) 0xa2000219;
+constexpr int line6             = (int) 0xa200021a;
+constexpr int line7             = (int) 0xa200021b;
+constexpr int line8             = (int) 0xa200021c;
+constexpr int line9             = (int) 0xa200021d;
 constexpr int dragFrame         = (int) 0xa200021e; // drag rectangle
-constexpr int rangeBand         = (int) 0xa200021f; // range band
-constexpr int selectionMarks    = (int) 0xa2000220; // selection marks
+constexpr int rangeBand         = (int) 0xa200021f;
+constexpr int selectionMarks    = (int) 0xa2000220;
 constexpr int activeAxis        = (int) 0xa2000221; // outline of the active pane's axis
 constexpr int lineHandles       = (int) 0xa2000222; // handles of drawn lines
 constexpr int legendLabel       = (int) 0xa2000901; // legend label
@@ -259,11 +259,11 @@ namespace chartButton
 {
 constexpr int fill            = (int) 0xa2000300; // title button fill
 constexpr int fillOver        = (int) 0xa2000301; // the same under the mouse or down
-constexpr int text            = (int) 0xa2000302; // its text
+constexpr int text            = (int) 0xa2000302; // text of a title button
 constexpr int textHighlighted = (int) 0xa2000303; // its text, highlighted
 constexpr int myStockFill     = (int) 0xa2000304; // watch-list button
 constexpr int myStockFillOver = (int) 0xa2000305; // the same under the mouse or down
-constexpr int myStockText     = (int) 0xa2000306; // its text
+constexpr int myStockText     = (int) 0xa2000306; // text of the watch-list button
 constexpr int myStockTextOver = (int) 0xa2000307; // the same under the mouse or down
 constexpr int frame           = (int) 0xa2000308; // frame of title buttons
 }
@@ -271,9 +271,9 @@ constexpr int frame           = (int) 0xa2000308; // frame of title buttons
 namespace drawPalette
 {
 constexpr int title     = (int) 0xa2000400; // drawing palette: title band
-constexpr int titleText = (int) 0xa2000401; // title text
+constexpr int titleText = (int) 0xa2000401;
 constexpr int body      = (int) 0xa2000402; // body; white tells the drawing tools that the skin is light
-constexpr int border    = (int) 0xa2000403; // border
+constexpr int border    = (int) 0xa2000403;
 }
 
 namespace bubble
@@ -287,16 +287,16 @@ namespace indicatorTabs
 {
 constexpr int tab           = (int) 0xa2000600; // indicator tab
 constexpr int tabOn         = (int) 0xa2000602; // the same, on
-constexpr int text          = (int) 0xa2000603; // its text
+constexpr int text          = (int) 0xa2000603; // text of an indicator tab
 constexpr int textOver      = (int) 0xa2000604; // text under the mouse
-constexpr int textOn        = (int) 0xa2000605; // text, on
+constexpr int textOn        = (int) 0xa2000605;
 constexpr int entry         = (int) 0xa2000607; // indicator entry fill
 constexpr int entryOver     = (int) 0xa2000608; // the same under the mouse
 constexpr int entryOn       = (int) 0xa2000609; // the same, on
 constexpr int entryText     = (int) 0xa200060a; // entry text
 constexpr int entryTextOver = (int) 0xa200060b; // the same under the mouse or down
-constexpr int entryTextOn   = (int) 0xa200060c; // entry text, on
-constexpr int frameOn       = (int) 0xa200060d; // frame, on
+constexpr int entryTextOn   = (int) 0xa200060c;
+constexpr int frameOn       = (int) 0xa200060d;
 constexpr int topLine       = (int) 0xa200060e; // line over the indicator bar
 }
 
@@ -306,14 +306,14 @@ constexpr int fill     = (int) 0xa2000700; // news hint window
 constexpr int rowOver  = (int) 0xa2000701; // row under the mouse
 constexpr int text     = (int) 0xa2000702; // row text
 constexpr int textOver = (int) 0xa2000703; // the same under the mouse
-constexpr int border   = (int) 0xa2000704; // border
+constexpr int border   = (int) 0xa2000704;
 }
 
 namespace stockInfo
 {
 constexpr int amount      = (int) 0xa3000200; // amounts and market values
 constexpr int label       = (int) 0xa3000201; // labels; values without a sign
-constexpr int frame       = (int) 0xa3000202; // frame
+constexpr int frame       = (int) 0xa3000202;
 constexpr int titleFrame  = (int) 0xa3000300; // title row: frame
 constexpr int name        = (int) 0xa3000302; // name and code
 constexpr int glowRising  = (int) 0xa3000303; // glow when rising
@@ -324,10 +324,10 @@ constexpr int glowFlat    = (int) 0xa3000305; // glow when unchanged
 namespace stockPage
 {
 constexpr int titleBar      = (int) 0xa3000500; // title bar of the full pages
-constexpr int title         = (int) 0xa3000501; // title
+constexpr int title         = (int) 0xa3000501;
 constexpr int header        = (int) 0xa3000502; // column header
 constexpr int headerText    = (int) 0xa3000503; // column header text
-constexpr int secondaryText = (int) 0xa3000504; // secondary text
+constexpr int secondaryText = (int) 0xa3000504;
 constexpr int frame         = (int) 0xa3000505; // page frame
 constexpr int rowLine       = (int) 0xa3000506; // line under a row
 constexpr int headerLine    = (int) 0xa3000507; // line under the column header
@@ -337,7 +337,7 @@ constexpr int columnLine    = (int) 0xa3000508; // column separators
 namespace ticks
 {
 constexpr int tradeCount = (int) 0xa3000601; // number of trades
-constexpr int time       = (int) 0xa3000602; // time
+constexpr int time       = (int) 0xa3000602;
 constexpr int frame      = (int) 0xa3000603; // frame of the tick list
 constexpr int separator  = (int) 0xa3000604; // its dashed separators
 }
@@ -345,7 +345,7 @@ constexpr int separator  = (int) 0xa3000604; // its dashed separators
 namespace priceVolume
 {
 constexpr int frame  = (int) 0xa3000700; // frame of the price-volume list
-constexpr int volume = (int) 0xa3000701; // volume
+constexpr int volume = (int) 0xa3000701;
 constexpr int buy    = (int) 0xa3000702; // price up, buy bar
 constexpr int sell   = (int) 0xa3000703; // price down, sell bar
 }
@@ -354,18 +354,18 @@ namespace finance
 {
 constexpr int label = (int) 0xa4000001; // financial summary: labels
 constexpr int value = (int) 0xa4000002; // values
-constexpr int frame = (int) 0xa4000003; // frame
+constexpr int frame = (int) 0xa4000003;
 }
 
 namespace northbound
 {
 constexpr int line    = (int) 0xa4000100; // quota panel: lines
-constexpr int rise    = (int) 0xa4000101; // rise
-constexpr int fall    = (int) 0xa4000102; // fall
-constexpr int flat    = (int) 0xa4000103; // flat
+constexpr int rise    = (int) 0xa4000101;
+constexpr int fall    = (int) 0xa4000102;
+constexpr int flat    = (int) 0xa4000103;
 constexpr int text    = (int) 0xa4000104; // date and counts
 constexpr int flatBar = (int) 0xa4000105; // flat segment of the bar
-constexpr int title   = (int) 0xa4000108; // title
+constexpr int title   = (int) 0xa4000108;
 }
 
 namespace formula
@@ -373,14 +373,14 @@ namespace formula
 constexpr int tableHeader     = (int) 0xa5000000; // table header of the formula windows
 constexpr int paramHeader     = (int) 0xa5000001; // parameter table header
 constexpr int paramHeaderLine = (int) 0xa5000002; // line under it
-constexpr int paramTitle      = (int) 0xa5000003; // its titles
-constexpr int paramSeparator  = (int) 0xa5000004; // its separators
+constexpr int paramTitle      = (int) 0xa5000003; // titles of the parameter table
+constexpr int paramSeparator  = (int) 0xa5000004; // separators of the parameter table
 constexpr int button          = (int) 0xa5000005; // formula window button
 constexpr int buttonDisabled  = (int) 0xa5000006; // the same, disabled
-constexpr int cancelButton    = (int) 0xa5000007; // cancel button
-constexpr int buttonText      = (int) 0xa5000008; // button text
-constexpr int cancelText      = (int) 0xa5000009; // cancel text
-constexpr int disabledText    = (int) 0xa500000a; // disabled text
+constexpr int cancelButton    = (int) 0xa5000007;
+constexpr int buttonText      = (int) 0xa5000008;
+constexpr int cancelText      = (int) 0xa5000009;
+constexpr int disabledText    = (int) 0xa500000a;
 constexpr int tipBody         = (int) 0xa500000b; // keyword tip body (its text is 333333)
 constexpr int tipFrame        = (int) 0xa500000c; // keyword tip frame
 constexpr int tipTitle        = (int) 0xa500000d; // keyword tip title
@@ -410,8 +410,8 @@ constexpr int optionText    = (int) 0xa5000204; // option labels
 constexpr int outline       = (int) 0xa5000205; // panel outline
 constexpr int dialog        = (int) 0xa5000206; // dialogs and call-outs of the selection pages
 constexpr int dialogOutline = (int) 0xa5000207; // their outline
-constexpr int dialogTitle   = (int) 0xa5000208; // their titles
+constexpr int dialogTitle   = (int) 0xa5000208; // titles of these dialogs
 constexpr int explanation   = (int) 0xa5000209; // explanations
-constexpr int field         = (int) 0xa500020a; // fields and lists in them
+constexpr int field         = (int) 0xa500020a; // fields and lists in these dialogs
 }
 }

@@ -20,7 +20,7 @@ int subTabBarComponent::setTabs (const std::vector<TabItem>& items)
 
 void subTabBarComponent::updateToggles (const juce::StringArray& ids)
 {
-    for (int i = getNumTabs(); --i >= 0;)                // of several that come on, the first is the one to be seen
+    for (int i = getNumTabs(); --i >= 0;)                // of several tabs that come on, the first is kept in view
     {
         const bool wasOn = isTabOn (i);
         setTabOn (i, ids.contains (getTab (i).id));

@@ -16,7 +16,7 @@ public:
     subTabBarComponent();
     ~subTabBarComponent() override;
 
-    int  setTabs (const std::vector<TabItem>& items) override;       // none of them on: -1
+    int  setTabs (const std::vector<TabItem>& items) override;       // turns none of them on, and returns -1
     void updateToggles (const juce::StringArray& ids);               // exactly these on; reports nothing to the listener
     juce::StringArray getToggledTexts() const;
     SelectionChange onSelectionChanged;                              // later, when the owner has set all toggles
@@ -24,14 +24,14 @@ public:
     void paintOverChildren (juce::Graphics&) override;
 
 protected:
-    void handleTabClick (int index) override;                        // a click on one that is on does nothing
+    void handleTabClick (int index) override;                        // a click on a tab that is on does nothing
     std::vector<ColourMapping> getTabColours() const override;
     bool isBoldWhenOn() const override { return false; }
 
 private:
     void handleAsyncUpdate() override;
 
-    std::set<juce::String> selectedTexts;                            // as reported
+    std::set<juce::String> selectedTexts;                            // as last reported by onSelectionChanged
 };
 
 class BtnContent : public juce::Component, private TabBarListener

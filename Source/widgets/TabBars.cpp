@@ -320,7 +320,7 @@ bool CTabBarComponent::selectPreviousTab()
     {
         const int index = findTab (history[history.size() - 1]);
         history.remove (history.size() - 1);
-        if (index < 0)                                   // gone meanwhile
+        if (index < 0)                                   // that tab was removed meanwhile
             continue;
         turnOn (index);
         report (index);

@@ -32,7 +32,7 @@ public:
     // The tabs. Replacing them reports nothing.
     virtual void loadTabs (const juce::var& description);
     virtual int  setTabs (const std::vector<TabItem>& items);    // turns on the first tab whose id the user may use, else tab 0; returns which
-    bool addTab (const TabItem& item);                           // false: empty or known
+    bool addTab (const TabItem& item);                           // false: without a caption, or there already
     void removeTab (int index);                                  // reports nothing
     void changeTab (int index, const juce::String& id, const juce::String& text);
     int  getNumTabs() const;

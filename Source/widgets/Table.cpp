@@ -387,7 +387,7 @@ bool CTableView::keyPressed (const juce::KeyPress& key)
             else if (row != currentRow || selection.size() != 1)
                 selectRow (row, true);
             else
-                scrollToShow (row);                      // it may have been scrolled away
+                scrollToShow (row);                      // the row may have been scrolled away
             return true;
         }
     return false;

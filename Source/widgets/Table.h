@@ -42,7 +42,7 @@ public:
     void setColumns (const std::vector<stTableColumn>& columns);
     void updateColumns (const std::vector<stTableColumn>& columns);       // keeps widths, scroll position and selection
     void setColumnMask (int flags);                                       // ANDed with each column's flags, from the next setColumns on
-    void setScrollBarMode (int frozenColumns);                            // above 0: these stay while the others scroll sideways
+    void setScrollBarMode (int frozenColumns);                            // above 0: so many stay while the other columns scroll sideways
     void setColumnVisible (int columnId, bool visible);
     void scrollToColumn (int columnId);                                   // sideways, unless it is on show
     void scrollSideways (int pixels);                                     // from the first column
@@ -90,7 +90,7 @@ private:
         int row = -1;
         std::vector<juce::String> texts;                 // of the columns that mark changes
         std::vector<juce::uint32> changedUntil;
-        juce::uint32 lastEnd = 0;                        // of all marks
+        juce::uint32 lastEnd = 0;                        // when the last of these marks ends
     };
 
     void setRowCount (int count);

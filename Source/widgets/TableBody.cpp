@@ -53,7 +53,7 @@ void TableBody::paint (juce::Graphics& g)
     }
     paintCells (g, rows, true, now);
 
-    const bool movesRow = dropRow != draggedRow && dropRow != draggedRow + 1;    // above or below itself it stays
+    const bool movesRow = dropRow != draggedRow && dropRow != draggedRow + 1;    // dropped above or below itself, the row stays
     if (draggedRow >= 0 && dropRow >= 0 && movesRow)
     {
         g.setColour (lineUnderMouse);
@@ -91,7 +91,7 @@ void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, bool froze
             }
             if (place.holdsNumbers() && part.getLength() < place.column->width && ! cell.fits (font, part.getLength()))
             {
-                g.setColour (cell.textColour);           // a part of a number would read as another one
+                g.setColour (cell.textColour);           // cut off, the number would read as another one
                 g.setFont (font);
                 g.drawText ("…"_s, cellArea.reduced (4, 0), juce::Justification::centredRight, false);
                 continue;

@@ -56,7 +56,7 @@ private:
     int  getClickedRow (int rowThen) const;              // where the row first clicked stands now, -1 when it has left; without a code: rowThen
     int  getMeantRow (const juce::MouseEvent&) const;    // the rest of a double click means the row first clicked
     int  getColumnAt (int x) const;                      // -1 right of the last one
-    int  getDropRow (int y) const;                       // the row goes before this one
+    int  getDropRow (int y) const;                       // the dragged row goes before this one
     void setHovered (int row);
     void paintCells (juce::Graphics&, juce::Range<int> rows, bool frozen, juce::uint32 now);
 

@@ -9,7 +9,7 @@ namespace
 constexpr int groupLevel = 2, entryLevel = 3;
 constexpr int indent = 15, entryIndent = 40;
 
-template <typename Function> bool visitItems (juce::TreeViewItem& item, Function&& function)     // until it answers true
+template <typename Function> bool visitItems (juce::TreeViewItem& item, Function&& function)     // until the function answers true
 {
     if (auto* row = dynamic_cast<CTreeListItem*> (&item); row != nullptr && function (*row))
         return true;

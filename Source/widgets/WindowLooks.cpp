@@ -28,7 +28,7 @@ juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
     const auto file = platform::fileInRunFolder ("res/" + name + ".png");
     auto picture = readWebImage (file);
     if (! picture.isValid())
-        return loadImageFile (name);                     // which tells of a missing one
+        return loadImageFile (name);                     // which reports a missing picture
     setLargePicture (picture, file);
     return picture;
 }

@@ -83,7 +83,7 @@ private:
             brush->setStyle (shown);
     }
 
-    const SafePointer<Brush> brush;                      // closes with its palette
+    const SafePointer<Brush> brush;                      // the brush goes when its palette is closed
     const LineOption before;
     LineOption style;
     juce::Label colourLabel { {}, "颜  色"_s }, widthLabel { {}, "粗  细"_s };

@@ -194,7 +194,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
             if (other.get() != &item)
                 other->setPressed (false);
     if (target != nullptr && (findTool (id) != nullptr || id == deleteOne || id == freeBrush))
-        target->deselect();                              // also gives up what is being placed
+        target->deselect();                              // also gives up an object that is being placed
 
     switch (id)
     {
@@ -265,7 +265,7 @@ void CDrawLineTools::openBrush()
     auto* page = getParentComponent();
     if (page == nullptr)
         return;
-    brushPanel = nullptr;                                // of a hidden brush
+    brushPanel = nullptr;                                // the panel of a hidden brush goes first
     brush = std::make_unique<Brush>();
     brush->onErased = [this]
     {

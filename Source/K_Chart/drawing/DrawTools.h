@@ -17,9 +17,9 @@ public:
     int getPreferredWidth() const;
     int getPreferredHeight() const;
     int getActiveToolId() const;                         // -1 none. While there is one, presses are for it, not for the chart
-    void releaseTool (int id = -1);                      // -1: all
+    void releaseTool (int id = -1);                      // -1: all tools
     bool isHidePressed() const;
-    void showHidden (const CLine_Manager& drawings);     // presses 隐藏|显示 when they are hidden
+    void showHidden (const CLine_Manager& drawings);     // presses the button 隐藏|显示 when the drawings are hidden
     void pressTool (int id);                             // as a click on its button
 
     void visibilityChanged() override;
@@ -50,7 +50,7 @@ private:
     juce::ImageButton closeButton;
     std::unique_ptr<Brush> brush;
     std::unique_ptr<CSetBrush> brushPanel;
-    juce::WeakReference<CLine_Manager> target;           // of the chart that opened the palette
+    juce::WeakReference<CLine_Manager> target;           // the drawings of the chart that opened the palette
     bool isUpright = false;
     juce::ComponentDragger dragger;
     juce::ComponentBoundsConstrainer constrainer;

@@ -162,7 +162,7 @@ Line extendRay (const Line& line, const FigureChart& chart)
         return line;
     const auto far = std::abs (by.x) <= std::abs (by.y) ? ((by.y > 0 ? chart.height : 0.0f) - start.y) / by.y
                                                         : ((by.x > 0 ? chart.width : 0.0f) - start.x) / by.x;
-    return far > 0 ? Line (start, start + by * far) : line;                      // begun beyond that edge
+    return far > 0 ? Line (start, start + by * far) : line;                      // unchanged: it begins beyond that edge
 }
 
 // On the endless line.

@@ -14,7 +14,7 @@ using Line = juce::Line<float>;
 struct FigureChart
 {
     float width = 0, height = 0;
-    float barStep = 8;                                   // from bar to bar
+    float barStep = 8;                                   // pixels from bar to bar
     std::function<float (const KeyPoint& base, double price)> yOfPrice {};
     std::function<double (Point place)> priceAt {};
     std::function<std::vector<_KLINEDATA> (Point from, Point to)> barsBetween {};          // oldest first, also those out of view

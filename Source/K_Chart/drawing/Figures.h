@@ -71,10 +71,10 @@ Figure spiral (const FigureInput&);
 Figure rectangle (const FigureInput&);
 Figure timePriceBox (const FigureInput&);
 Figure fittedBox (const FigureInput&);
-void fitBox (Points& points, const FigureChart& chart);                          // from the highest to the lowest price between them
+void fitBox (Points& points, const FigureChart& chart);                          // from the highest to the lowest price between the two points
 Figure triangle (const FigureInput&);
 Figure parallelogram (const FigureInput&);
-Figure waves (const FigureInput&);                       // the tool in the data says which
+Figure waves (const FigureInput&);                       // the tool in the data says how they go up and down
 Points addWaves (const FigureInput&);
 
 // Marks

@@ -7,7 +7,7 @@
 
 namespace
 {
-juce::String toText (double number)                      // reads back the same
+juce::String toText (double number)                      // the text reads back as the same number
 {
     char buffer[32];
     const auto end = std::to_chars (buffer, buffer + sizeof (buffer), number).ptr;

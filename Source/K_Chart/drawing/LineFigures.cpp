@@ -144,7 +144,7 @@ void fitRegression (Points& points, const FigureChart& chart)
 Figure regression (const FigureInput& input)
 {
     auto figure = segment (input);
-    if (input.placing && input.size() > 1)               // marks the bars that count
+    if (input.placing && input.size() > 1)               // shows between which bars the line is fitted
         for (size_t i = 0; i < 2; ++i)
             figure.add (verticalAt (input.at (i).x, input.chart), Figure::Stroke::solid);
     return figure;

@@ -39,7 +39,8 @@ juce::Colour inPresentSkin (juce::uint32 argb)
     if (const auto* colour = findLineColour (argb))
         return getSkinColour (colour->id);
     const auto& skins = *CLookAndFeelMgr::getInstance();
-    return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) argb) : juce::Colour (argb);      // the tools' own yellow, for example
+    // The white skin replaces the tools' own yellow, for example.
+    return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) argb) : juce::Colour (argb);
 }
 
 juce::Colour getInk (const LineOption& style)
@@ -170,7 +171,7 @@ void CLine_Manager::layOut()
 {
     if (! std::exchange (outdated, false))
         return;
-    const auto isPlaced = [] (const KeyPoint& point) { return point.x > -FLT_MAX; };         // its bars are there
+    const auto isPlaced = [] (const KeyPoint& point) { return point.x > -FLT_MAX; };         // false: its bar isn't loaded yet
     const bool isDragging = ! dragPoints.empty();
     const auto dragged = isDragging && findShown (selected.get()) != nullptr ? findShown (selected.get())->points : std::vector<KeyPoint>();
 
@@ -466,7 +467,7 @@ void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
     if (draft)
         return fixDraftPoint (event.position);
-    CDrawLineTools::getInstance()->releaseTool (deleteOne);                      // whatever it met
+    CDrawLineTools::getInstance()->releaseTool (deleteOne);                      // whether the click met a drawing or not
     if (! dragPoints.empty())
         finishDrag();
     else if (event.mods.isPopupMenu() && selected != nullptr)

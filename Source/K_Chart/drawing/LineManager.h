@@ -29,11 +29,11 @@ public:
     void switchSecurity (const juce::String& newCode);
     void setPeriod (int newPeriod);
     void setRecoveryRight (int adjustMode);
-    void relayoutLines();                                // the chart's scale changed
+    void relayoutLines();                                // after a change of the chart's scale
 
     bool hasSelectedLine() const { return selected != nullptr; }
-    bool isEditingLine() const;                          // also with a tool pressed: the mouse is the drawings' then
-    void deselect();                                     // gives up what is being placed, too
+    bool isEditingLine() const;                          // also with a tool pressed: the drawings take the mouse then
+    void deselect();                                     // gives up an object that is being placed, too
     void showContextMenu();                              // of the selected object
     void onToolCommand (int id);                         // deleteOne or lineSettings
     void onPaletteAction (int id);                       // hideOrShow, deleteAll or lineSettings
@@ -41,7 +41,7 @@ public:
     // What the settings change
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
     std::shared_ptr<Line_Data> getSelectedLine() const { return selected; }
-    void linesRestyled (bool keep);                      // keep: they are saved, else only shown
+    void linesRestyled (bool keep);                      // keep: the lines are saved, else only shown
     void restyleAll (const Line_Data& like);             // all objects of its tool, also of other periods
 
     bool hitTest (int x, int y) override;
@@ -61,7 +61,7 @@ private:
         std::vector<KeyPoint> points;
         Figure figure;
     };
-    struct Draft                                         // being placed
+    struct Draft                                         // an object that is being placed
     {
         const DrawingTool* tool = nullptr;
         Line_Data data;
@@ -72,7 +72,7 @@ private:
 
     bool isCurrent (const Line_Data& line) const;
     void loadLines();
-    void linesReplaced();                                // others are shown now
+    void linesReplaced();                                // other drawings are shown now
     void layOut();                                       // if something has changed since the last time
     FigureChart getChart() const;
     Figure draw (const Line_Data& data, const std::vector<KeyPoint>& points, bool placing) const;
@@ -107,9 +107,9 @@ private:
 
     juce::Point<float> dragStart;
     std::vector<KeyPoint> dragPoints;                    // as they were at the press; empty: nothing is dragged
-    int draggedPoint = -1;                               // -1: all of them
+    int draggedPoint = -1;                               // -1: all points
     bool moved = false;
-    juce::MouseCursor penCursor, handCursor;             // the toolkit's own hand reads beyond its data
+    juce::MouseCursor penCursor, handCursor;             // the toolkit's own hand cursor reads beyond its data
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CLine_Manager)
 };

@@ -35,7 +35,7 @@ ColorButton::~ColorButton()
 
 void ColorButton::clicked()
 {
-    const juce::Colour ground (0xfffafafa), ink (0xff333333), outline (0xff808080);         // as the dialogs
+    const juce::Colour ground (0xfffafafa), ink (0xff333333), outline (0xff808080);         // the colours of the dialogs
     auto content = std::make_unique<juce::ColourSelector>();
     content->setColour (juce::ColourSelector::backgroundColourId, ground);
     content->setColour (juce::ColourSelector::labelTextColourId, ink);

@@ -19,7 +19,7 @@ public:
 
     juce::Colour getColour() const { return colour; }
     void setColour (juce::Colour newColour);
-    std::function<void (juce::Colour colour)> onColour;  // by the user
+    std::function<void (juce::Colour colour)> onColour;  // the user chose another colour
 
     void paintButton (juce::Graphics& g, bool over, bool down) override;
     void clicked() override;

@@ -173,7 +173,7 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
     auto* histories = CK_HistoryDataMgr::getInstance();
     if (! std::exchange (readsOthers, true))
         historyArrived = histories->keepCallback ([this] { changed.call (newBars); });
-    const int adjustMode = period == dayBars ? main.getAdjustMode() : notAdjusted;                   // as the chart's bars, with which they are compared
+    const int adjustMode = period == dayBars ? main.getAdjustMode() : notAdjusted; // adjusted like the chart's bars, with which they are compared
     return histories->loadHistory ({ .requester = juce::String (getFormulaName()), .code = wanted, .period = barsPeriod, .adjustMode = adjustMode });
 }
 
@@ -223,7 +223,7 @@ void CFormula_Data::findRange()
     range = {};
     if (formula == nullptr || last < first || formula->formulaType == 1 || formula->formulaType == 2)
         return;
-    if (getIndicatorNotice (*this).isNotEmpty())         // nothing of it is drawn
+    if (getIndicatorNotice (*this).isNotEmpty())         // a notice stands in place of the indicator's lines
         return leaveCommonRange();
 
     bool found = false;
@@ -300,7 +300,7 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
         legend.push_back (entry);
     }
     const bool drawsOnly = ! outputs.empty() && std::all_of (outputs.begin(), outputs.end(), [] (auto& output) { return output.line == nullptr; });
-    if (legend.empty() && ! drawsOnly)                   // it failed, or has no value
+    if (legend.empty() && ! drawsOnly)                   // the formula failed, or has no value
         legend.push_back ({ {}, invalidValue, getSkinColour (skin::kline::line1) });
     return legend;
 }

@@ -39,7 +39,7 @@ public:
 
     int getValuationDays() const { return valuationDays; }           // how far 估值顶底 and 估值方位 look back
     void setValuationDays (int days);
-    void reloadExtras();                                 // the connection is back
+    void reloadExtras();                                 // after the connection came back
 
     int size() const override { return main.size(); }
     int getFirstIndex() const override { return main.getFirstIndex(); }
@@ -67,11 +67,11 @@ private:
     CCalc_MaxMinValue* const common;
     std::shared_ptr<CFormula> formula;
     CResults outputs;
-    std::unique_ptr<IndicatorExtras> extras;             // of the indicators that need more than bars
+    std::unique_ptr<IndicatorExtras> extras;             // null: the indicator needs nothing but bars
     int valuationDays = 240;
     juce::Range<double> range;
     bool dataMissing = false;
-    CallbackHandle historyArrived;                       // once other bars than the chart's are read
+    CallbackHandle historyArrived;                       // set once the formula has read other bars than the chart's
     bool readsOthers = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CFormula_Data)

@@ -69,7 +69,7 @@ void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
         return;
 
     juce::Line<float> line (*start, *end);
-    if (draw.numbers[0] != 0.0)                          // goes on beyond its end
+    if (draw.numbers[0] != 0.0)                          // the line goes on beyond its end
     {
         const auto area = canvas.area.toFloat();
         line = { *start, line.getPointAlongLine (std::floor (std::hypot (area.getWidth(), area.getHeight()))) };

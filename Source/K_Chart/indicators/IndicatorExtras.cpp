@@ -211,7 +211,7 @@ class Rotation final : public ExtrasOf<CExtend_LDQK>                            
             if (output.draw != nullptr && output.draw->drawCode == icon)
             {
                 isThere (flags).writeTo (output.draw->series[condition]);
-                output.draw->series[firstValue].firstValid = -1;     // badges stand at no value
+                output.draw->series[firstValue].firstValid = -1;     // badges stand in columns, not at a value
                 flags.writeTo (output.draw->series[secondValue]);
             }
         return flags.firstValid >= 0;

@@ -18,7 +18,7 @@ class CLegend final : public juce::Component
 public:
     explicit CLegend (const CFormula_Data& shown);
 
-    void update();                                       // another bar, other values, another formula
+    void update();                                       // after another bar, other values or another formula
 
     void lookAndFeelChanged() override { update(); }
     void paint (juce::Graphics& g) override;

@@ -154,7 +154,7 @@ void strokeStyled (juce::Graphics& g, const juce::Path& path, int style, float t
 
 void paintLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
-    if (line.thickness < 0)                              // only calculated
+    if (line.thickness < 0)                              // the line is only calculated, not drawn
         return;
     g.setColour (colour);
     switch (line.style)

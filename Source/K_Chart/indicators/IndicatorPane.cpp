@@ -83,7 +83,7 @@ bool CFormulaBlock::attachFormulaByName (CK_Data& bars, const juce::String& name
 void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* range)
 {
     data = std::make_unique<CFormula_Data> (bars, range);
-    data->changed.add ([this] (int event) { refresh (event); });     // more to calculate with has come
+    data->changed.add ([this] (int event) { refresh (event); });     // more data to calculate with has come
     view = std::make_unique<CFormula_View> (*data);
     surface = std::make_unique<Surface> (*this);
     addAndMakeVisible (*surface);
@@ -164,7 +164,7 @@ void CFormulaBlock::formulaChanged()
     {
         axis->wholeNumbers = isSpecialDataIndicator (*data->getFormula()) > 0;
         axis->roundsRange = view->roundsRange = axis->wholeNumbers;
-        axis->hand = isSpecialDataIndicator (*data->getFormula()) == volumeIndicator ? 100 : 1;      // as in the title
+        axis->hand = isSpecialDataIndicator (*data->getFormula()) == volumeIndicator ? 100 : 1;      // volumes are given in hands, as in the title
         learnButton->setVisible (data->getFormula()->isHouseIndicator() && getFeatureWindows().showUsageFilms != nullptr);
         changeButton->setVisible (! lite);
         setUpRangeButton();
@@ -332,7 +332,7 @@ void CFormulaBlock::resized()
     else
     {
         auto title = area.removeFromTop (titleHeight);
-        area = area.withX (chartLeft).withWidth (std::max (getWidth() - axis->getAxisLabelWidth(), 0));  // as the price pane's
+        area = area.withX (chartLeft).withWidth (std::max (getWidth() - axis->getAxisLabelWidth(), 0));  // lined up with the price pane's chart
         surface->setBounds (area);
         axis->setBounds (area.withLeft (std::min (area.getRight(), getWidth())).withRight (getWidth()));
 

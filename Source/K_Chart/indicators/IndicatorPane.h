@@ -20,10 +20,10 @@ public:
     {
         virtual ~CListener() = default;
         virtual void indicatorChanged (const juce::String& /*name*/, bool /*started*/) {}        // for usage records
-        virtual void paneSelected (CFormulaBlock& /*pane*/) {}                   // by a button of its own: deselect the others
-        virtual void changeRequested() {}                                        // of the selected pane, by 换指标
+        virtual void paneSelected (CFormulaBlock& /*pane*/) {}                   // one of the pane's buttons was pressed: deselect the other panes
+        virtual void changeRequested() {}                                        // the user wants another indicator in the selected pane (换指标)
         virtual juce::String findValuationPanes() const { return juce::String::fromUTF8 (defaultRange); } // range of the first valuation pane
-        virtual void rangeChosen (const juce::String& /*range*/) {}              // for setRangeText of every pane
+        virtual void rangeChosen (const juce::String& /*range*/) {}              // to be passed to setRangeText of every pane
     };
 
     CFormulaBlock();
@@ -33,7 +33,7 @@ public:
     bool overlay = false;                                // over the candles
     bool lite = false;                                   // in a small chart: no button to change the indicator
     CListener* listener = nullptr;
-    std::function<void (CFormulaBlock& pane)> onClose;   // its close button. May delete the pane
+    std::function<void (CFormulaBlock& pane)> onClose;   // after a click on its close button. May delete the pane
 
     // range: the price pane's common one, only over the candles.
     void attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* range);
@@ -41,17 +41,17 @@ public:
 
     void setFormula (const std::shared_ptr<CFormula>& formula);
     void setIndicatorName (const juce::String& name);    // unknown: nothing changes
-    bool reloadFormula();                                // after the store changed; false: gone
+    bool reloadFormula();                                // after the store changed; false: the formula is gone
 
     // For events of the series and changes of the chart
     void refresh (int event);
     void updateView();                                   // calculates and repaints
     void relayoutView();
-    void refreshLegend();                                // the cross-hair moved
+    void refreshLegend();                                // after the cross-hair moved
     void hideVernier();
     void setScaleType (int type);                        // a CoordinateType
     void setBarStyles (CandleStyles styles);
-    void reloadData();                                   // the connection is back
+    void reloadData();                                   // after the connection came back
 
     void setSelected (bool shouldBeSelected);
     bool isSelected() const { return selected; }
@@ -89,7 +89,7 @@ private:
     std::shared_ptr<CUniverseSymbol> badges;             // of 轮动乾坤
     std::unique_ptr<CY_BasicCoordinate> axis;            // this and the following: only below the candles
     std::unique_ptr<CLegend> legend;
-    ClickedOnce<juce::ImageButton> closeButton;          // after a click, the next pane's lies under the mouse
+    ClickedOnce<juce::ImageButton> closeButton;          // after a click, the next pane's button lies under the mouse
     std::unique_ptr<LearnFormulaButton> learnButton, changeButton;
     std::unique_ptr<NumberButton> rangeButton;
     int rangeWidth = 0;

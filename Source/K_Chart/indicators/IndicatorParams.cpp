@@ -272,7 +272,7 @@ private:
         row.tick.onClick = [this, i]
         {
             averages[i].on = rows[i]->tick.getToggleState();
-            rows[i]->spinner.show (averages[i].days);    // what counts, whatever was being typed
+            rows[i]->spinner.show (averages[i].days);    // the days that count, whatever was being typed
             writeAverages (*formula, averages);
             tell();
         };
@@ -311,7 +311,7 @@ CFormulaParamter::CFormulaParamter() : tabs (std::make_unique<Tabs>()), restoreB
 {
     tabs->setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
     tabs->onChange = [this] (const juce::String& name) { showRows (name); };
-    viewport.setWantsKeyboardFocus (false);              // its rows have it
+    viewport.setWantsKeyboardFocus (false);              // its rows have the keyboard
     viewport.setScrollBarThickness (13);
     viewport.setScrollBarsShown (true, false);
     viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (scrollThumb));

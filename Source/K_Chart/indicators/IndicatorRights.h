@@ -3,6 +3,6 @@
 
 #include "QZ_Common/FunctionRights.h"
 
-FunctionRight checkIndicatorPermission (const juce::String& name);               // also of a combination
+FunctionRight checkIndicatorPermission (const juce::String& name);               // also for a combination of indicators
 bool needsSignIn (const juce::String& indicator);        // it isn't for visitors, and the user is one
 bool mayShowIndicator (const juce::String& name);

@@ -265,7 +265,7 @@ void CK_FormulaTools::btnContentClicked (const juce::String& id)
             listener->groupChosen (id);
         else
             listener->formulaChosen (id, true);
-        updateTabs();                                    // also when it was refused
+        updateTabs();                                    // also when the choice was refused
     }
 }
 

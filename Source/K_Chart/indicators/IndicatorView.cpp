@@ -7,7 +7,7 @@ namespace
 {
 enum FormulaType { selection = 1, tradingSystem = 2 };
 enum LineStyle { stick = 2, colourStick = 3, volumeColumn = 4 };
-constexpr float reach = 3.0f;                            // of a click
+constexpr float reach = 3.0f;                            // how many pixels a click may miss a line by
 }
 
 void CFormula_View::relayout()

@@ -12,7 +12,7 @@ namespace
 {
 enum FormulaType { indicator = 0, selection = 1, tradingSystem = 2 };
 constexpr int order[] { tradingSystem, selection, indicator };
-constexpr int titleGap = 15, left = 10;                  // as the titles of the panes below
+constexpr int titleGap = 15, left = 10;                  // left: like the titles of the panes below
 
 juce::String nameFormula (const CFormula& formula)          // the shipped averages are named after their days already
 {

@@ -14,7 +14,7 @@ public:
     struct Listener
     {
         virtual ~Listener() = default;
-        virtual void titleClicked (int formulaType) = 0; // its close mark: 0 indicator, 1 selection, 2 trading
+        virtual void titleClicked (int formulaType) = 0; // after a click on its close mark: 0 indicator, 1 selection, 2 trading
         virtual void learnButtonClicked() {}
     };
 

@@ -32,7 +32,7 @@ void ChartCursor::chartMoved()
     {
         const int slot = data.getAnchorOffset();
         const bool isThere = slot >= 0 && slot <= getLastSlot();
-        standOn (isThere ? slot : findSlot (getPosition()), getPosition());      // with other bars the line keeps its place
+        standOn (isThere ? slot : findSlot (getPosition()), getPosition());      // when the bars are others, the cross-hair keeps its place
     }
     else if (const auto mouse = page.getMouseXYRelative(); showsLabels && hasLabelsFor (mouse))
         showAxisLabels (mouse.toFloat());
@@ -50,7 +50,7 @@ void ChartCursor::mouseMoved (juce::Point<int> position)
     if (! isCrossHairOn())
         return hasLabelsFor (position) ? showLabels (position.toFloat()) : hideLabels();
     if (! getArea().contains (position))
-        return;                                          // it stays on its bar
+        return;                                          // the cross-hair stays on its bar
     isAtMouse = true;
     standOn (findSlot (position.toFloat()), position.toFloat());
 }
@@ -73,7 +73,7 @@ void ChartCursor::showCrossHair (int slot)
 {
     if (getLastSlot() < 0)
         return;
-    if (! isCrossHairOn())                               // else the user may have dragged the window
+    if (! isCrossHairOn())                               // the user may have dragged a window that is open already
         barWindow.setTopLeftPosition (getArea().getPosition().translated (0, belowNewsMarks));
     crossHair.setVisible (true);
     barWindow.setVisible (true);
@@ -110,7 +110,7 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
         const int step = key.getModifiers() == juce::ModifierKeys (juce::ModifierKeys::ctrlModifier) ? bigStep : 1;
         const int opened = minutes.isOpen() ? data.indexOfTime (minutes.getTime()) - data.getFirstIndex() : -1;
         if (! isCrossHairOn() && opened >= 0 && opened <= last)
-            showCrossHair (opened);                      // on from the day that is open
+            showCrossHair (opened);                      // the step begins at the day whose minutes are open
         if (! isCrossHairOn())
             showCrossHair (code == juce::KeyPress::leftKey ? std::max (last, 0) : 0);
         else

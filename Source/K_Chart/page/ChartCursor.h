@@ -19,18 +19,18 @@ public:
         Title_Legend& legend;
         CX_Coordinate& timeAxis;
     };
-    ChartCursor (juce::Component& page, const Parts& parts);                     // positions are the page's
+    ChartCursor (juce::Component& page, const Parts& parts);                     // positions are in the page's coordinates
 
     void setArea (juce::Rectangle<int> panes);
     juce::Rectangle<int> getArea() const { return crossHair.getBounds(); }
     void toFront();                                      // over panes that were added
-    void chartMoved();                                   // other bars, another range or scale
+    void chartMoved();                                   // after a change of the bars, their range or scale
 
     void mouseMoved (juce::Point<int> position);
     void mouseLeft();
 
     bool isCrossHairOn() const { return crossHair.isVisible(); }
-    bool isOnCandles() const;                            // the cross-hair, not on an indicator below them
+    bool isOnCandles() const;                            // the cross-hair is on them, not on an indicator below
     void showCrossHair (int slot = -1);                  // on that bar; -1: at the mouse
     void hideCrossHair();
     void moveCrossHair (int bars);                       // at the edge the chart scrolls by so many
@@ -57,6 +57,6 @@ private:
     CQZ_Reticle_XVernier crossHair;
     CQZ_ReticleView barWindow;
     MinuteDlgManager minutes;
-    bool isAtMouse = true;                               // else the keys set it on a bar's close
+    bool isAtMouse = true;                               // else the keys set the cross-hair on a bar's close
     bool showsLabels = false;
 };

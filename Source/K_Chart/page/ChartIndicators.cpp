@@ -91,7 +91,7 @@ void ChartIndicators::removePane (const CFormulaBlock& pane)
         return;
     if (borrowed && borrowed->pane == &pane)
         borrowed.reset();
-    const auto removed = std::move (*found);             // goes when the others are in place
+    const auto removed = std::move (*found);             // deleted once the other panes are in place
     panes.erase (found);
     listener.panesChanged();
 }
@@ -207,7 +207,7 @@ bool ChartIndicators::showIn (int pane, const juce::String& name)
     endPreview();
     if (pane < 0)
         pricePane.setFormula (formula);
-    else if (pane < (int) panes.size())                  // a preview's own pane is gone
+    else if (pane < (int) panes.size())                  // else it was the preview's own pane, which is gone
         panes[(size_t) pane]->setFormula (formula);
     changedByUser();
     return true;
@@ -281,7 +281,7 @@ void ChartIndicators::endPreview()
         return;
     const juce::ScopedValueSetter<bool> restoring (isRestoring, true);
     const auto ended = *std::exchange (borrowed, std::nullopt);
-    const auto former = ended.former != nullptr ? store().getFormula (ended.former->getName()) : nullptr;        // its present version
+    const auto former = ended.former != nullptr ? store().getFormula (ended.former->getName()) : nullptr; // the former formula as it is stored now
     if (ended.pane == nullptr)
     {
         if (former != nullptr)

@@ -15,7 +15,7 @@ public:
         virtual ~Listener() = default;
         virtual void panesChanged() = 0;                 // a pane came or went: all get new places
         virtual void indicatorsChosen() = 0;             // by the user: the choice is to be kept
-        virtual void periodNeeded (int period) = 0;      // by an indicator that knows only one
+        virtual void periodNeeded (int period) = 0;      // by an indicator that knows one period only
         virtual void signInNeeded (const juce::String& reason) = 0;
         virtual void chooseIndicator() = 0;                                      // for the selected pane
     };
@@ -55,7 +55,7 @@ public:
     struct Choice { juce::StringArray main {}, below {}; };
     const Choice& getChoice() const { return choice; }
     void restore (Choice newChoice);
-    void rightsChanged();                                // shows those of the choice that are allowed now
+    void rightsChanged();                                // shows the chosen indicators that are allowed now
     void changedByUser();
 
 private:
@@ -73,7 +73,7 @@ private:
     {
         const CFormulaBlock* pane = nullptr;             // null: over the candles
         int formulaType = 0;
-        std::shared_ptr<CFormula> former {};             // null: there was nothing
+        std::shared_ptr<CFormula> former {};             // null: there was no formula
     };
 
     CK_MainBlock& pricePane;

@@ -12,8 +12,8 @@ class ChartMenus final : public Title_Buttons::Listener
 public:
     explicit ChartMenus (QZ_KChart& chart);
 
-    void showAt (juce::Point<int> position);             // of the page: for the pane there
-    bool changeGroup (const juce::StringArray& codes, const GroupName& group, bool add);     // of watch lists. False: they are not offered here
+    void showAt (juce::Point<int> position);             // position: in the page. The menu is for the pane there
+    bool changeGroup (const juce::StringArray& codes, const GroupName& group, bool add);     // in the watch lists. False: they are not offered here
 
     void fillButtonMenu (ChartButton button, CBuryPopupMenu& menu) override;
     void buttonMenuChosen (int menuId) override { choose (menuId); }

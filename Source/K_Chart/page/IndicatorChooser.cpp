@@ -44,7 +44,7 @@ void IndicatorChooser::selectTabOf (const CFormula& formula)
 void IndicatorChooser::formulaChosen (const juce::String& name, bool)
 {
     indicators.showByName (name);
-    updateTabs();                                        // also when it was refused
+    updateTabs();                                        // also when the choice was refused
 }
 
 void IndicatorChooser::groupChosen (const juce::String& group)

@@ -323,7 +323,7 @@ void QZ_KChart::tabChanged (const TabEvent& tab)
     else if (tab.index == 0 && getStockCode().isNotEmpty())
     {
         openStockDetail (StockView::minute);
-        periodTabs->setCurrentIndex (getData().getPeriod() + 1);                 // when the user comes back
+        periodTabs->setCurrentIndex (getData().getPeriod() + 1);                 // the right tab for when the user comes back
     }
 }
 
@@ -366,7 +366,7 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
 {
     if (isInColumn)
         return BaseComponent::mouseWheelMove (event, wheel);
-    if (wheel.deltaY != 0.0f && ! isCell)                // NOLINT: nothing turned
+    if (wheel.deltaY != 0.0f && ! isCell)                // NOLINT: exactly 0 when nothing turned
         stepSecurity (wheel.deltaY > 0.0f ? -1 : 1);
 }
 

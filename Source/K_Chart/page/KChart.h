@@ -107,6 +107,6 @@ private:
     bool isCell = false;                                 // of a grid that turns its pages with the wheel
     bool isInColumn = false;                             // that scrolls with the wheel; another chart chooses the security
     bool isReady = false;
-    juce::var defaults;                                  // of a user without an arrangement of his own
+    juce::var defaults;                                  // for a user without an arrangement of his own
     CallbackHandle rightsChanged;
 };

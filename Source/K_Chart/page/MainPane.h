@@ -29,7 +29,7 @@ public:
     ~CK_MainBlock() override;
 
     // Before createChildren.
-    ColourProvider colourProvider;                       // not set: the skin
+    ColourProvider colourProvider;                       // not set: the skin's colours
     Listener* listener = nullptr;
     CFormulaBlock::CListener* indicatorListener = nullptr;
 
@@ -39,7 +39,7 @@ public:
     void setStockPeriod (const juce::String& code, int period);
     void setPeriod (int period);
     void setAdjustMode (int mode);
-    void setVisibleBarCount (int count);                 // at first on show
+    void setVisibleBarCount (int count);                 // how many are on show at first
     void setCoordinateType (int type);
     void setCandleStyles (CandleStyles styles);
     CandleStyles getCandleStyles() const;
@@ -60,7 +60,7 @@ public:
 
     // Indicators over the candles; one of each formula type.
     bool setFormula (const std::shared_ptr<CFormula>& formula);                  // false: it doesn't suit, the user was told why
-    void closeIndicators();                              // their listener goes
+    void closeIndicators();                              // called before their listener goes
     void showFormulaByName (const juce::String& name);
     void removeFormula (int formulaType);
     void recheckFormulas();                              // after the store changed: those that are gone disappear

@@ -43,7 +43,7 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
         resized();
     }
     if (formula->formulaType == 0)
-        showIndicators (*indicator, true);               // the one before may have been hidden
+        showIndicators (*indicator, true);               // the former indicator may have been hidden
     repaint();
     if (listener != nullptr)
         listener->mainFormulaShown (indicator->getData());

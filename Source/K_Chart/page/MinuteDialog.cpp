@@ -62,7 +62,7 @@ public:
 
     MinuteDlgManager& owner;
     std::unique_ptr<BaseComponent> view;
-    std::unique_ptr<CQZCommonDialog> dialog;             // goes first
+    std::unique_ptr<CQZCommonDialog> dialog;             // destroyed before the view that it shows
 };
 
 MinuteDlgManager::MinuteDlgManager() = default;

@@ -90,7 +90,7 @@ void InfoLandMine::reload()
     {
         if (! self.newsRequest.isLatest (number))
             return;
-        if (answer.empty())                              // it failed, or nothing is written yet
+        if (answer.empty())                              // the request failed, or there is no news yet
             return self.retry.ended();
         self.retry.dataArrived();
         self.news.clear();
@@ -172,7 +172,7 @@ void InfoLandMine::timerCallback()
     const auto isUnderMouse = [] (const juce::Component& component) { return component.getLocalBounds().contains (component.getMouseXYRelative()); };
     const auto* mark = findMark (getMouseXYRelative());
     if ((mark != nullptr && mark->time == openTime) || (list != nullptr && isUnderMouse (*list)))
-        return;                                          // looks again until the mouse has left both
+        return;                                          // looks again until the mouse has left both mark and list
     closeList();
 }
 
@@ -194,7 +194,7 @@ void InfoLandMine::showList (const Mark& mark)
 
     const auto corner = window->getLocalPoint (this, mark.area.getBottomLeft());
     const int width = std::min (list->getWidth(), window->getWidth()), height = std::min (list->getHeight(), window->getHeight() - corner.y);
-    list->setBounds (std::min (corner.x, window->getWidth() - width), corner.y, width, height);        // a longer one scrolls
+    list->setBounds (std::min (corner.x, window->getWidth() - width), corner.y, width, height);        // a longer list scrolls
     window->addAndMakeVisible (*list);
     repaint();
 }

@@ -26,7 +26,7 @@ public:
     ~InfoLandMine() override;
 
     void refresh();                                      // after the security, the period or the bars on show changed
-    void reload();                                       // the connection is back
+    void reload();                                       // after the connection came back
 
     int getNumMarks() const { return (int) marks.size(); }
     std::vector<int64_t> getMarkedTimes() const;

@@ -52,7 +52,7 @@ int PaneLayout::findBorder (juce::Range<int> area, int y) const
 {
     const auto panes = getPanes (area);
     for (size_t i = 1; i < panes.size(); ++i)
-        if (y >= panes[i].getStart() - borderHeight - 1 && y <= panes[i].getStart())       // a little more than is to be seen
+        if (y >= panes[i].getStart() - borderHeight - 1 && y <= panes[i].getStart())       // a little more than the visible border
             return (int) i;
     return 0;
 }

@@ -16,7 +16,7 @@ public:
 
     // From the top; the price pane first. Between two panes lies a border to drag.
     std::vector<juce::Range<int>> getPanes (juce::Range<int> area) const;
-    int findBorder (juce::Range<int> area, int y) const;                         // above that pane, 1 ...; 0 none
+    int findBorder (juce::Range<int> area, int y) const;                         // the border above pane 1, 2, ...; 0: none there
     void dragBorder (juce::Range<int> area, int border, int y);
 
     // pane: from 1, of two or more below the price pane. It takes nearly all of their height; again: back.

@@ -170,7 +170,7 @@ void AreaOperator::barsChanged()
 {
     if (state == State::idle)
         return;
-    if (pane.getData().indexOfTime (startTime) < 0)      // another security or period
+    if (pane.getData().indexOfTime (startTime) < 0)      // the bars are those of another security or period
     {
         if (state == State::dragging)
             cancel();

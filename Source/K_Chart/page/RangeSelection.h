@@ -8,7 +8,7 @@
 class AreaOperator final
 {
 public:
-    AreaOperator (juce::Component& page, CK_MainBlock& pricePane);               // positions are the page's
+    AreaOperator (juce::Component& page, CK_MainBlock& pricePane);               // positions are in the page's coordinates
     ~AreaOperator();
 
     void beginAt (juce::Point<float> position);
@@ -29,7 +29,7 @@ private:
     int indexAt (float x) const;                         // of the series; -1 beside the bars
     float getX (int index) const;
     juce::Rectangle<int> getArea() const;
-    void repaint();                                      // where it was and is
+    void repaint();                                      // where the range was and is
     void moveEnd (RangeMove move);
     void fillStatistics();
 

@@ -61,7 +61,7 @@ juce::Range<double> roundOutwards (juce::Range<double> range)
         if (std::abs (value) <= 100)
             return value;
         const double digit = powerBelow (std::abs (value));
-        return (std::floor (value / digit) + (up ? 1 : 0)) * digit;                  // upwards always, for some air
+        return (std::floor (value / digit) + (up ? 1 : 0)) * digit;                  // up: beyond a round number, too, which leaves some air
     };
     return { rounded (range.getStart(), false), rounded (range.getEnd(), true) };
 }
@@ -106,7 +106,7 @@ std::vector<std::pair<float, double>> computeTickValues (const ValueScale& scale
     const bool marked = ! ticks.empty();
     for (int i = 0; i < maximumTicks; ++i)
     {
-        const double value = scale.maximum - i * step;   // no errors add up
+        const double value = scale.maximum - i * step;   // multiplied, so that no rounding errors add up
         if (value < scale.minimum - step * 0.0001)
             break;
         if (! marked || bottom - scale.getY (value) > 1.5 * labelDistance)             // the lowest label stands above its line

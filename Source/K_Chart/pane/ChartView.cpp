@@ -9,7 +9,7 @@
 namespace
 {
 constexpr float labelHeight = 14;
-constexpr int markSize = 4, markEvery = 3;               // pixels; bars
+constexpr int markSize = 4, markEvery = 3;               // the size in pixels, the distance in bars
 
 int pixel (float position) { return static_cast<int> (std::lround (position)); }
 }
@@ -138,7 +138,7 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
     {
         const auto value = formatFixed (price, this->series.getDecimal());
         const int width = getTextWidth (font, "→"_s) + getTextWidth (font, value);
-        constexpr int handleWidth = 10;                      // may lie on the chart's left edge
+        constexpr int handleWidth = 10;                      // the handle that folds a page's parts may lie on the left edge
         const int x = pixel (place.x), lowestTop = this->bounds.getBottom() - (int) labelHeight;
         const int y = std::min (pixel (place.y - shift * labelHeight), lowestTop);           // low charts have no room below
         const int left = this->getArea().getX();

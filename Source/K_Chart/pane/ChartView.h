@@ -6,7 +6,7 @@
 #include "K_Chart/series/ValueRange.h"
 #include "widgets/LookAndFeels.h"
 
-using ColourProvider = std::function<juce::Colour (int colourId)>;               // empty: the skin
+using ColourProvider = std::function<juce::Colour (int colourId)>;               // empty: the skin's colours
 inline juce::Colour askColour (const ColourProvider& provider, int colourId) { return provider ? provider (colourId) : getSkinColour (colourId); }
 
 enum CoordinateType { valueScale = 1, percentScale = 2, logarithmicScale = 3 };
@@ -19,7 +19,7 @@ struct _KLINEDATA                                        // one bar on screen
     int64_t time = 0;                                    // 0: no bar in this slot
     juce::Point<float> openPoint, highPoint, lowPoint, closePoint;               // x: left edge, middle, middle, right edge
 
-    bool isFalling() const { return open > close || (open == close && previousClose > open); }   // NOLINT: as traded
+    bool isFalling() const { return open > close || (open == close && previousClose > open); }   // NOLINT: prices as traded
 };
 
 template <typename T> class CBasic_View
@@ -33,7 +33,7 @@ public:
         bounds = newBounds;
         relayout();
     }
-    virtual void relayout()                              // data, range or scale changed
+    virtual void relayout()                              // after a change of data, range or scale
     {
         const auto area = getArea();
         const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();

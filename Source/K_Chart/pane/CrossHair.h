@@ -9,7 +9,7 @@ public:
     struct Listener
     {
         virtual ~Listener() = default;
-        virtual void onReticleMoved (juce::Point<float>& position) = 0;      // may move it
+        virtual void onReticleMoved (juce::Point<float>& position) = 0;      // the listener may change the position
     };
 
     CQZ_Reticle_XVernier();

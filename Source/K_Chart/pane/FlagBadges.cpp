@@ -116,7 +116,7 @@ void CUniverseSymbol::mouseAt (juce::Point<float> position)
 {
     if (popup.isVisible())
     {
-        if (animator.getComponentDestination (&popup).toFloat().contains (position))       // it may still be on its way there
+        if (animator.getComponentDestination (&popup).toFloat().contains (position))       // the popup may still be on its way there
             return;
         hidePopup();
     }

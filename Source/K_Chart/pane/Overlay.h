@@ -25,7 +25,7 @@ private:
     CK_Data& main;
     CK_Data own;
     std::vector<v1::HisQuote> aligned;                   // one per bar on show
-    double base = invalidValue;                          // close of the first
+    double base = invalidValue;                          // close of the first bar on show
     CallbackHandle ownChanged;
 };
 

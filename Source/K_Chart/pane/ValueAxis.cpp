@@ -62,7 +62,8 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
         return settings.percentBase > 0 ? formatFixed ((value - settings.percentBase) / settings.percentBase * 100, settings.decimals) + "%" : juce::String();
     const auto range = getRange();
     const bool isWhole = wholeNumbers && std::ranges::none_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
-    return formatFixed (value / hand / getUnit ({ range.getStart() / hand, range.getEnd() / hand }), isWhole ? 0 : settings.decimals);      // as the labels
+    // The value is written like the labels.
+    return formatFixed (value / hand / getUnit ({ range.getStart() / hand, range.getEnd() / hand }), isWhole ? 0 : settings.decimals);
 }
 
 void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)

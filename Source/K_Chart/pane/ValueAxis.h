@@ -21,7 +21,7 @@ public:
     int getAxisLabelWidth() const;                       // room that the labels need
 
     bool wholeNumbers = false;
-    bool roundsRange = false;                            // indicator panes of large numbers
+    bool roundsRange = false;                            // for indicators with large numbers
     bool titleBand = true;
     int hand = 1;                                        // labels count so many shares as one
     double percentBase = 0;                              // 0: close of the first bar on show

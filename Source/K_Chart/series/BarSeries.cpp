@@ -73,11 +73,11 @@ bool CK_Data::subscribe (int count)
     live = std::make_unique<LiveObject<IKStock>> (label, [this] (const norvek::GluedK& answer) { liveBarsArrived (convert (answer)); }, [this]
     {
         if (! std::exchange (isFailing, true) && bars.isEmpty())
-            changed.call (newBars);                      // none, and hasFailed() says why
+            changed.call (newBars);                      // no bars, and hasFailed() says why
     });
     if (auto* history = CK_HistoryDataMgr::getInstance())
         if (const auto answer = history->takeAhead (label); answer.message != nullptr)
-            liveBarsArrived (convert (answer));          // until the subscription's own come
+            liveBarsArrived (convert (answer));          // until the subscription's own bars come
     return live->isKnown();
 }
 

@@ -11,7 +11,7 @@ class CCalc_MaxMinValue;
 class CExtend_MTrading;
 class CForecast_F10;
 
-enum AdjustMode { notAdjusted = 0, adjustedForward = 1, adjustedBackward = 2 };      // of days; other periods are as traded
+enum AdjustMode { notAdjusted = 0, adjustedForward = 1, adjustedBackward = 2 };      // of daily bars; other periods are as traded
 HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode);
 
 class CK_Data : public CGraphBasicData
@@ -25,7 +25,7 @@ public:
     void setPeriod (int newPeriod) override;
     void setAdjustMode (int mode);
     int getAdjustMode() const { return adjustMode; }
-    bool subscribe (int count);                          // count: on show at first. False: unknown security
+    bool subscribe (int count);                          // count: how many are on show at first. False: unknown security
     bool hasFailed() const { return isFailing && bars.isEmpty(); }               // the bars are asked for again
     void reset() override;
 
@@ -48,7 +48,7 @@ public:
     int getLowestIndex() const { return lowestIndex; }
 
     // The range on show. It keeps its bars when others arrive, and so does the bar under the cross-hair.
-    void setConfiguredBarCount (int count);              // at first on show; also a zoom step
+    void setConfiguredBarCount (int count);              // how many are on show at first; also a zoom step
     int getConfiguredBarCount() const { return configuredBarCount; }
     void setAnchorOffset (int offset) { anchorOffset = offset; }
     bool scrollBy (int count);                           // below 0: to older bars

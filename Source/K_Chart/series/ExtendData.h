@@ -17,10 +17,10 @@ public:
     virtual ~ExtendReader() = default;
 
     void request (const juce::String& newCode);          // another security: drops what is held and asks
-    virtual void reload() = 0;                           // the connection is back, or another day has begun
+    virtual void reload() = 0;                           // after the connection came back or another day began
     virtual bool isAnswered() const = 0;
 
-    CallbackList<> changed;                              // what is held
+    CallbackList<> changed;                              // after a change of the data held
 
 protected:
     virtual void clear() = 0;

@@ -30,7 +30,7 @@ public:
     virtual int getFirstIndex() const { return firstIndex; }                     // first bar on show
     virtual int getLastIndex() const { return lastIndex; }
     virtual int getBarCount() const { return barCount; }                         // bars that fit
-    virtual int setBarCount (int count);                                         // how many to load for it
+    virtual int setBarCount (int count);                                         // returns how many bars to load for it
     virtual int getAnchorOffset() const { return anchorOffset; }                 // bar under the cross-hair, from the first on show; -1 none
     virtual bool isShowingNewest() const { return true; }
     virtual bool isShowingOldest() const { return false; }

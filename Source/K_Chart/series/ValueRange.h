@@ -26,7 +26,7 @@ public:
         virtual void onMaxMinChanged (CCalc_MaxMinValue& range) = 0;             // soon after the change, once for several
     };
 
-    void reset (double maximum, double minimum, double base);                    // of the candles; all others report again
+    void reset (double maximum, double minimum, double base);                    // of the candles; all other series report again
     void setSeries (const ValueSeries& series);
     void removeSeries (const std::string& name);
 

@@ -20,7 +20,7 @@ constexpr int margin = 20, rowHeight = 30, fieldLeft = 86, tableWidth = 260, sou
 std::shared_ptr<CFormula> findStored (const std::shared_ptr<CFormula>& formula)
 {
     const auto stored = formula != nullptr ? CFormulaMgr::getInstance()->getFormula (formula->getName()) : nullptr;
-    return stored != nullptr ? stored : formula;         // a chart may hold an older one
+    return stored != nullptr ? stored : formula;         // a chart may hold an older version
 }
 
 std::shared_ptr<CFormula> makeWorkingFormula (const std::shared_ptr<CFormula>& stored, const FormulaEditRequest& request)
@@ -144,7 +144,7 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     noteChanged();
 
     paramTable.setRows (toRows (formula.params));
-    declared.clear();                                    // what stands in the table alone stays there
+    declared.clear();                                    // parameters that only the table has stay there
     document.replaceAllContent (juce::String (formula.getSource()));                   // can be undone
     codeEditor.moveCaretToTop (false);
     tableIsNewer = false;

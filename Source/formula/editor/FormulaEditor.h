@@ -26,7 +26,7 @@ public:
     {
     public:
         virtual ~Listener() = default;
-        virtual bool isFormulaNameUsed (const juce::String& name) = 0;           // beyond the store
+        virtual bool isFormulaNameUsed (const juce::String& name) = 0;           // by something other than a stored formula
         virtual void formulaAdded (const std::shared_ptr<CFormula>& /*formula*/) {}
         virtual void formulaRenamed (const juce::String& name) = 0;              // saved, perhaps under the same name
         virtual void previewFormula (const std::shared_ptr<CFormula>& formula) = 0;      // a copy, only to be shown
@@ -78,7 +78,7 @@ private:
     void codeDocumentTextDeleted (int, int) override { sourceChanged(); }
     void sourceChanged();
 
-    bool fail (const juce::String& message);             // in the test line; gives false
+    bool fail (const juce::String& message);             // shows the message in the test line; returns false
     juce::String checkParams (const std::vector<ParamRow>& rows, bool complete) const;
     bool differsFrom (const CFormula& formula) const;
     juce::String getSource() const;                      // without the blanks around it

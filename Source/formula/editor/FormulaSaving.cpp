@@ -35,7 +35,7 @@ void CFormulaEditorComponent::sourceChanged()
 {
     sourceIsNewer = true;
     testLabel.textChanged();
-    startTimer (settleMilliseconds);                     // not at each key
+    startTimer (settleMilliseconds);                     // the parameters follow when the typing rests, not at each key
 }
 
 void CFormulaEditorComponent::timerCallback()
@@ -246,7 +246,7 @@ bool CFormulaEditorComponent::saveChanged()
     store.addFormula (working);
     if (isAsShipped)
         shipped->isCommon = stored->isCommon;
-    if (isAsShipped || (shipped != nullptr && formerName != name))               // others may refer to it
+    if (isAsShipped || (shipped != nullptr && formerName != name))               // other formulas may refer to the shipped one
         store.addFormula (shipped);
     if (! isRenamed || ! change.save())
     {

@@ -162,7 +162,7 @@ bool CTreeViewItemMain::unmarkBelow()
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
     platform::DesktopWindows::ignoreRestOfDoubleClick(); // the second click on a folder's picture would undo the first
-    if (isNowOpen || level == rootLevel)                 // the view closes its root for a moment when it takes it
+    if (isNowOpen || level == rootLevel)                 // the view closes its root for a moment when the root is set
         return;
     for (int i = 0; i < getNumSubItems(); ++i)
         getSubItem (i)->setOpen (false);
@@ -176,7 +176,7 @@ FormulaTreeView::FormulaTreeView (CTreeViewItemMain::CListener& newListener) : l
     setRootItemVisible (false);
     setMultiSelectEnabled (false);
     getViewport()->setScrollBarThickness (13);
-    getViewport()->setWantsKeyboardFocus (false);        // the tree has it
+    getViewport()->setWantsKeyboardFocus (false);        // the tree has the keyboard
 }
 
 // Else nobody sees where Tab has led.

@@ -42,7 +42,7 @@ public:
     int getLevel() const { return level; }
     int getCategory() const { return category; }
 
-    CTreeViewItemMain* find (const juce::String& name, int wantedLevel);         // itself or below it
+    CTreeViewItemMain* find (const juce::String& name, int wantedLevel);         // this item or one below it
     void collectFormulas (std::set<juce::String>& names) const;
     void openAll();                                      // with all items below it, as closing it closes them, too
 
@@ -75,7 +75,7 @@ public:
     void show (const FormulaNode& root);                 // keeps what is open and selected
     CTreeViewItemMain* getSelected() const { return static_cast<CTreeViewItemMain*> (getSelectedItem (0)); }
     CTreeViewItemMain* getRoot() const { return root.get(); }
-    bool select (const juce::String& name, int level);   // opens the way to it alone
+    bool select (const juce::String& name, int level);   // opens what it lies in, and closes everything else
 
     bool keyPressed (const juce::KeyPress&) override;
     void focusGained (FocusChangeType) override;

@@ -62,8 +62,8 @@ public:
 class CTestFormulaLabel final : public juce::Component
 {
 public:
-    void setResult (const juce::String& error);          // empty: it passed
-    void textChanged();                                  // what passed was another text
+    void setResult (const juce::String& error);          // empty: the text passed
+    void textChanged();                                  // drops the result if the former text had passed
     const juce::String& getText() const { return result; }
     void paint (juce::Graphics&) override;
 

@@ -8,7 +8,7 @@ struct GroupNameRequest
     juce::String context;                                // the category of a new group, or the group that gets another name
     bool renames = false;
     std::function<bool (const juce::String& name)> isTaken;
-    std::function<bool (const juce::String& name)> apply;                        // false: it has said why, and the dialog stays
+    std::function<bool (const juce::String& name)> apply;                        // false: the user was told why, and the dialog stays
 };
 
 class CNewFormulaGroupComponent final : public FormulaPanel, public CModifiableTipDlg::CListener
@@ -33,4 +33,4 @@ private:
     CFormulaDrawButton ok { "确 定"_s }, cancel { "取 消"_s, CFormulaDrawButton::dismiss };
 };
 
-juce::String askGroupName (const GroupNameRequest& request);                     // what was applied; empty: nothing
+juce::String askGroupName (const GroupNameRequest& request);                     // the name that was applied; empty: none

@@ -13,7 +13,7 @@ public:
     CInsertFunctionComponent();
     ~CInsertFunctionComponent() override;
 
-    juce::StringArray findMatches (const juce::String& keyword) const;           // names that begin with it first
+    juce::StringArray findMatches (const juce::String& keyword) const;           // names that begin with the keyword come first
     void selectFunction (const juce::String& name);
     void sortBy (int column);                            // nameColumn or aliasColumn, each time the other way round than before
     juce::String getSelectedFunction() const;

@@ -61,7 +61,7 @@ void CFormulaMainComponent::addButton (Button button, const juce::String& text, 
     added.onClick = [this, act = std::move (action), alive = SafePointer<juce::Component> (&added)]
     {
         act();
-        if (alive != nullptr && ! isChoosing() && ! alive->hasKeyboardFocus (false))     // disabled meanwhile
+        if (alive != nullptr && ! isChoosing() && ! alive->hasKeyboardFocus (false))     // the action has disabled the clicked button
             getTree().grabKeyboardFocus();
     };
     addAndMakeVisible (added);
@@ -111,7 +111,7 @@ bool CFormulaMainComponent::isInTree (const juce::String& text) const
 
 juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keyword)
 {
-    std::set<juce::String> shown;                        // the store finds more
+    std::set<juce::String> shown;                        // the store also finds formulas that this tree doesn't show
     getTree().getRoot()->collectFormulas (shown);
     juce::StringArray names;
     for (const auto& formula : store().searchFormulas (keyword.toStdString(), head.getTab() == 0))

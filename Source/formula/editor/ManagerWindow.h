@@ -57,7 +57,7 @@ private:
     bool save (FormulaChange& change, const juce::String& failure);
     void keepDraft (const std::shared_ptr<CFormula>& saved);
     void askForGroup (bool renames);
-    void tellOwner();                                    // formulas have changed
+    void tellOwner();                                    // that formulas have changed
     void fillMenu (CBuryPopupMenu& menu);
     void menuItemChosen (int id);
     void later (void (CFormulaMainComponent::*action)());        // when the tree is done with the mouse or key

@@ -142,7 +142,7 @@ void CLookComponent::choose (const juce::String& match)
 
 void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    editor.setEscapeAndReturnKeysConsumed (list.isVisible() || notFound.isVisible());        // then Escape closes no more than these
+    editor.setEscapeAndReturnKeysConsumed (list.isVisible() || notFound.isVisible());        // then Escape closes only these, not the window
     if (key == juce::KeyPress::escapeKey)
         return closeLists();
     const bool up = key == juce::KeyPress::upKey, down = key == juce::KeyPress::downKey;

@@ -144,7 +144,7 @@ int smoothedAverage (const KernelCall& call)
 int setValues (const KernelCall& call)
 {
     const int start = std::max (getStart (call), call.c.first);
-    std::vector<int> next (static_cast<size_t> (std::max (call.count - start, 0)) + 1);       // by bar - start + 1; 0: none left
+    std::vector<int> next (static_cast<size_t> (std::max (call.count - start, 0)) + 1);       // by bar - start + 1; 0: no unset bar is left
     std::iota (next.begin(), next.end(), 0);
     const auto findUnset = [&] (int bar)
     {

@@ -54,7 +54,7 @@ inline double dropRounding (double average, double newest)
 // depends on it is then found once for all.
 template <typename... Newest> void dropRounding (double* sums, int count, double factor, const Newest*... newest)
 {
-    constexpr int together = 256;                                        // stay in the cache from one loop to the next
+    constexpr int together = 256;                                        // so many values stay in the cache from one loop to the next
     for (int begin = 0; begin < count; begin += together)
     {
         const int end = std::min (begin + together, count);

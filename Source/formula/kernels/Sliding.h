@@ -51,13 +51,13 @@ template <typename Sums, typename From, typename Take> void slideSums (int start
         const auto add = from (pivot);
         const int windows = std::min (length, end - pivot);
         Sums left, right;
-        double distance = 0;                          // as i, which would cost a conversion each time
+        double distance = 0;                          // i as a double, which saves a conversion at each turn
         const auto addLeft = [&] (int i)
         {
             add (left, -i, -distance);
             before[static_cast<size_t> (length - 1 - i)] = left;
         };
-        for (int i = 0; i < windows; ++i, ++distance) // both at once: neither waits for the other
+        for (int i = 0; i < windows; ++i, ++distance) // both sums at once: neither waits for the other
         {
             addLeft (i);
             add (right, i, distance);

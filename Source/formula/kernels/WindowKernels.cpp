@@ -27,7 +27,7 @@ template <auto function, bool counts = false> WIDE int accumulate (const KernelC
     if (length > 0)
     {
         slideWindow ([x] (int i) { return function (x[i]); }, call.out, first, call.count, length, std::plus<>());
-        if (! counts)                                    // whole numbers lose nothing
+        if (! counts)                                    // counts are whole numbers, which lose nothing
             dropRounding (call.out + first + length - 1, call.count - first - length + 1, 1);
         return first + length - 1;
     }
