@@ -12,10 +12,6 @@ namespace
 constexpr int labelColour = skin::stockInfo::label, riseColour = skin::window::rise, fallColour = skin::window::fall, flatColour = skin::window::flat;
 const juce::Colour lineColour (0xff585858);
 
-// From the highest offer down to the lowest bid.
-constexpr ConstantText levelNames[] { "卖五", "卖四", "卖三", "卖二", "卖一", "买一", "买二", "买三", "买四", "买五" };
-constexpr int levelsPerSide = 5;
-
 int signColour (double value, int zeroColour) { return value > 0 ? riseColour : value < 0 ? fallColour : zeroColour; }
 
 juce::Rectangle<float> drawLabel (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area)
@@ -30,6 +26,18 @@ void drawSide (juce::Graphics& g, const juce::String& side, juce::Rectangle<floa
     g.drawText (side, area.removeFromTop (area.getHeight() / 2 - 4), juce::Justification::centredBottom);
     g.drawText ("盘"_s, area, juce::Justification::centredTop);
 }
+}
+
+std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders)
+{
+    constexpr int levelsPerSide = 5;
+    static constexpr ConstantText offers[] { "卖一", "卖二", "卖三", "卖四", "卖五" }, bids[] { "买一", "买二", "买三", "买四", "买五" };
+    std::vector<OrderLevel> levels;
+    for (int i = levelsPerSide - 1; i >= 0; --i)
+        levels.push_back ({ offers[i], orders.ask[i], orders.askVolume[i] });
+    for (int i = 0; i < levelsPerSide; ++i)
+        levels.push_back ({ bids[i], orders.bid[i], orders.bidVolume[i] });
+    return levels;
 }
 
 void CStockInfoFive::paint (juce::Graphics& g)
@@ -73,15 +81,12 @@ void CStockInfoFive::drawBalance (juce::Graphics& g, juce::Rectangle<float> area
 
 void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area, const v1::FiveOrder& orders) const
 {
-    const auto height = area.getHeight() / static_cast<float> (std::size (levelNames));
-    for (int i = 0; i < static_cast<int> (std::size (levelNames)); ++i)
+    const auto levels = getOrderLevels (orders);
+    const auto height = area.getHeight() / static_cast<float> (levels.size());
+    for (const auto& [name, price, shares] : levels)
     {
-        const bool isOffer = i < levelsPerSide;
-        const int level = isOffer ? levelsPerSide - 1 - i : i - levelsPerSide;
-        const double price = isOffer ? orders.ask[level] : orders.bid[level];
-        const auto volume = data.toHands (isOffer ? orders.askVolume[level] : orders.bidVolume[level]);
-
-        auto row = drawLabel (g, levelNames[i], area.removeFromTop (height));
+        const auto volume = data.toHands (shares);
+        auto row = drawLabel (g, name, area.removeFromTop (height));
         if (price > 0 && ! data.isBlank())
             g.setColour (getSkinColour (signColour (price - orders.previousClose, flatColour)));
         const auto show = [&] (const juce::String& text, bool known, juce::Rectangle<float> place)

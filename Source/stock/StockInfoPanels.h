@@ -37,6 +37,15 @@ private:
     std::map<int, juce::StringArray> labels;             // by kind of security
 };
 
+struct OrderLevel
+{
+    juce::String name;
+    double price;                                        // 0: no order
+    int64_t volume;                                      // shares
+};
+
+std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders);            // from the highest offer down to the lowest bid
+
 // Five levels a side, with the balance of all orders above.
 class CStockInfoFive : public StockInfoPanel
 {

@@ -1,9 +1,10 @@
-// What the grid and the financial summary say for given numbers.
+// What the grid, the order book and the financial summary say for given numbers.
 #include <gtest/gtest.h>
 
 #include "constants/Literals.h"
 #include "stock/FinancialView.h"
 #include "stock/StockFigures.h"
+#include "stock/StockInfoPanels.h"
 
 namespace
 {
@@ -70,6 +71,15 @@ TEST (Figures, Values)
     // Before the first trade of a day only yesterday's close is known.
     EXPECT_EQ (getStockFigure ("昨收"_s, makeQuote(), {}, true).text, "10.00");
     EXPECT_EQ (getStockFigure ("最新"_s, makeQuote(), {}, true).text, "一"_s);
+}
+
+TEST (Figures, PricesOfTheOrderBookFallFromTheFifthOfferToTheFifthBid)
+{
+    juce::StringArray rows;
+    for (const auto& [name, price, volume] : getOrderLevels ({ .bid = { 15, 14, 13, 12, 11 }, .ask = { 16, 17, 18, 19, 20 },
+                                                               .bidVolume = { 5, 4, 3, 2, 1 }, .askVolume = { 6, 7, 8, 9, 10 } }))
+        rows.add (name + juce::String (price, 0) + ":" + juce::String (volume));
+    EXPECT_EQ (rows.joinIntoString (" "), "卖五20:10 卖四19:9 卖三18:8 卖二17:7 卖一16:6 买一15:5 买二14:4 买三13:3 买四12:2 买五11:1"_s);
 }
 
 TEST (Figures, CompanyFigures)
