@@ -16,8 +16,9 @@ bool exportsAllRows (const juce::StringArray& columnKeys)
     return std::ranges::all_of (columnKeys, [] (const juce::String& key) { return key == "DaiMa" || key == "MingCheng"; });
 }
 
-juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, juce::juce_wchar separator)
+juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, const juce::File& target)
 {
+    const juce::juce_wchar separator = target.hasFileExtension ("txt") ? '\t' : ',';
     juce::String text;
     for (const auto& key : columnKeys)
         if (const auto* column = findColumnByKey (key))
@@ -313,7 +314,7 @@ private:
             return;
         }
         showPage (done);
-        const auto text = encodeGbk (makeExportText (*view, keys, target.hasFileExtension ("txt") ? '\t' : ','));
+        const auto text = encodeGbk (makeExportText (*view, keys, target));
         const bool written = target.getParentDirectory().createDirectory().wasOk() && replaceFile (target, text.data(), text.size());
         previous.setEnabled (! written);
         progress.show (written);

@@ -8,5 +8,6 @@ class CQuotationViewBase;
 void showExportWizard (CQuotationViewBase& view);        // modal
 
 // The file's content: a line of titles, then one for each row. With code and name only: all rows, else those on screen.
-juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, juce::juce_wchar separator);
+// Tabs part the columns of a text file, commas those of a table.
+juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, const juce::File& target);
 bool exportsAllRows (const juce::StringArray& columnKeys);

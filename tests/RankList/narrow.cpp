@@ -57,11 +57,11 @@ TEST_F (NarrowList, AFileHoldsEveryCodeButOnlyTheFiguresOnScreen)
     auto list = makePanel<StockListComponent> (R"({"defaultBlock":"HS_A","QuotationViewType":27,"sortTitleId":199})");
     ASSERT_TRUE (waitUntil ([&] { return textAt (*list, 0, "ZhangFu%").isNotEmpty(); }));
 
-    const auto all = juce::StringArray::fromLines (makeExportText (*list, { "DaiMa", "MingCheng" }, ','));
+    const auto all = juce::StringArray::fromLines (makeExportText (*list, { "DaiMa", "MingCheng" }, juce::File ("/list.csv")));
     EXPECT_EQ (all[0], "代码,名称,"_s);
     EXPECT_EQ (all.size() - 2, list->getModel().getNumRows()) << "titles, and an end of line behind the last row";
 
-    const auto shown = juce::StringArray::fromLines (makeExportText (*list, { "DaiMa", "ZhangFu%" }, '\t'));
+    const auto shown = juce::StringArray::fromLines (makeExportText (*list, { "DaiMa", "ZhangFu%" }, juce::File ("/list.txt")));
     EXPECT_LT (shown.size(), 40);
     EXPECT_EQ (shown[1], codeAt (*list, 0) + "\t" + textAt (*list, 0, "ZhangFu%") + "\t");
 }
