@@ -12,10 +12,12 @@ namespace
 constexpr int rowHeight = 26, scrollBar = 13, refreshInterval = 300000, dateWidth = 100, dateMargin = 15;
 }
 
-juce::String addressOfPaper (const NewsListRecord& paper)
+juce::String addressOf (const NewsListRecord& article, CGongGaoData::Kind kind)
 {
-    return WebPageBaseUrl.toString() + "/info_detail/2?url=" + urlEncode (paper.content) + "&title=" + urlEncode (paper.title)
-         + "&date=" + urlEncode (paper.date).replace ("+", "%20");
+    if (kind == CGongGaoData::Kind::announcements)
+        return article.link;
+    return WebPageBaseUrl.toString() + "/info_detail/2?url=" + urlEncode (article.content) + "&title=" + urlEncode (article.title)
+         + "&date=" + urlEncode (article.date).replace ("+", "%20");
 }
 
 CNewsListView::CNewsListView (const PanelContext& context, CGongGaoData::Kind itsKind) : BaseComponent (context), kind (itsKind)
@@ -104,5 +106,5 @@ void CNewsListView::paintListBoxItem (int row, juce::Graphics& g, int width, int
 void CNewsListView::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
     if (const auto* record = data.getRecord (row); record != nullptr && event.mods.isLeftButtonDown())
-        WebDialog::getInstance()->showUrl (kind == CGongGaoData::Kind::papers ? addressOfPaper (*record) : record->link);
+        WebDialog::getInstance()->showUrl (addressOf (*record, kind));
 }

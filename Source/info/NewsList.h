@@ -35,4 +35,4 @@ private:
     RowHover hover { list };
 };
 
-juce::String addressOfPaper (const NewsListRecord& paper);
+juce::String addressOf (const NewsListRecord& article, CGongGaoData::Kind kind);

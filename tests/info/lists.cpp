@@ -78,9 +78,11 @@ TEST_F (NewsLists, EmptyPanelsSayThatTheirDataCouldNotBeHad)
     }
 }
 
-TEST_F (NewsLists, AddressOfAPaper)
+TEST_F (NewsLists, AddressesOfArticles)
 {
-    const auto address = addressOfPaper ({ .title = "A B", .date = "2020-06-01 15:30:00", .content = "10/yb/1.html" });
+    const NewsListRecord article { .title = "A B", .date = "2020-06-01 15:30:00", .link = "https://web.tarnwick.test/1", .content = "10/yb/1.html" };
+    EXPECT_EQ (addressOf (article, CGongGaoData::Kind::announcements), article.link);
+    const auto address = addressOf (article, CGongGaoData::Kind::papers);
     EXPECT_TRUE (address.endsWith ("/info_detail/2?url=10%2Fyb%2F1.html&title=A+B&date=2020-06-01%2015%3A30%3A00")) << address;
 }
 
