@@ -68,6 +68,14 @@ TEST_F (Dialogs, GroupsChangeOnlyWhenConfirmed)
     panel.deleteSelected();
     panel.apply();
     EXPECT_EQ (here(), "自选股=;甲=SZ000001;丁=SH600519,SZ000002"_s);
+
+    while (manager().createGroup()) {}
+    panel.refresh (false);
+    bool isRefused = false;
+    juce::MessageManager::callAsync ([&] { isRefused = juce::ModalComponentManager::getInstance()->cancelAllModalComponents(); });
+    panel.startNewGroup();
+    runMessageLoop (5);
+    EXPECT_TRUE (isRefused) << "nobody names a group that can't be kept";
 }
 
 TEST (GroupNames, ACopiedLineLeavesNoBlank)
