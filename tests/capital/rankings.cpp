@@ -3,6 +3,7 @@
 #include "capital/MarginRanking.h"
 #include "tests/RankList/Lists.h"
 #include "tests/support/MessageLoop.h"
+#include "tests/widgets/Mouse.h"
 #include "widgets/TabBars.h"
 
 namespace
@@ -264,6 +265,18 @@ TEST_F (Rankings, APageComesBackAsItWasLeft)
 
     const auto backwards = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240509", "20240424"));
     EXPECT_EQ (backwards->getPageState()["start_date"].toString(), juce::String()) << "no such days";
+}
+
+TEST_F (Rankings, APeriodStartsBeforeItEnds)
+{
+    const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240506", "20240509"));
+    auto& start = *findChild<CDateBar> (*page);
+    start.mouseUp (makeMouseEvent (start, { 5, 5 }, { 5, 5 }, juce::ModifierKeys::leftButtonModifier));
+    auto& calendar = *findChild<CCalendar> (*juce::Component::getCurrentlyModalComponent());
+    click (calendar, { 140, 107 });                      // the 9th
+    EXPECT_EQ (toText (start.getDay()), "2024-05-06");
+    click (calendar, { 100, 107 });
+    EXPECT_EQ (toText (start.getDay()), "2024-05-08");
 }
 
 TEST_F (Rankings, ListsComeBackWhereTheyWereLeft)
