@@ -37,6 +37,7 @@ TEST (Figures, Values)
         { "最新", [] (auto&) {}, "10.50", Tone::rise },
         { "最新", [] (auto& q) { q.last = 0; }, "一" },
         { "昨收", [] (auto&) {}, "10.00" },
+        { "今开", [] (auto& q) { q.open = 10.2; }, "10.20", Tone::rise },
         { "最低", [] (auto& q) { q.low = 9.99; }, "9.99", Tone::fall },
         { "涨跌", [] (auto&) {}, "+0.50", Tone::rise },
         { "涨幅", [] (auto&) {}, "+5.00%", Tone::rise },

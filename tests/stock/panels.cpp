@@ -151,7 +151,14 @@ TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
     EXPECT_EQ (findProbe (*panel, "WebBrowser")->settings["url"].toString(), "#addr#/live_lesson");
     for (const auto& command : findProbe (article, "MinuteView")->commands)
         EXPECT_TRUE (command.get ("extend")["ex_URL"].isVoid()) << "the view's pages don't show it too";
-    EXPECT_EQ (findChild<AnalysisComponent> (openPage ("SH600000")), nullptr) << "that wasn't the user's choice";
+    auto& next = openPage ("SH600000");
+    EXPECT_EQ (findChild<AnalysisComponent> (next), nullptr) << "that wasn't the user's choice";
+
+    const auto clickOnEdge = [] (juce::Component& open) { findChild<juce::ImageButton> (open)->onClick(); };
+    clickOnEdge (next);
+    auto& later = openPage ("SZ000001", juce::JSON::parse (R"({"DetailType":1})"));
+    EXPECT_NE (findChild<AnalysisComponent> (later), nullptr) << "this was";
+    clickOnEdge (later);
 }
 
 TEST_F (StockPanels, TheColumnBesideTheChart)
@@ -197,6 +204,7 @@ TEST_F (StockPanels, TheColumnBesideTheChart)
     EXPECT_EQ (library_test::countRegistrations ("ITick"), 0);
     column.setVisible (true);
     EXPECT_EQ (column.getContent()->getStockCode(), "SH600519");
+    EXPECT_EQ (column.tabBar->getNumTabs(), 5);
     EXPECT_EQ (library_test::countRegistrations ("ITick"), 1);
 }
 
