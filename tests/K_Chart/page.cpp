@@ -230,6 +230,16 @@ TEST_F (KChartTest, aLostConnectionChangesNothingOnShow)
     chart->reloadData();
     runMessageLoop (300);
     EXPECT_EQ (data.getBarTime (data.getFirstIndex()), shown);
+    EXPECT_FALSE (chart->getPricePane().getPriceAxis().getTicks().empty());
+}
+
+TEST_F (KChartTest, goesThroughTheListThatItWasOpenedFrom)
+{
+    const auto chart = open (pageSettings);
+    chart->postToSelf (ComponentCommand (HubCommand::stockChosen).set ("Code", "SZ000002").set ("StockList", juce::Array<juce::var> { "SZ000002", "SH600009" }));
+    ASSERT_TRUE (waitUntil ([&] { return chart->getStockCode() == "SZ000002"; }));
+    chart->keyPressed (juce::KeyPress (juce::KeyPress::pageDownKey));
+    EXPECT_EQ (chart->getStockCode(), "SH600009");
 }
 
 TEST_F (KChartTest, aClickMarksNothing)

@@ -1,6 +1,7 @@
 // The minute chart as a panel: what it follows, what it tells the page, keys and indicators.
 #include "Chart.h"
 
+#include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/CustomArchive.h"
 #include "minute/MinuteView.h"
 #include "shell/framework/WatchLists.h"
@@ -42,6 +43,11 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
     press (*chart, '2', true);
     runMessageLoop (200);
     EXPECT_EQ (chart->getNumShownDays(), 1) << "there is no room for more";
+
+    chart->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).set ("Code", "SZ000001").set ("HistoryDate", 20240509));       // of a K-line
+    ASSERT_TRUE (waitUntil ([&] { return chart->getStockCode() == "SZ000001"; }) && showsLine (*chart));
+    press (*chart, juce::KeyPress::rightKey);
+    EXPECT_EQ (getBeijingDate (chart->getCrossHairTime()), 20240509);
     chart = nullptr;
     EXPECT_EQ (countSubscriptions(), 0);
 }
@@ -135,6 +141,8 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
     chart->setStockCode ("SH600000");
     EXPECT_TRUE (chart->getPricePane().hasOverlay ("SZ300480"));
     EXPECT_TRUE (chart->getPricePane().hasOverlay ("SH603785"));
+    findChild<MainBlock> (*chart)->removeOverlay (0);    // all of them
+    EXPECT_EQ (chart->getPricePane().getNumOverlays(), 0);
 }
 
 TEST_F (MinuteViews, IndicatorIsThereTheNextDay)
