@@ -100,6 +100,13 @@ TEST_F (QuotationData, GivenListsAreSortedOnceAllQuotesAreHere)
     EXPECT_EQ (codesOf (data->getAllRows()), (std::vector<std::string> { "SH000000", "SZ000001", "SZ000002", "SH600519", "SH600951" }));
     data->setStockListSorted ({ "SH600000", "SH600519", "SZ000001" }, -3, false);
     EXPECT_EQ (codesOf (data->getAllRows()), (std::vector<std::string> { "SH600519", "SZ000001", "SH600000" })) << "GZMT, PAYH, PFYH";
+
+    for (int list = 0; list < 2; ++list)
+    {
+        data->reset();
+        data->setStockList ({ "SH600951" });
+        EXPECT_TRUE (waitUntil ([&] { return data->findQuote ("SH600951") != nullptr; })) << "no trade would bring its quote to the second list";
+    }
 }
 
 TEST_F (QuotationData, RowsAreRemovedWhileScrolled)

@@ -448,6 +448,13 @@ TEST_F (Views, WatchListGroupsForTheSelectedRows)
     list->getTable().getView().restoreSelection (both, 0);
     EXPECT_EQ (countOffered (false), 2u);
     EXPECT_EQ (countOffered (true), 2u);
+
+    juce::StringArray changes;
+    getWatchLists().addStocks = [&] (const juce::StringArray& codes, auto&&) { changes.add ("+" + codes.joinIntoString (",")); return WatchListResult::done; };
+    getWatchLists().removeStocks = [&] (const juce::StringArray& codes, auto&&) { changes.add ("-" + codes.joinIntoString (",")); return WatchListResult::done; };
+    for (const int key : { juce::KeyPress::insertKey, juce::KeyPress::deleteKey })
+        EXPECT_TRUE (list->keyPressed (juce::KeyPress (key)));
+    EXPECT_EQ (changes.joinIntoString (" "), "+SH600000,SZ000001 -SH600000,SZ000001");
     getWatchLists() = {};
 }
 

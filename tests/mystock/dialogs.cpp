@@ -110,7 +110,7 @@ TEST_F (Dialogs, BatchCountsItsTicks)
     panel.setStocks (codes, {}, own);
     const auto isList = [] (auto* child) { return dynamic_cast<juce::ListBox*> (child) != nullptr; };
     auto& list = dynamic_cast<juce::ListBox&> (**std::ranges::find_if (panel.getChildren(), isList));
-    for (const auto& [row, inSeries] : { std::pair (3, 1), { 3, 2 }, { 4, 3 }, { 4, 4 }, { 5, 1 } })           // the wheel brings another row under the mouse
+    for (const auto& [row, inSeries] : { std::pair (3, 1), { 3, 2 }, { 4, 3 }, { 4, 4 }, { 5, 1 }, { 6, 1 }, { 6, 1 } })          // the wheel brings another row under the mouse
         list.getModel()->listBoxItemClicked (row, { juce::Desktop::getInstance().getMainMouseSource(), {}, juce::ModifierKeys::leftButtonModifier,
                                                     0, 0, 0, 0, 0, &list, &list, {}, {}, {}, inSeries, false });
     EXPECT_EQ (panel.getTitle(), "代码批量操作[3/25]"_s);
