@@ -187,7 +187,7 @@ void TarnwickApplication::startServices()
 
 void TarnwickApplication::signedIn()
 {
-    firstSignIn.reset();                                 // later ones are the main window's
+    firstSignIn.reset();                                 // later sign-ins are the main window's
     loginDialog = nullptr;
     CUserMgr::getInstance()->saveUserList();
     giveFunctionKeysToSearch();

@@ -56,7 +56,8 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
             self.startTimer (reconnectPause);            // several reports in a row refresh the page once
     }));
 
-    newDayCallback = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { startTimer (reconnectPause); });        // for what is published overnight
+    // Some data is published overnight.
+    newDayCallback = TradeCalendar_Mgr::getInstance()->dayBegan.keep ([this] { startTimer (reconnectPause); });
 
     mainMenu.setListener (this);
     navigation.setListener (this);
@@ -231,7 +232,7 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
     if (isUserLeaving())
         return;                                          // asked by code that still runs for the former user
     if (showRunningLogin (loginWindow.get(), request))
-        return;                                          // it goes on, with what was typed
+        return;                                          // the open login goes on, with what was typed
     loginWindow = showLoginDialog (request, *this);
 }
 
@@ -279,7 +280,7 @@ void MainContentComponent::updateAccountWindows (bool backToHome)
         if (window != nullptr && backToHome)
             window->closeWindow();
     if (accountWindow != nullptr && accountWindow->isVisible())
-        openUrlWithToken ({});                           // a page of a visitor has other parameters
+        openUrlWithToken ({});                           // loads the page again: a visitor's has other parameters
 }
 
 void MainContentComponent::showRegisterWindow()
@@ -303,7 +304,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 
 void MainContentComponent::onLevelChanged()
 {
-    pushedNotices.follow();                              // each level has its own
+    pushedNotices.follow();                              // each level has its own notices
     refreshAfterLogin (true);
 }
 

@@ -68,7 +68,7 @@ private:
     void readTierLinks (const juce::var& answer);
     void followSignIns();                                // of the current user on other devices
 
-    void onStockChosen();                                // the hub's commands
+    void onStockChosen();                                // these carry out the hub's commands
     void openPageOfCommand();
     void openWebPageOfCommand();
     void onUserChanged();
@@ -99,6 +99,6 @@ private:
     std::unique_ptr<JsonFeed> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
-    int loginsBeforeVisitor = 0;                         // still offered to a user whose account is in use elsewhere
+    int loginsBeforeVisitor = 0;                         // logins still offered to a user whose account is in use elsewhere
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };

@@ -31,7 +31,7 @@ void giveFormulasToSearch()
 
 TaskbarComponent::TaskbarComponent (Listener& menuListener) : listener (menuListener)
 {
-    setSize (22, 22);                                    // some trays hide a smaller one
+    setSize (22, 22);                                    // some trays hide a smaller icon
     if (const auto images = findPictures (productPicture); ! images.empty())
         setIconImage (images.front(), images.front());
     setIconTooltip (ProductWindowTitle);
@@ -70,7 +70,7 @@ MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce
     setResizable (true, true);
     limits.setSizeLimits (smallestWidth, smallestHeight, 10000, 10000);
     setConstrainer (&limits);
-    centreWithSize (smallestWidth, smallestHeight);      // what it returns to from full screen
+    centreWithSize (smallestWidth, smallestHeight);      // the size to which it returns from full screen
 
     trayIcon = std::make_unique<TaskbarComponent> (static_cast<TaskbarComponent::Listener&> (*this));
     content = std::make_unique<MainContentComponent>();

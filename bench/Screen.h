@@ -76,7 +76,7 @@ public:
     };
     Figures figures;
 
-    void paintFrame()                                    // what was marked since the last one
+    void paintFrame()                                    // paints what was marked since the last frame
     {
         if (dirty.isEmpty())
             return;

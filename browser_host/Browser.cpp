@@ -13,8 +13,8 @@ namespace host
 namespace
 {
 constexpr const char* ownLinks = "software://";
-constexpr const char* loadAgain = "software://again";    // of the page that tells of an error
-constexpr const char* errorPage = "tarnwick://error/";   // the host's own
+constexpr const char* loadAgain = "software://again";    // link on the page that tells of an error
+constexpr const char* errorPage = "tarnwick://error/";   // address of the page that tells of an error
 constexpr const char* placeWorld = "place";              // where the page can't reach the script that watches it
 
 // A text as a literal of the script language.
@@ -267,7 +267,7 @@ void Browser::carryOut (const std::string& text)
         webkit_web_view_set_is_muted (view, value != "1");
     else if (isValue (text, "qzPress=", value))
         pressKey (static_cast<unsigned> (std::strtoul (value.c_str(), nullptr, 10)));
-    else if (isValue (text, "qzPlace=", value))          // of the next address
+    else if (isValue (text, "qzPlace=", value))          // how far down the next address opens
         scrolled = { { {}, std::atoi (value.c_str()) } };
     else if (isValue (text, "qzStyle=", value))
         setStyle (value);
@@ -383,7 +383,7 @@ void Browser::goBack()
 {
     auto* pages = webkit_web_view_get_back_forward_list (view);
     if (target != nullptr && leaving && ! arriving && webkit_web_view_is_loading (view) && webkit_back_forward_list_get_current_item (pages) != target)
-        return;                                          // asked for once more, while the page on show hangs
+        return;                                          // the user asks once more, while the page on show hangs
     const auto present = showsError ? failedAddress : addressOf (view);
     const auto isPassed = [&] (const std::string& address) { return address == errorPage || address == present || (places.isTrusted (baseAddress) && ! places.isTrusted (address)); };
     WebKitBackForwardListItem* former = nullptr;
@@ -561,7 +561,7 @@ void Browser::loadChanged (WebKitLoadEvent event)
     if (event == WEBKIT_LOAD_COMMITTED)
     {
         isOwn = nextIsOwn;
-        if (arriving)                                    // else the page that is left has led to this one
+        if (arriving)                                    // else this load comes from the page that is being left
             leaving = false;
     }
 
@@ -571,7 +571,7 @@ void Browser::loadChanged (WebKitLoadEvent event)
     if (counts && event == WEBKIT_LOAD_COMMITTED)
         send ("OnLoadShown");                            // there is something to see
     else if (event == WEBKIT_LOAD_COMMITTED && address == blankPage)
-        send ("qzLeft");                                 // the page before
+        send ("qzLeft");                                 // the page before has gone
     if (event == WEBKIT_LOAD_FINISHED)
     {
         if (std::exchange (started, false) && counts)
@@ -580,7 +580,7 @@ void Browser::loadChanged (WebKitLoadEvent event)
             if (std::exchange (returning, false))
                 returnToPlace();
         }
-        giveStyleToPage();                               // it may be one from before the skin was changed
+        giveStyleToPage();                               // the page may come from before the skin was changed
     }
 }
 

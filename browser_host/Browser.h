@@ -70,14 +70,14 @@ private:
     TrustedPlaces places;
     platform::HostChannel channel { platform::hostDescriptor };
     bool flushing = false;
-    bool closing = false;                                // ends once the page has heard of it
+    bool closing = false;                                // the host ends once the page has heard of it
 
     GtkWidget* plug = nullptr;
     GtkWidget* stage = nullptr;                          // the view's own window while a film fills the screen
     WebKitWebView* view = nullptr;
     GtkCssProvider* ground = gtk_css_provider_new();
     std::string baseAddress;                             // the last one that the program asked for
-    std::string ownText;                                 // shown there in place of what the server has
+    std::string ownText;                                 // shown at baseAddress, in place of what the server has
     WebKitBackForwardListItem* target = nullptr;         // the former page that was gone back to last; null: baseAddress
     std::map<std::string, int> scrolled;                 // by address: how far down the reader was
     bool returning = false;                              // the page on its way opens where the reader was
@@ -85,7 +85,7 @@ private:
     std::map<unsigned, WebKitURISchemeRequest*> requests;   // waiting for the program
     unsigned lastRequest = 0;
     bool isOwn = true;                                   // the page on show is the program's, and all frames that were ever in it
-    bool nextIsOwn = false;                              // the page on its way
+    bool nextIsOwn = false;                              // the same for the page on its way
     bool leaving = false;                                // the page on show makes room for another one,
     bool arriving = false;                               // whose load has begun
     bool started = false;                                // a load runs

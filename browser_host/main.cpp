@@ -25,7 +25,8 @@ int main (int argc, char** argv)
     setenv ("NO_AT_BRIDGE", "1", 1);
     setenv ("GDK_SCALE", "1", 1);                        // the program's scale counts, below, not the desktop's
     setenv ("GDK_DPI_SCALE", "1", 1);
-    setenv ("WEBKIT_GST_ALLOW_PLAYBACK_OF_INVISIBLE_VIDEOS", "1", 1);   // else one that leaves the full screen for a minimised window stands still there
+    // Else a film that leaves the full screen for a minimised window stands still there.
+    setenv ("WEBKIT_GST_ALLOW_PLAYBACK_OF_INVISIBLE_VIDEOS", "1", 1);
     if (! gtk_init_check (&argc, &argv))
         return 1;
 

@@ -16,7 +16,7 @@ QZEvent_Mgr::QZEvent_Mgr() : feed (tkhd::subscribe, tkhd::unsubscribe)
         if (find (id) != nullptr)
             setState (id, readInt (change, "status"));
         else if (id.isNotEmpty())
-            reload();                                    // a new one: its number and link are needed too
+            reload();                                    // a new activity: its number and link are needed too
     });
     feed.renewed.add ([this] { reload(); });             // changes may have been missed
     reload();

@@ -20,7 +20,7 @@ public:
     int getEventState (const juce::String& id) const;    // 0 none, 1 not begun, 2 running, 3 over
     juce::String getEventLink (const juce::String& id) const;
 
-    void reload();                                       // another user
+    void reload();                                       // for another user
 
     int addCallback (std::function<void (const juce::String& id, int state)> onStateChanged);
     void removeCallback (int id);

@@ -63,7 +63,7 @@ public:
         });
     }
 
-    void call (Arguments... arguments)                   // in the order of the ids; added meanwhile: not called
+    void call (Arguments... arguments)                   // in the order of the ids; callbacks added meanwhile aren't called
     {
         const auto called = entries;                     // a callback may destroy the list
         const int newest = called->lastId;

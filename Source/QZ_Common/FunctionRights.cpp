@@ -67,7 +67,7 @@ void Function_Mgr::requestPermission()
     followChanges();
     question.ask ([] (JsonCallback callback)
     {
-        auto& users = *CUserMgr::getInstance();          // at each repetition: the token may be another
+        auto& users = *CUserMgr::getInstance();          // looked up at each repetition: the token may be another
         dvex::QZdata_getPermission (users.getToken().toStdString(), users.getDeviceId().toStdString(), std::move (callback));
     });
 }
@@ -75,7 +75,7 @@ void Function_Mgr::requestPermission()
 void Function_Mgr::readRights (const juce::var& answer)
 {
     const auto entries = readElements (readNested (answer, "data"));
-    if (readInt (answer, "code") != 200 || entries.isEmpty())                    // everybody has some, visitors too
+    if (readInt (answer, "code") != 200 || entries.isEmpty())                    // everybody has some rights, visitors too
     {
         getLogger().warn ("the rights could not be read, the former ones stay");
         return question.reject();

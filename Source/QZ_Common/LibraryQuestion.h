@@ -26,8 +26,8 @@ public:
     explicit LibraryQuestion (Take take, std::function<void()> onFailure = {});
 
     void ask (Call newCall);
-    void askAgain();                                     // the same: the connection is back, or there is news
-    void forget();                                       // what is on its way is void
+    void askAgain();                                     // the same question: the connection is back, or there is news
+    void forget();                                       // an answer on its way is void
     void reject();                                       // called by take: the answer reports an error, which counts as a failure
 
     bool isAnswered() const { return answered; }         // by data or by an empty answer

@@ -8,7 +8,7 @@
 class CBuryPopupMenu
 {
 public:
-    explicit CBuryPopupMenu (juce::Component* owner = nullptr);                  // its name says where the menu belongs
+    explicit CBuryPopupMenu (juce::Component* owner = nullptr);                  // the owner's name says where the menu belongs
 
     void addItem (int id, const juce::String& text, bool enabled = true, bool ticked = false);
     void addItemWithKey (int id, const juce::String& text, const juce::String& key, bool ticked = false);        // key: only shown, at the right

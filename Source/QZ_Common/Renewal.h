@@ -35,7 +35,7 @@ public:
     static void connectionIsBack()
     {
         for (const auto all = waiting; auto* renewal : all)
-            if (std::find (waiting.begin(), waiting.end(), renewal) != waiting.end())    // an earlier one may have ended it
+            if (std::find (waiting.begin(), waiting.end(), renewal) != waiting.end())    // an earlier renewal may have ended this one
             {
                 renewal->pause = 1;
                 renewal->timerCallback();

@@ -227,7 +227,7 @@ void QZBuriedMgr::timerCallback()
     lines.removeEmptyStrings();
     if (lines.isEmpty())
         return;
-    if (lines.size() > recordLimit)                      // nobody has taken them for long
+    if (lines.size() > recordLimit)                      // the server hasn't taken any for long
     {
         const int tooMany = lines.size() - recordLimit;
         lines.removeRange (0, tooMany);

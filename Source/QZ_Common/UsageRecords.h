@@ -59,7 +59,7 @@ public:
     void updatePage (const juce::String& page, const juce::String& json);        // fields of its record
     void endPage (const juce::String& page, const juce::String& json);           // the same, then closes it
     void setStockInfo (const StockText& stock);          // in all open records
-    void setPageStockInfo (const juce::String& page, const StockText& stock);    // in one
+    void setPageStockInfo (const juce::String& page, const StockText& stock);    // in the record of this page
     void recordStockOpened (const juce::String& group, const StockText& stock);  // nothing without a group
     void recordPageView (const juce::String& page, int64_t startTime);           // ends now
     void writeRecordText (const juce::String& json);     // a whole record of a web page, at most 16 KB

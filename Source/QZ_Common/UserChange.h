@@ -24,7 +24,7 @@ void changeUser (const UserRecord& user, bool backToHome = true);
 void changeToVisitor();                                  // signs out: a visitor without a name
 
 bool cancelUserChange();                                 // false: none was on its way
-bool isUserLeaving();                                    // then no dialog or menu begins: it counts as cancelled
+bool isUserLeaving();                                    // true: no dialog or menu opens now, it counts as cancelled
 
 // While a UserStays lives, a change of user waits and closes nothing: for windows that ask before they let go of the user's work.
 class UserStays

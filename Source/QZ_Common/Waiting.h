@@ -9,7 +9,7 @@ void closePopUps();                                      // menus, lists and cal
 class WaitingCode                                        // around each call that runs the message loop
 {
 public:
-    explicit WaitingCode (std::function<void()> cancelFunction);                 // gives it the answer "cancel"
+    explicit WaitingCode (std::function<void()> cancelFunction);                 // ends what waits, with the answer "cancel"
     ~WaitingCode();
 
     static bool isAny() { return ! all.empty(); }

@@ -17,7 +17,7 @@ public:
 
     // The whole address decides which picture it is. Null: it isn't kept, or its file can't be read and has been dropped.
     juce::Image find (const juce::String& address) const;
-    juce::Image findLatest() const;                      // whichever was kept last, until the right one is here
+    juce::Image findLatest() const;                      // the picture that was kept last, to show until the right one is here
 
     // Brings it from the server and keeps it. Answers once, later, on the message thread, perhaps after this object has gone;
     // without a picture when there is none to be had.

@@ -38,7 +38,7 @@ struct stLimitUpColumn
     uint32_t textColour;
     int minimumWidth = 30, maximumWidth = -1;
     int flags = 11;                                      // visible, resizable, on the column menu
-    int insertIndex = -1;                                // at the end
+    int insertIndex = -1;                                // -1: at the end
 };
 
 inline constexpr stLimitUpColumn LimitUpBoardColumns[] =

@@ -85,7 +85,7 @@ inline constexpr stNavigationPage NavigationPageTable[] =
 struct stPageFileTitle
 {
     ConstantText page, title;
-    ConstantText owner {};                               // the page whose sidebar has it
+    ConstantText owner {};                               // the page whose sidebar leads to this one
 };
 
 inline constexpr stPageFileTitle PageFileTitles[] =

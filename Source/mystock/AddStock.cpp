@@ -113,7 +113,7 @@ void CodeListComponent::setState (State newState)
     state = newState;
     if (state != State::loading)
     {
-        parseStockFromFile::getInstance()->cancel();     // nobody waits for it any more
+        parseStockFromFile::getInstance()->cancel();     // nobody waits for the import any more
         stopTimer();
     }
     clearButton.setVisible (editor.getText().isNotEmpty());
@@ -192,7 +192,7 @@ bool CodeListComponent::keyPressed (const juce::KeyPress& key)
 void CodeListComponent::mouseDown (const juce::MouseEvent& event)
 {
     if (event.eventComponent == &editor)
-        search (editor.getText());                       // its matches again
+        search (editor.getText());                       // shows the matches of its text again
 }
 
 juce::Rectangle<int> CodeListComponent::getFrame() const

@@ -89,7 +89,7 @@ int ChooseBlockPanel::findRow (const juce::String& name) const
 void ChooseBlockPanel::select (int row)
 {
     selectedName = row >= 0 ? rows[(size_t) row].name : juce::String();
-    renameButton.setEnabled (! isDefault (selectedName));                // it always exists
+    renameButton.setEnabled (! isDefault (selectedName));                // the default group always exists
     deleteButton.setEnabled (! isDefault (selectedName));
     repaint();
 }
@@ -165,7 +165,7 @@ void ChooseBlockPanel::finishEditing()
 {
     if (editedRow < 0)
         return;
-    editor.setVisible (false);                           // loses the focus, which comes here again
+    editor.setVisible (false);                           // the editor loses the focus, which calls this function again
     enterName (editor.getText());
 }
 

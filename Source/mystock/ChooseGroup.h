@@ -11,9 +11,9 @@ public:
     ChooseBlockPanel();
     ~ChooseBlockPanel() override;
 
-    bool showPanel (bool includeDefault);                // true: 确 定
+    bool showPanel (bool includeDefault);                // true: the user pressed 确 定
     GroupName getSelectedGroupName() const;
-    void addCodes (const juce::StringArray& codes);      // go to the chosen group on 确 定; forgotten otherwise
+    void addCodes (const juce::StringArray& codes);      // added to the chosen group on 确 定; forgotten otherwise
     bool ranOutOfRoom() const { return groupWasFull; }   // the codes didn't fit into the group
 
     void refresh (bool includeDefault);                  // the groups as they are now

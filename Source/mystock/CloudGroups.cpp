@@ -133,7 +133,7 @@ void CloudGroups::listArrived (const std::string& json)
     if (object == nullptr)
     {
         getLogger().warn ("The server's watch lists can't be read");
-        lost();                                          // sending without knowing them could empty them
+        lost();                                          // sending changes without knowing these lists could empty them
         return;
     }
 
@@ -183,7 +183,7 @@ void CloudGroups::pushArrived (const std::string& json)
     if (push.kind == NodePush::none || ! path.contains ("OptionalStock") || path[path.size() - 1] == "OptionalStock")
         return;
     if (! listRead && push.kind != NodePush::deleted)
-        return;                                          // the list will have it; a deletion counts now, or the group would be made there again
+        return;                                          // the list will tell this; a deletion counts now, or the group would be made there again
 
     const auto serverName = path[path.size() - 1];
     if (const auto* entry = findOnServer (serverName); wasAnsweredLately() && (entry == nullptr || entry->id != sending))
@@ -215,7 +215,7 @@ juce::String CloudGroups::join (const juce::String& serverName, const juce::Stri
     auto* entry = findOnServer (serverName);
     if (entry == nullptr)
     {
-        entry = &getKnown (serverName);                  // new, or made on both sides
+        entry = &getKnown (serverName);                  // the group is new, or was made on both sides
         if (const auto former = std::exchange (entry->there, {}); former.name.isNotEmpty())
         {
             known.push_back ({ .id = ++lastId, .there = former });               // renamed here to what the other side has already
@@ -239,7 +239,7 @@ void CloudGroups::removeHere (const juce::String& serverName)
     if (entry == nullptr)
         return;
     entry->there = {};
-    if (isDefault (entry->name))                         // it always exists: only its content goes
+    if (isDefault (entry->name))                         // the default group always exists: only its content goes
     {
         if (auto* group = findGroup (entry->name))
             group->codes.clear();
@@ -396,7 +396,7 @@ void CloudGroups::answered (bool accepted)
     else if (accepted)
     {
         entry->there.name = sent.name;
-        listDoubtful = listDoubtful || sent.name.isEmpty();                      // deleted here, changed there
+        listDoubtful = listDoubtful || sent.name.isEmpty();                      // the group was deleted here and changed there
     }
     forgetDeleted();
     sendNext();

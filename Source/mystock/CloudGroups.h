@@ -28,9 +28,9 @@ private:
     struct Known
     {
         int id = 0;                                      // stays when the name changes
-        juce::String name {};                            // here; empty: deleted here, but not there yet
+        juce::String name {};                            // in this program; empty: deleted here, but not on the server yet
         Copy there {};
-        Copy sent {};                                    // what the request on its way makes of it
+        Copy sent {};                                    // what the request on its way makes of `there`
         bool refused = false;                            // not sent again before the next change or the next reading of the list
         bool overtaken = false;                          // another device changed it while a request was on its way: nobody knows which came later
     };
@@ -46,7 +46,7 @@ private:
     void pushArrived (const std::string& json);
     void timerCallback() override;
     bool wasAnsweredLately() const;                      // a push may have been sent before that answer
-    juce::String join (const juce::String& serverName, const juce::StringArray& codes);      // how it is called here; empty: deleted
+    juce::String join (const juce::String& serverName, const juce::StringArray& codes);      // returns the group's name here; empty: it was deleted
     void removeHere (const juce::String& serverName);
 
     void readAgain() { listDoubtful = true; sendNext(); }
@@ -73,9 +73,10 @@ private:
     int  sending = 0;                                    // the id of the group whose request is on its way
     juce::uint32 answeredAt = 0;                         // the last request, on the toolkit's clock
     bool listRead = false;
-    bool listDoubtful = false;                           // read again before the next request
-    bool answerLost = false;                             // its request may have been carried out after the list was read: once all is sent, it is read again
-    int  connection = 0;                                 // answers to earlier ones are void
+    bool listDoubtful = false;                           // the server's list is read again before the next request
+    // The request may have been carried out after the list was read: once all is sent, the list is read again.
+    bool answerLost = false;
+    int  connection = 0;                                 // counts connections: answers from earlier ones are void
     Renewal renewal { [this] { start(); } };
     Renewal refusedAgain { [this] { readAgain(); } };
 

@@ -87,7 +87,7 @@ void CMyStockTabBarComponent::loadTabs (const juce::var& description)
 
 void CMyStockTabBarComponent::reloadGroupTabs()
 {
-    nameEditor.setVisible (false);                       // of the former user
+    nameEditor.setVisible (false);                       // a name being typed may be the former user's
     nameTip.setVisible (false);
     const auto shown = getCurrentTabText();
     for (int i = getNumTabs(); --i >= 0;)

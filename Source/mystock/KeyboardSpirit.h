@@ -39,7 +39,7 @@ public:
     // Beside its field: within the parent, or as a window of its own that stays on the screen.
     void place (const juce::Component& field, juce::Point<int> size, bool above);
     void setTitleShown (bool shown);
-    void setHelpText (const juce::String& text);         // in place of picks; empty: without picks the list stays closed
+    void setHelpText (const juce::String& text);         // shown while there are no earlier picks; empty: the list then stays closed
 
     int  getNumRows() override;
     int  getSelectedRow() const { return list.getSelectedRow(); }

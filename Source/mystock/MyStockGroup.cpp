@@ -30,7 +30,7 @@ juce::StringArray joinChanges (const juce::StringArray& before, const juce::Stri
         result = added;
         result.addArray (keptThere);
     }
-    else                                                 // dragged: the order here counts, new ones from there come first
+    else                                                 // codes were dragged here: the order here counts, new codes from there come first
     {
         result = filtered (keptThere, here, false);
         for (const auto& code : here)

@@ -116,7 +116,7 @@ WatchListResult CMyStockMgr::addStocks (const juce::StringArray& added, const Gr
 {
     return changeCodes (group, [&] (juce::StringArray& codes)
     {
-        if (codes.size() + added.size() > maxStocks)     // those that are there already count too
+        if (codes.size() + added.size() > maxStocks)     // codes that are there already count too
             return WatchListResult::full;
         for (int i = added.size(); --i >= 0;)
             if (added[i].isNotEmpty() && ! codes.contains (added[i], true))

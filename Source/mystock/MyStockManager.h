@@ -59,7 +59,7 @@ private:
     std::vector<MyStockGroup> groups;                    // the default group comes first
     std::unordered_set<juce::String> allCodes;           // in capitals: lists ask for each row
     std::unique_ptr<CloudGroups> cloud;                  // null: nobody, or a visitor
-    std::string localKey;                                // whose copy this is
+    std::string localKey;                                // the user whose groups the local copy holds
     int lastNumber = 1;                                  // of the proposed names
     bool changedElsewhere = false;
     CallbackHandle userEnds, userBegins;

@@ -68,7 +68,7 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
     {
         list.setVisible (false);
         if (! std::exchange (editor.clearOnFocusLost, true) && onCleared)
-            onCleared();                                 // a search stood there
+            onCleared();                                 // the field held a search
         return true;
     }
     if (text.isEmpty() && ! std::exchange (editor.clearOnFocusLost, true) && onEmptied)

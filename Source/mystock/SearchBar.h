@@ -10,7 +10,7 @@ class CSearchBar : public juce::Component, private MyEditor::Listener, private k
 public:
     explicit CSearchBar (bool withReset = true);
 
-    void showText (const juce::String& text);            // of a search whose result is on show: searches nothing
+    void showText (const juce::String& text);            // the text of a search whose result is on show: doesn't search again
     juce::String getText() const { return editor.getText(); }
 
     std::function<void (const v1::ObjInfo& item)> onStockChosen;

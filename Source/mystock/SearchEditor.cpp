@@ -111,14 +111,14 @@ void MyEditor::mouseUp (const juce::MouseEvent& event)
     if (isEmpty())
         listener->editorClicked();
     else if (list != nullptr && ! list->isVisible())
-        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // the matches had been closed
+        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // shows the matches again
 }
 
 void MyEditor::focusGained (FocusChangeType cause)
 {
     CCustomTextEditor::focusGained (cause);
     if (getText().isNotEmpty() && listener != nullptr && cause == focusChangedByMouseClick)
-        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // its matches again
+        listener->editorKeyPressed (juce::KeyPress (juce::KeyPress::F1Key), toSearchText (getText()));      // shows the matches again
 }
 
 void MyEditor::focusLost (FocusChangeType cause)

@@ -14,7 +14,7 @@ public:
     public:
         virtual ~Listener() = default;
         virtual bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) = 0;   // also once for each new text
-        virtual void editorClicked() {}                  // while empty
+        virtual void editorClicked() {}                  // while the field is empty
         virtual void placePopup() {}
     };
 

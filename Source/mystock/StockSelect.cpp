@@ -94,7 +94,7 @@ CStockSelect::CStockSelect()
     }
     tree.setRootItem (root.get());
     tree.setRootItemVisible (false);
-    tree.getViewport()->setWantsKeyboardFocus (false);   // the tree has it
+    tree.getViewport()->setWantsKeyboardFocus (false);   // the tree has the keyboard
     tree.setColour (juce::TreeView::backgroundColourId, juce::Colours::white);
     tree.setColour (juce::TreeView::selectedItemBackgroundColourId, {});
     tree.getViewport()->getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (0xff9c9fa9));

@@ -16,7 +16,7 @@ public:
 
     // Opens the screen to an adviser, in place of a former session that nobody has come to. onReady gets the address and the password.
     void start (std::function<void (const juce::String& address, const juce::String& session)> onReady);
-    void endSession();                                   // tells nobody
+    void endSession();                                   // without calling onSessionEnded
     bool inUse() const { return working; }
 
     std::function<void()> onSessionEnded;                // the adviser has left, or never came
@@ -28,7 +28,7 @@ private:
     void ended (int number);
 
     std::unique_ptr<platform::ScreenServer> server;
-    int session = 0;                                     // events of a former one are void
+    int session = 0;                                     // its number: events of a former one are void
     bool working = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CSunLoginClient)

@@ -108,7 +108,7 @@ public:
         content.getView().onOver = [this]
         {
             if (asking)
-                closeRemoteAssistMessage();              // there is nothing left to leave
+                closeRemoteAssistMessage();              // takes back the question whether to leave
         };
         setUsingNativeTitleBar (true);
         setTitleBarHeight (30);

@@ -32,12 +32,12 @@ public:
         if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
         {
             room = std::make_unique<URTCEngineImpl>();           // tells the adviser that the user is there; without it the help goes on
-            room->onRoomEnded = []                               // he has left before he came to the screen
+            room->onRoomEnded = []                               // the adviser has left before he came to the screen
             {
                 if (! CSunLoginClient::getInstance()->inUse())
                     runCallback (CSunLoginClient::getInstance()->onSessionEnded);
             };
-            room->onJoinFailed = [this]                          // perhaps he had left before the user agreed
+            room->onJoinFailed = [this]                          // perhaps the adviser had left before the user agreed
             {
                 if (! room->isRoomThere())
                     runCallback (room->onRoomEnded);
@@ -64,7 +64,7 @@ public:
     {
         if (auto* client = CSunLoginClient::getInstanceWithoutCreating())
             client->endSession();
-        destroyLater (std::exchange (window, nullptr));          // its button may be asking for this
+        destroyLater (std::exchange (window, nullptr));          // later, as the window's own button may have called this
         room = nullptr;
     }
 

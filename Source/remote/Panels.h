@@ -4,4 +4,4 @@
 class PanelFactory;
 
 void registerRemotePanels (PanelFactory& factory);
-void endRemoteSessions();                                // with the program
+void endRemoteSessions();                                // when the program ends

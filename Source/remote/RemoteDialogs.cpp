@@ -317,7 +317,7 @@ public:
     {
         panel.removeMouseListener (this);
         if (asking)
-            closeRemoteAssistMessage();                  // there is nothing left to end
+            closeRemoteAssistMessage();                  // takes back the question whether to end the help
     }
 
     // What the adviser types must not end up here. The window manager would let lists and menus cover the window.

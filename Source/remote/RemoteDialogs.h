@@ -66,8 +66,8 @@ bool confirmRemoteAssistDisconnect();
 bool confirmLeaveRemoteDemo();
 void showInvalidPhoneNotice();
 bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {});
-void closeRemoteAssistMessage();                         // whose question is void; answers no
-juce::String askForPhoneNumber (bool mayApply);          // with the form; empty: he changed his mind
+void closeRemoteAssistMessage();                         // answers no, as its question is void
+juce::String askForPhoneNumber (bool mayApply);          // shows the form; empty: the user changed his mind
 
 // The small window of a running help. It stays above all others and answers at any moment.
 std::shared_ptr<juce::Component> showRemoteAssistSuspension (std::function<void()> onEnd);

@@ -21,7 +21,7 @@ public:
     bool isRoomThere() const;                            // else the adviser has left it
 
     // All on the message thread, all may destroy this object.
-    std::function<void (juce::Rectangle<int> changed)> onPicture;                // empty: all of it
+    std::function<void (juce::Rectangle<int> changed)> onPicture;                // changed empty: the whole picture
     std::function<void()> onRoomEnded;
     std::function<void()> onJoinFailed;
 
@@ -39,7 +39,7 @@ private:
     RoomLogin login;
     std::shared_ptr<Picture> picture;
     std::unique_ptr<platform::ScreenViewer> viewer;
-    int line = 0;                                        // events of a former one are void
+    int line = 0;                                        // the viewer's number: events of former ones are void
     int attempts = 0;
     bool shown = false;                                  // the adviser's screen was there
     juce::uint32 begun = 0;

@@ -31,7 +31,7 @@ public:
     void setToggleCellWidth (int width) { toggleCellWidth = width; }                             // before the rows are made
 
     std::function<void()> onConfirm;                     // 确定; the choice is committed afterwards
-    std::function<void()> onRestoreDefault;              // the link: the page does it
+    std::function<void()> onRestoreDefault;              // the link was clicked: the page restores its defaults
     std::function<void()> onSaveCombination;
 
     // Parts without a row are empty when read and left alone when set.

@@ -31,7 +31,7 @@ public:
     explicit CFormulaHistoryRecord (const PastResultsSource& source);
     ~CFormulaHistoryRecord() override;
 
-    void setTip (const juce::String& text) { tip.setTipText (text); }            // of its "?"
+    void setTip (const juce::String& text) { tip.setTipText (text); }            // what its "?" explains
 
     void paint (juce::Graphics& g) override;
     void resized() override;
@@ -51,7 +51,7 @@ private:
     const Row* findRow (int row) const;                                          // on the page on show
     void addLabel (juce::Label& label);
     void calculate();                                                            // confirms the range of the fields
-    void request();                                                              // another range, order or period
+    void request();                                                              // for another range, order or period
     void turnTo (int page);
     void showPage (int page);
     void take (const juce::var& answer);

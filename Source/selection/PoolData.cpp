@@ -57,7 +57,7 @@ void askOneKey (const PoolRequest& request, JsonCallback callback)
 struct PoolRow
 {
     Pool pool;
-    ConstantText node;                                   // of its stamp, and the end of the path of its notices
+    ConstantText node;                                   // names its stamp, and ends the path of its notices
     void (*ask) (const PoolRequest&, JsonCallback);
     ConstantText timeFormat = "%Y-%m-%d %H:%M";
 };
@@ -164,7 +164,7 @@ void PoolData::takeList (const juce::var& answer)
 void PoolData::takeStamps (const juce::var& answer)
 {
     const auto newest = pool == Pool::northbound ? readStamp (answer) : readInt64 (answer, juce::Identifier (juce::String (rowOf (pool).node)));
-    const bool isMissed = stamp > 0 && newest > stamp;   // changed while no notices came
+    const bool isMissed = stamp > 0 && newest > stamp;   // the pool changed while no notices came
     if (isMissed)
         question.askAgain();
     setStamp (newest);

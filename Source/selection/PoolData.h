@@ -20,12 +20,12 @@
 
 enum class Pool
 {
-    executives, seats, mainForce, contested,                                     // who buys, and what several of them buy
+    executives, seats, mainForce, contested,                                     // by who buys the shares; contested: what several of them buy
     research, whiteHorse, forecast, basic, combined, technical, funds, choice,   // strategies
-    featureIndicator, oneKey,                                                    // over the user's own range
+    featureIndicator, oneKey,                                                    // searched in the user's own range
     researchPages,                                                               // web pages: only their time is known here
     marginTrading, northbound,
-    publicFunds, privateFunds, qfii, insurers, socialSecurity                    // who holds
+    publicFunds, privateFunds, qfii, insurers, socialSecurity                    // by who holds the shares
 };
 
 // What a pool is narrowed by; each reads the fields that it knows. Texts are plain, they are encoded on their way.

@@ -10,7 +10,7 @@
 class CBasicSelectStockHead : public juce::Component
 {
 public:
-    explicit CBasicSelectStockHead (ListKind kind);      // that of the list below
+    explicit CBasicSelectStockHead (ListKind kind);      // the kind of the list below
 
     void setCaption (const juce::String& text);          // in front of the rest
     void setCount (int newCount);

@@ -20,7 +20,7 @@
 namespace
 {
 constexpr int headHeight = 20, titleRowHeight = 26, unsorted = -1, mainForceToday = 1000, changePercent = 199;
-constexpr int mostSavedStocks = 100;                     // of a group that a selection is saved to; by hand it takes more
+constexpr int mostSavedStocks = 100;                     // the most that a group may have once a selection is saved to it; by hand it takes more
 
 const auto nothingFoundText = "没有符合条件的股票"_s;
 
@@ -66,7 +66,8 @@ template <typename Base> struct WithWholeTitles : Base
         Base::prepareTitles (columns);
         const auto font = makeYaHeiFont (16.0f);
         for (auto& column : columns)
-            column.width = column.key == paperColumn ? paperWidth : juce::jmax (column.width, getTextWidth (font, column.title) + 24);      // with the arrow of the order
+            // 24 pixels are for the arrow that tells the order.
+            column.width = column.key == paperColumn ? paperWidth : juce::jmax (column.width, getTextWidth (font, column.title) + 24);
     }
 
     void resized() override
@@ -75,7 +76,7 @@ template <typename Base> struct WithWholeTitles : Base
         auto& shownTable = this->getTable().getView();
         const auto& columns = shownTable.getColumnLayout();
         const auto paper = std::ranges::find (columns.getAll(), juce::String (paperColumn), [] (const auto& column) { return column.record.key; });
-        if (paper == columns.getAll().end() || paper->width != paperWidth)       // the user has chosen another
+        if (paper == columns.getAll().end() || paper->width != paperWidth)       // the user has chosen another width
             return;
         const int room = shownTable.getWidth() - 2 - CTableView::scrollBarThickness - columns.getTotalWidth();
         paperWidth = juce::jlimit (270, 450, paperWidth + room);

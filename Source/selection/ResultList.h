@@ -25,7 +25,7 @@ public:
     void showFailure();                                  // shares of the former question go, but never those of the user's conditions
     void clearResults();
 
-    void setServerOrder (bool keep);                     // shares as they are sent, else those that rise most first
+    void setServerOrder (bool keep);                     // true: shares in the order they are sent in; false: those that rise most first
     std::vector<CallbackHandle> follow (PoolData& pool);  // shows its shares, while the handles are kept
 
     void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }

@@ -48,7 +48,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     sidebar->onItemSelected = [this] (const juce::String& function, const juce::String& id) { return entryChosen (function, id); };
     sidebar->hasFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
-    sidebar->applyLayoutParams (entries);                // chooses one
+    sidebar->applyLayoutParams (entries);                // chooses an entry
     if (sidebar->getSelectedIndex() < 0)
         sidebar->refreshSelection();                     // the user has lost the right to the kept entry
     chosenByUser = true;

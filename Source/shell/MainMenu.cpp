@@ -20,7 +20,7 @@ constexpr int menuItemHeight = 28, widestLink = 230;
 
 void fillPopupMenu (juce::PopupMenu& menu, const MenuItems& entries)
 {
-    bool afterSeparator = true;                          // none at the top, and never two
+    bool afterSeparator = true;                          // no separator at the top, and never two in a row
     for (const auto& entry : entries)
     {
         const bool isSeparator = entry.menu_name == "separator";
@@ -199,7 +199,7 @@ void MainMenuComponent::rebuildMenuButtons()
     {
         const auto normal = loadImageFile (entry.pic_name + "_normal"), over = loadImageFile (entry.pic_name);
         if (! normal.isValid() || ! over.isValid())
-            continue;                                    // cannot be seen without both
+            continue;                                    // the button needs both pictures
 
         auto button = std::make_unique<juce::ImageButton>();
         setPictures (*button, normal, over);
@@ -252,7 +252,7 @@ void MainMenuComponent::openMenu (const stMenuItem& entry)
 
 void MainMenuComponent::menuClosed (int result, const stMenuItem& entry, int number)
 {
-    if (menus.isLatest (number))                         // no other one has taken its place
+    if (menus.isLatest (number))                         // no other menu has taken its place
         setOpenMenu (-1);
     const auto path = result != 0 ? findMenuPath ({ entry }, result) : MenuItems();
     if (listener != nullptr && ! path.empty())

@@ -25,7 +25,7 @@ public:
 
     void updateUserState();                              // everything that depends on the user
     void updateUserName (const juce::String& name = {}); // empty: the current user's
-    void updateUserPortrait (const juce::String& picture = {});                  // for the user's record; empty: nothing
+    void updateUserPortrait (const juce::String& picture = {});                  // kept in the user's record, unless it is empty
     void setMessageState (bool unread);
     void updateBackButton();
     void updateMaximiseButton();

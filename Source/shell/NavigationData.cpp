@@ -188,7 +188,7 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
     auto edited = *group;
     edited.children.clear();
     for (const auto& child : children)
-        if (const auto* entry = findByName (group->children, child.menu_name))   // the rights may have taken it away meanwhile
+        if (const auto* entry = findByName (group->children, child.menu_name))   // a change of rights may have taken the entry away meanwhile
         {
             edited.children.push_back (*entry);
             edited.children.back().visible = child.visible;

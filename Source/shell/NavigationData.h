@@ -11,7 +11,7 @@ public:
     ~CNavigationData();
 
     void loadMenus (int userLevel);
-    void saveMenus();                                    // for the user it was loaded for; before the user changes
+    void saveMenus();                                    // for the user whose navigation was loaded; before the user changes
 
     const MenuItems& getNavigation() const { return current; }
     const MenuItems& getBaseline() const { return baseline; }                    // as last loaded or brought in step with the rights
@@ -34,7 +34,7 @@ private:
 
     MenuItems defaults, current, baseline;
     MenuItems stored;                                    // nothing to write while the navigation is like this
-    juce::File file;                                     // of the user it was loaded for
+    juce::File file;                                     // of the user whose navigation was loaded
     int level = 1;
     CallbackHandle rightsCallback;
 };

@@ -101,7 +101,7 @@ private:
     {
         shown.entries.clear();
         hidden.entries.clear();
-        for (const auto& entry : entries)                // hidden ones that the user has no right to aren't offered
+        for (const auto& entry : entries)                // hidden entries that the user has no right to aren't offered
             if (entry.visible || Function_Mgr::getInstance()->checkPermission (entry.funcid) != FunctionRight::notUsable)
                 (entry.visible ? shown : hidden).entries.push_back (entry);
         for (auto* list : { &hiddenList, &shownList })

@@ -12,7 +12,7 @@ namespace
 constexpr int stripWidth = 16, addButtonWidth = 18;
 constexpr int widestMargin = 22, smallestMargin = 4;     // of a caption, both sides together
 constexpr float smallestScale = 0.8f;                    // of its characters' width
-constexpr ConstantText groupNames[] { "看势", "观点", "打榜", "选股" };          // strips also while they are empty
+constexpr ConstantText groupNames[] { "看势", "观点", "打榜", "选股" };          // these groups have their strip even while they are empty
 
 using namespace skin::button;
 

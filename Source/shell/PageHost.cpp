@@ -88,7 +88,7 @@ bool PageHost::goBack()
 bool PageHost::openFormerPage()
 {
     const bool opened = backQueue.goBack().isNotEmpty();
-    tellPageChanged();                                   // only now the queue knows which page it is
+    tellPageChanged();                                   // only now the queue knows which page is on show
     return opened;
 }
 
@@ -144,7 +144,7 @@ bool PageHost::openVisitedPage (const PageRecord& visited)
         return false;
 
     auto page = visited;
-    if (page.params.extend.isVoid())                     // else it was open with something else since
+    if (page.params.extend.isVoid())                     // else the queue's own state counts: the page was open with something else since
         page.params.extend = manager.getPage (visited.pageFile).params.extend;
     openRecord (page, true);
     return true;
@@ -165,7 +165,7 @@ ComponentParams PageHost::getShownParams() const
         params = panel->getComponentParams();
     if (params.code.isEmpty())
         params.code = DefaultStockCode;
-    params.extend = juce::var();                         // what that page was opened with concerns no other
+    params.extend = juce::var();                         // what that page was opened with concerns no other page
     return params;
 }
 

@@ -12,7 +12,7 @@ struct PageOpening
     ComponentParams   params {};
     juce::var         extend {};
     juce::StringArray openSource {};                     // the menu entries that led there
-    bool              fromHistory = false;               // going back leaves no new trace
+    bool              fromHistory = false;               // true: going back, which adds nothing to the history
 };
 
 class PageHost final : public PageArea, private LabelPageComponent::Listener, private CBackQueue::Listener
@@ -24,7 +24,7 @@ public:
     void openPage (const PageOpening& wanted);           // the one way to switch pages
     void openFirstPage();
     bool goBack();                                       // false: the home page is on show and nothing lies behind it
-    void closeOtherPages();                              // also out of the history
+    void closeOtherPages();                              // takes them out of the history, too
     void closePagesUnless (const std::function<bool (const juce::String& file)>& isAllowed);
 
     juce::String getCurrentFile() const { return backQueue.getCurrentPage().pageFile; }
@@ -54,7 +54,7 @@ private:
     LabelPageComponent& tabs;
     CBackQueue backQueue;
     juce::String shownFile;
-    ComponentParams shownParams;                         // what it was opened with, and the security chosen since
+    ComponentParams shownParams;                         // what the page was opened with, and the security chosen since
 
     JUCE_DECLARE_NON_COPYABLE (PageHost)
 };

@@ -13,14 +13,14 @@ public:
     {
         virtual ~Listener() = default;
         virtual juce::String getTabTitle (const PageRecord& page) = 0;
-        virtual void tabClicked (ButtonWithCloseComponent& tab) = 0;             // its caption
+        virtual void tabClicked (ButtonWithCloseComponent& tab) = 0;             // on its caption
         virtual void tabClosed (ButtonWithCloseComponent& tab) = 0;              // may delete the tab
     };
 
     ButtonWithCloseComponent (Listener& listener, const PageRecord& record);
 
     const PageRecord& getPage() const { return page; }
-    void setPage (const PageRecord& newPage) { page = newPage; }                 // another one that shares the tab
+    void setPage (const PageRecord& newPage) { page = newPage; }                 // another page that shares the tab
     void setSelected (bool shouldBeSelected);                                    // asks anew for a caption that changes with the page
     void setCaption (const juce::String& text);
     int getPreferredWidth() const;
@@ -58,7 +58,7 @@ public:
     LabelPageComponent();
     ~LabelPageComponent() override;
 
-    bool canOpen (const juce::String& file);                                     // asks before a page is loaded; tells the user when not
+    bool canOpen (const juce::String& file);                                     // called before a page is loaded; tells the user if there is no room
     bool onPageAdded (const PageRecord& page) override;
 
     juce::String getCurrentPage() const;

@@ -17,7 +17,7 @@ public:
     void followUser();                                   // listens for the current user
 
 private:
-    struct Request { juce::String phone; RoomLogin room; };                      // the number it was meant for
+    struct Request { juce::String phone; RoomLogin room; };                      // phone: of the user that the request is meant for
 
     void endSubscriptions();
     void controlRequested (const juce::String& phone, const juce::var& request);

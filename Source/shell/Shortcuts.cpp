@@ -74,7 +74,7 @@ void FrameActions::openKLine (const juce::var& parameters)
 bool FrameActions::keyPressed (const juce::KeyPress& key)
 {
     const auto modifiers = key.getModifiers();
-    const bool typed = ! modifiers.isCtrlDown() && ! modifiers.isAltDown();      // capitals, too
+    const bool typed = ! modifiers.isCtrlDown() && ! modifiers.isAltDown();      // Shift may be held: capitals are typed, too
     if (typed && owner.searchTakesKey (key))
         return true;
     const int code = key.getKeyCode();

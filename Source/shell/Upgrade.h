@@ -19,7 +19,7 @@ public:
     JUCE_DECLARE_SINGLETON (CUpgrade, true)
 
 private:
-    void timerCallback() override;                       // once more after a silent failure
+    void timerCallback() override;                       // asks once more after a silent failure
 
     bool retried = false;
 

@@ -213,7 +213,7 @@ void CCefBrowser::take (const HostMessage& message)
     {
         listener->pageClicked();
     }
-    else if (message.text == "qzFilm=1")                 // it fills the screen, in a window of the host
+    else if (message.text == "qzFilm=1")                 // a film fills the screen, in a window of the host
     {
         platform::DesktopWindows::letFilmCover (*this, true);
         send ("qzFilmInFront");

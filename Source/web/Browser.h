@@ -34,7 +34,7 @@ public:
     virtual void sendKData (const juce::String& /*json*/) {}
     virtual void sendQuotation (const juce::String& /*json*/) {}
     virtual void sendClientData (const juce::String& /*codes*/) {}                      // the watch list
-    virtual void take (const HostMessage& /*message*/) {}                               // of its host
+    virtual void take (const HostMessage& /*message*/) {}                               // a message of the browser's host
     virtual bool hasHost() const { return false; }                                      // false after an address was loaded: the host can't be started
 
     virtual bool lacksParts() const { return false; }                                   // something that the page asked for could not be had
@@ -63,7 +63,7 @@ public:
     ~CCefBrowser() override;                             // ends its host
 
     juce::uint32 patience = 60000;                       // milliseconds: a host that says nothing for so long hangs
-    bool launchHost();                                   // false: there is none. Loading does it by itself
+    bool launchHost();                                   // false: no host could be started. Loading a page does this by itself
     bool isReady() const { return page != nullptr && askedAt == 0; }             // the host answers
     void closeBrowser() { send ("qzCloseBrowser"); }     // tells the page and ends the host
 
@@ -108,7 +108,7 @@ private:
     std::unique_ptr<PlaceWatcher> placeWatcher;
     uint64_t window = 0;
     juce::String content, userInfo, codes;               // the last ones sent; content: the command that shows the page
-    int place = 0;                                       // the reader's, in the address that was loaded
+    int place = 0;                                       // how far down the reader is in the address that was loaded
     std::set<juce::String> missing;                      // what the page asked for in vain
     juce::uint32 lastEnd = 0;                            // when a host broke down
     juce::uint32 askedAt = 0;                            // when a page was asked for; 0: the host has answered since

@@ -14,10 +14,10 @@ public:
     ~CWebComponentMgr();
 
     void setParent (juce::Component& mainWindowContent); // starts two hosts in advance
-    MainContent* getMainContent() const;                 // null before that, and after its end
+    MainContent* getMainContent() const;                 // null before setParent, and after the main window has gone
 
     BaseBrowser* acquireBrowser();                       // free again after setHidden (true)
-    BaseBrowser* findBrowser (uint32_t id);              // ids that differ in their last digit mean the same one
+    BaseBrowser* findBrowser (uint32_t id);              // ids that differ in their last digit mean the same browser
     void deliver (const HostMessage& message);           // to the browser, then to its listener
 
     void addBrowser (BaseBrowser& browser);              // every browser, also those of windows, while it lives

@@ -12,7 +12,7 @@ public:
     ~MessagePostDialog() override;
 
     void showMessage (const juce::String& title, const juce::String& html, bool forUser = false);        // forUser: closes when the user goes
-    void takeBack (const juce::String& html);            // if it is still there
+    void takeBack (const juce::String& html);            // closes this message, if it is still there
 
     void closeWindow() override;
     void mouseEnter (const juce::MouseEvent& event) override;
@@ -37,10 +37,10 @@ private:
 class PushedNotices
 {
 public:
-    void follow();                                       // also after a change of user or level
+    void follow();                                       // listens for the current user; again after a change of user or level
     void stop();                                         // the user goes; what is on its way for him is void
     void show (const juce::var& notice);                 // {"id", "type", "title", "content"}
-    void checkAgreement();                               // whether there is one to sign; a failure waits for the next time
+    void checkAgreement();                               // whether there is an agreement to sign; a failure waits for the next time
 
     std::function<void()> onUnread;                      // the user has a message to read
     std::function<void()> onNotice;                      // a notice slides in: time for its sound
@@ -53,4 +53,4 @@ private:
 };
 
 int messageCentreType (int level);
-juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script);   // texts from outside
+juce::String buildNoticeHtml (const juce::String& title, const juce::String& content, const juce::String& script);   // escapes texts from outside

@@ -76,7 +76,7 @@ void PageView::timerCallback()
     if (! loaded && waited >= spinnerPause && ! spinner.isVisible())
     {
         if (browser != nullptr)
-            browser->setVisible (false);                 // it shows another page
+            browser->setVisible (false);                 // it still shows the page before
         spinner.setVisible (true);
         spinner.startLoading();
     }

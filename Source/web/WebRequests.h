@@ -48,7 +48,7 @@ public:
     virtual void SSO_WeChat (bool /*success*/, const juce::String& /*data*/) {}
     virtual void onClose() {}
     virtual void forbidKeyboardSearch() {}
-    virtual void holdText (bool /*holds*/) {}            // something typed that closing would lose
+    virtual void holdText (bool /*holds*/) {}            // true: something is typed that closing would lose
     virtual void setStateWithBack (const juce::String& /*state*/) {}             // what the page wants to find when the user comes back to it
     virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
 
@@ -60,7 +60,7 @@ protected:
 private:
     bool followLink (const juce::String& link);
 
-    bool isOfFormerUser = false;                         // the page; until the next one is there it may still speak of him
+    bool isOfFormerUser = false;                         // the page on show: until the next one is there it may still speak of him
     CallbackHandle userEnds;
     juce::String recordedPage;                           // of the usage records
 };

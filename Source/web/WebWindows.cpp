@@ -75,7 +75,7 @@ void WebWindow::loadPage (const juce::String& urlTemplate)
     makeBrowser();
     setVisible (true);
     toFront (true);
-    view.load (address, true);                           // also back from where a link has led
+    view.load (address, true);                           // true: loads it again, also when a link has led away from it
 }
 
 void WebWindow::loadText (const juce::String& html)
@@ -186,7 +186,7 @@ void WebDialog::open (const juce::String& url, const WebDialogParam& options)
 {
     if (url.isEmpty() || ! mayLeavePage())
         return;
-    onWeChatLogin = nullptr;                             // of the page before
+    onWeChatLogin = nullptr;                             // it belonged to the page before
     CComponentMgr::getInstance()->webDialog = [this] (const ComponentCommand& command)
     {
         if (command.getFunctionNo() == HubCommand::userChanged)

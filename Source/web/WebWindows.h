@@ -34,9 +34,9 @@ protected:
     WebWindow (const juce::String& name, uint32_t browserId, int buttons);
 
     void loadPage (const juce::String& urlTemplate);      // opens the window; nothing without an address
-    void loadText (const juce::String& html);            // the program's own
+    void loadText (const juce::String& html);            // a page that the program has written itself
     const juce::String& getPageUrl() const { return pageUrl; }                   // as it was asked for
-    void refreshUser();                                  // the page loads again for him
+    void refreshUser();                                  // loads the page again for the current user
     bool mayLeavePage();                                 // asks the user when something typed would be lost
     void apply (const WebDialogParam& param);
     virtual void closed() {}

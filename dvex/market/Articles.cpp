@@ -18,7 +18,7 @@ enum Number { firstNews = 1, lastNews = 3, announcementNumber = 4, researchNumbe
 struct SubjectRow
 {
     Subject subject;
-    const char* folder;                   // of the link
+    const char* folder;                   // begins an article's link
     int  oneInDays;                       // a security has one every so many trading days
     int  earliest, latest;                // hours of the day
 };

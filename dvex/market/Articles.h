@@ -40,7 +40,7 @@ public:
     std::vector<std::string> paragraphs (const Article& article) const;     // what it says
 
 private:
-    struct Entry { int64_t time; const v1::ObjInfo* about; int number; };   // number: which one of the day
+    struct Entry { int64_t time; const v1::ObjInfo* about; int number; };   // number: which article of the day
     struct Writer;
 
     void     collect (const v1::ObjInfo& about, uint64_t key, int64_t day, unsigned subjects, std::vector<Entry>& out) const;

@@ -19,7 +19,7 @@ namespace
 constexpr int likelyDays = 500;           // from prices minute by minute; on older days they are random
 int exactDays (size_t members) { return std::clamp (4000 / static_cast<int> (members + 1), 3, 40); }                // from prices slot by slot
 constexpr int recentDays = 20;            // up to this age from the prices of all members
-constexpr size_t membersFollowed = 100;   // on older days only from so many, the largest
+constexpr size_t membersFollowed = 100;   // on older days from the prices of so many members, the largest
 
 struct Level { std::string_view code; double points; };   // around the beginning of 2024
 constexpr Level levels[] = {
@@ -375,7 +375,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int present, DaySpa
 std::vector<double> BlockDays::changes (int block, int first, int last) const
 {
     std::vector<double> changes;
-    for (const auto& day : compute (block, first - 1, last, true))   // the first one only to be compared with
+    for (const auto& day : compute (block, first - 1, last, true))   // the day before `first` is only there to be compared with
         changes.push_back (day.bar.change());
     changes.erase (changes.begin());
     return changes;

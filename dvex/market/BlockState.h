@@ -34,7 +34,7 @@ struct MinuteSums
     }
 
     std::vector<std::array<int64_t, slotsPerMinute>> values;
-    std::vector<int64_t> even;            // after each minute; in one that runs after each slot
+    std::vector<int64_t> even;            // after each minute; after each slot while the minute still runs
     std::vector<int64_t> volume, amount;
 };
 
@@ -47,7 +47,7 @@ struct BlockDays::State
     int previousClose = 0;
     double pointsPerValue = 0;            // of the members' weighted prices
     double close3Days = 0, close5Days = 0;
-    std::atomic<int> knownDay { -1 };     // for which several threads have got to know its members
+    std::atomic<int> knownDay { -1 };     // the day for which several threads have looked at all members
     unsigned outsideTrades = 0;
     struct Member
     {
@@ -57,7 +57,7 @@ struct BlockDays::State
     std::vector<Member> members;
     std::vector<BlockMinute> minutes;     // that are over
     int runningMinute = -1;
-    MinuteSums running;                   // that minute up to its end
+    MinuteSums running;                   // the running minute up to its end
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }

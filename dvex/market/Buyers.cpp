@@ -73,7 +73,7 @@ double Buyers::northboundPart (const Share& share, int day) const
 
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 {
-    const int last = dayNumber (time) - 1;               // published the next morning
+    const int last = dayNumber (time) - 1;               // holdings are published the next morning
     std::vector<std::string> chosen;
     for (const auto& share : directory.shares())
         if (share.connect && last >= 5 && northboundPart (share, last) - northboundPart (share, last - 5) > 0.003)
@@ -226,7 +226,7 @@ std::vector<ExecutiveTrade> Buyers::tradesOf (const Share& share, const DayBar& 
     const auto add = [&] (size_t post, int sign)
     {
         const auto bits = mix (plan, bitsOf (bar.day), post);
-        const double price = bar.scale.price (bar.open);     // known all day
+        const double price = bar.scale.price (bar.open);     // the open, as it stays the same all day
         trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post], sign * 100.0 * static_cast<double> (50 + bits % 5000), price });
     };
     if (isDayOfStory (share, bar.day, model.anchor()))

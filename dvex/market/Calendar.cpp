@@ -45,7 +45,7 @@ constexpr int firstYear = 2010, lastYear = 2040;
 
 bool isHoliday (int year, int monthAndDay)
 {
-    if (year > 2030)   // only what falls on the same date each year
+    if (year > 2030)   // of later years, only the holidays that have the same date each year
         return monthAndDay == 101 || (monthAndDay >= 501 && monthAndDay <= 503) || (monthAndDay >= 1001 && monthAndDay <= 1007);
     return std::any_of (std::begin (holidays), std::end (holidays),
                         [&] (const Holiday& h) { return h.year == year && monthAndDay >= h.first && monthAndDay <= h.last; });

@@ -71,7 +71,7 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
         for (const auto& bar : model.days (*share, first, present.day))
         {
             Day day { bar, {}, false, {} };
-            if (bar.day == present.day && ! fixed && bar.traded)   // as far as it has come
+            if (bar.day == present.day && ! fixed && bar.traded)   // the present day's bar, as far as the day has come
             {
                 DayFacts facts;
                 const auto m = shares.moment (*share, present.day, present.progress, ShareDays::flows, &facts);

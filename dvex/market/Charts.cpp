@@ -49,7 +49,7 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
         const int open = path.openOf (m);
         flows.add (minute, open, shares.flowKey (share, bar.day, m));
         auto sum = flows.soFar();
-        if (m == progress.minute)   // it still runs
+        if (m == progress.minute)   // this minute still runs
         {
             SlotTrades trades;
             path.trades (m, trades);
@@ -66,7 +66,7 @@ void Charts::fillShareMinutes (const Share& share, const DayBar& bar, const DayP
                 minute.high = std::max (minute.high, trade.highest());
                 minute.low = std::min (minute.low, trade.lowest());
             }
-            if (minute.lots == 0)   // nothing yet: as the minute before ended
+            if (minute.lots == 0)   // no trade yet: the price at which the minute before ended
                 minute.last = minute.high = minute.low = path[m - 1].last;
             if (whole.lots > 0)
             {

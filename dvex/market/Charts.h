@@ -19,7 +19,8 @@ public:
 private:
     class Adjuster;
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
-    std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;   // the present one as far as it has come
+    // The present day is given as far as it has come.
+    std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
     std::vector<v1::HisQuote> dayBars (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown, const Adjuster& adjuster) const;
     std::vector<v1::HisQuote> intradayBars (const v1::ObjInfo& info, const Present& present, int minutesEach, int oldest,
         size_t count, int64_t before, const Adjuster& adjuster) const;

@@ -98,7 +98,7 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
 
     auto record = std::make_shared<v1::Financial>();
     auto& f = *record;
-    const int day = presentAt (time).day;                // that of the quotes
+    const int day = presentAt (time).day;                // the day of the quotes
     f.code = share.info->code;
     f.name = share.info->name;
     f.totalShares = model.total (share, day);

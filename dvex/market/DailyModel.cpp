@@ -14,7 +14,7 @@ namespace
 // A share's path is made of segments: between two knots, which can be computed for any segment directly, lies a random walk
 // that ends at the second knot. So a day of any year costs the same.
 constexpr int segmentDays = 64;
-constexpr int settlingDays = 24;      // days before the asked ones after which price limits of the past no longer matter
+constexpr int settlingDays = 24;      // days computed before the asked ones, so that older price limits no longer matter
 constexpr int firstYear = 2010;
 
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
@@ -153,7 +153,7 @@ double DailyModel::knot (const Share& share, int segment) const
 
 DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
 {
-    constexpr double ups = 0.25, downs = 0.035, touches = 0.11;          // parts of the shares, in one segment
+    constexpr double ups = 0.25, downs = 0.035, touches = 0.11;          // parts of all shares that have such a rush in one segment
     Rush rush;
     if (share.story != Story::none || share.isB())
         return rush;

@@ -34,10 +34,10 @@ struct DayBar
     int     day = -1;
     bool    traded = false;
     Scale   scale;
-    int     previousClose = 0;            // ex-rights reference price on such a day
+    int     previousClose = 0;            // on an ex-rights day, the reference price
     int     open = 0, high = 0, low = 0, close = 0;
     int64_t lots = 0, amount = 0;
-    double  exFactor = 1;                 // reference price over the close before
+    double  exFactor = 1;                 // reference price divided by the close of the day before
     int     up = 0, down = 0;             // price limits
 
     double  change() const { return previousClose > 0 ? static_cast<double> (close) / previousClose - 1 : 0; }

@@ -106,7 +106,7 @@ void DayPath::draw (const DayBar& bar, uint64_t key, const IntradayShape& shape,
     const int range = bar.high - bar.low, top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     const double scale = 0.95 * range / (most - least);
     double highest = top, lowest = bottom;
-    const bool surges = bar.high == bar.up;              // first of all to the limit
+    const bool surges = bar.high == bar.up;              // the price first rises to its limit
     const int firstTurn = 9 + static_cast<int> (key >> 20 & 0xff) % 12, secondTurn = firstTurn + 16 + static_cast<int> (key >> 30 & 0xff) % 12;
     // How far the first hour goes to each side, as a part of the day's way there: far enough for many prices. Below 1 the day's
     // highest or lowest one comes later.
@@ -365,7 +365,7 @@ DayPath DayPath::given (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t
         minute.last = last;
         minute.high = std::max (last, path.openOf (m));
         minute.low = std::min (last, path.openOf (m));
-        if (minute.lots > 0)   // some of it may have been dearer or cheaper than the prices that are given
+        if (minute.lots > 0)   // some lots may have been dearer or cheaper than the prices that are given
         {
             const int average = static_cast<int> (std::clamp<int64_t> (minute.amount / minute.lots, last * 4 / 5, last * 6 / 5));
             minute.high = std::max (minute.high, average + (minute.amount % minute.lots != 0 && average >= minute.high ? 1 : 0));

@@ -112,7 +112,7 @@ private:
 
     std::array<Minute, minutesPerDay> minutes {};
     uint64_t key = 0;
-    int64_t  unplaced = 0;                               // only a given bar whose amount doesn't fit its prices has some
+    int64_t  unplaced = 0;                               // the part of a given bar's amount that doesn't fit its prices
     std::map<int, SlotTrades> changedMinutes;            // minutes in which somebody traded
 };
 
@@ -130,7 +130,7 @@ public:
 private:
     Flows rest {}, done {}, last {};
     int64_t restSum = 0, bought = 0, lastBought = 0;
-    int up = 0, down = 0;                                // 0: none
+    int up = 0, down = 0;                                // price limits; 0: none
 };
 
 } // namespace market

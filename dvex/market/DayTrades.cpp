@@ -54,7 +54,7 @@ uint32_t slotsOf (uint32_t lots, uint64_t bits)
 // the target. `luck`: 0 to 63.
 int nextPrice (int price, int target, int trades, unsigned luck)
 {
-    constexpr int hurry[] { 0, 0, 0, 0, 1, 2, 2, 3 };    // one on average
+    constexpr int hurry[] { 0, 0, 0, 0, 1, 2, 2, 3 };    // 1 on average
     const int levels = std::abs (target - price) >> stretchBits (price);
     const int rate = hurry[luck & 7], steps = rate == 0 ? 0 : std::min (levels, (8 * levels * rate / trades + static_cast<int> (luck >> 3)) / 8);
     const bool returns = steps == 0 && (luck & 7) < 2 && 2 * levels < trades;          // buyers and sellers take turns

@@ -64,7 +64,7 @@ bool readMinute (int64_t day, std::string_view line, FixedBar& bar)
 struct File
 {
     std::string code;
-    int64_t day = 0;                      // of minutes; 0: it holds days
+    int64_t day = 0;                      // the day whose minutes the file holds; 0: it holds days
     std::vector<FixedBar> bars;
     std::string complaint;                // for the log
 };
@@ -93,7 +93,7 @@ File readFile (const std::filesystem::path& path)
     const bool opened = ! ! file;
     for (int number = 1; std::getline (file, line); ++number)
     {
-        if (number == 1 && line.starts_with ("\xef\xbb\xbf"))                    // as spreadsheets write
+        if (number == 1 && line.starts_with ("\xef\xbb\xbf"))                    // spreadsheets begin their files with this mark
             line.erase (0, 3);
         FixedBar bar;
         const bool good = day == 0 ? readDay (line, bar) : readMinute (day, line, bar);

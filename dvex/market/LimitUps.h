@@ -36,7 +36,7 @@ public:
     std::shared_ptr<const Day> today();   // until a new day begins, later calls only add events at the end
 
 private:
-    struct Share                          // its high of the day is the limit
+    struct Share                          // a share whose high of the day is its limit
     {
         double  limit = 0, previousClose = 0;
         int     daysInRow = 1;

@@ -24,7 +24,7 @@ inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots
 
 // Dear shares are ordered and traded at some prices only: one in each stretch of 2^stretchBits steps. Extremes may lie between.
 inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
-inline int levelBeside (int price, int count)            // so many levels above it, or below
+inline int levelBeside (int price, int count)            // the price `count` levels above `price`, or below it if negative
 {
     const int bits = stretchBits (price), place = (price >> bits) + count;
     return bits == 0 || count == 0 ? price + count : (place << bits) + static_cast<int> (mix (static_cast<uint64_t> (place)) & ((1u << bits) - 1));

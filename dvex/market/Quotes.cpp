@@ -26,7 +26,7 @@ void derive (v1::Dyna& q)
         q.sharesPerTrade = q.volume / q.tradeCount;
 }
 
-double ratio (double value, double figure) { return figure != 0 ? value / figure : dvex::unknown; }      // 0: nothing published
+double ratio (double value, double figure) { return figure != 0 ? value / figure : dvex::unknown; }      // figure 0: nothing published
 double growth (double now, double before) { return before > 0 && now > 0 ? now / before - 1 : 0; }
 
 void fillFlows (const Flows& flows, v1::FundFlow& record)

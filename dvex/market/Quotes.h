@@ -12,7 +12,7 @@ struct Present
     int64_t  time = 0, midnight = 0;
     int      day = 0;
     Progress progress;
-    int      afterHoursMinutes = 0;       // of the 26 after the close
+    int      afterHoursMinutes = 0;       // how many of the 26 minutes after the close are over
 
     bool isTimeToClear() const { return time < midnight + clock_times::auction; }        // a new day, whose auction hasn't begun
 };
@@ -36,7 +36,7 @@ private:
     void fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& quote, v1::FundFlow* flows,
         v1::FiveOrder* orders) const;
     void fillBlock (int block, const Present& present, unsigned parts, bool wide, v1::Dyna& quote, v1::FundFlow* flows) const;
-    double ordersAt (const Share& share, const Present& present, int price) const;       // as a part of the usual ones
+    double ordersAt (const Share& share, const Present& present, int price) const;       // volume of the orders there, as a part of the usual one
     void fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present,
         v1::FiveOrder& orders) const;
 

@@ -15,7 +15,7 @@ struct ShareDays::State
     std::mutex mutex;
     int        day = -1;
     DayFacts   facts;
-    uint64_t   key = 0;               // of its flows
+    uint64_t   key = 0;               // root of randomness for its flows
 
     // The minutes around the present one. The whole day is made anew when they are used up: that takes microseconds, and
     // keeping it for every ranked share would take much memory.
@@ -24,7 +24,7 @@ struct ShareDays::State
     uint64_t pathKey = 0;
     int      open = 0;
     std::shared_ptr<const DayPath> settled;   // the whole day, kept once somebody has changed it
-    std::shared_ptr<const DayPath> followed;  // or once its trades are asked for
+    std::shared_ptr<const DayPath> followed;  // the whole day, kept once its trades are asked for
 
     // Sums of the minutes that are over.
     int     minute = 0;
@@ -39,7 +39,7 @@ struct ShareDays::State
     int64_t    earlierLots = 0, earlierTime = 0;
 
     FlowCursor flows;
-    int        flowMinute = 0;        // the next one to be added
+    int        flowMinute = 0;        // the next minute to be added to `flows`
     Flows      minuteFlows {};        // of flowMinute, not yet over
     int64_t    minuteBought = 0;
     int        splitMinute = -1;
@@ -382,7 +382,7 @@ ShareMoment ShareDays::moment (const Share& share, int day, Progress progress, u
     else
     {
         if (std::exchange (state.earlierMinute, progress.minute) != progress.minute)
-            findEarlierTrade (state, share);             // last, since it may change the window
+            findEarlierTrade (state, share);             // called last, since it may change `window`
         moment.lastLots = state.earlierLots;
         moment.lastTime = state.earlierTime;
     }

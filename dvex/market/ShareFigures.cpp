@@ -91,7 +91,7 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     std::vector<DayHolding> list;
     if (share == nullptr || ! share->connect)
         return list;
-    const int last = clock.present().day - 1;                // published the next morning
+    const int last = clock.present().day - 1;                // holdings are published the next morning
     const double circulating = model.circulating (*share, last);
     for (int day = std::max (model.listedDay (*share), last - heldDays + 1); day <= last; ++day)
         list.push_back (holdingOn (*share, day, circulating));

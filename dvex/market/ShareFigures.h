@@ -19,7 +19,7 @@ struct MarginFigures
 {
     double balance = 0, bought = 0, repaid = 0, net5Days = 0, net10Days = 0, net20Days = 0, net30Days = 0;
     double shortBalance = 0, sold = 0, covered = 0;      // the last two: shares
-    double amount = 0, volume = 0;                       // traded in all
+    double amount = 0, volume = 0;                       // of all trades, not only those on margin
 
     double net() const { return bought - repaid; }
     double netSold() const { return sold - covered; }
@@ -44,11 +44,11 @@ public:
     std::vector<DayHolding> northbound (const std::string& code) const;                  // Stock Connect shares only
     std::vector<DayMargin>  marginTrading (const std::string& code, int days = 800) const;               // shares of the margin list only
 
-    std::optional<MarginFigures>  newestMargin (const std::string& code) const;          // of a share
+    std::optional<MarginFigures>  newestMargin (const std::string& code) const;          // of a share, not of a sector
     std::optional<HoldingFigures> newestHolding (const std::string& code) const;
 
     std::vector<YearFigures> yearlyResults (const std::string& code) const;
-    std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: the one they build on
+    std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: that of the results they build on
 
     // Bits: 1 funds, 2 private funds, 4 abroad, 8 social security, 16 insurers, 32 northbound, 64 seats, 128 main force,
     // 256 executives, 512 margin buyers

@@ -311,7 +311,7 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
             if (share == nullptr)
                 continue;
             const auto given = compute (*share, last + clock_times::afterHoursEnd, to - from + 1 + before, wanted);
-            int since = 0;                               // days without all of them
+            int since = 0;                               // days since all wanted signals were last given together
             for (int k = within - 1; k < static_cast<int> (given.size()); ++k)
             {
                 SignalSet together = 0;

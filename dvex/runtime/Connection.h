@@ -18,7 +18,7 @@ public:
     void lose();                                               // the next request connects anew
     void block (std::optional<int> seconds);                   // unreachable for a while, or until restore()
     void restore();
-    void connectIfPossible();                                  // soon
+    void connectIfPossible();                                  // not at once: connecting takes a moment
     bool isBlocked() const;
     void wait (Clock::time_point deadline, std::function<void (bool)> answer);
 

@@ -36,7 +36,7 @@ void Executor::postAfter (Milliseconds delay, Task task)
     if (entry != state->timed.begin())
         return;
     if (state->clockWatched)
-        state->clock.notify_one();                       // it sleeps until a later time
+        state->clock.notify_one();                       // the thread that watches the clock sleeps until a later time
     else
         state->wakeOne();
 }

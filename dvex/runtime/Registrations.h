@@ -14,11 +14,11 @@ public:
 
     explicit Registrations (Executor& threads) : executor (threads) {}
 
-    void add (const std::string& key, Pointer registration);   // closes the one that had the key
+    void add (const std::string& key, Pointer registration);   // closes the registration that had the key
     bool remove (const std::string& key);                      // returns when none of its calls runs any more
     Pointer find (const std::string& key) const;
     std::vector<Pointer> all() const;
-    void closeAll();                                           // for good
+    void closeAll();                                           // for good: no new ones are taken
 
     std::string newKey() { return std::to_string (++lastKey); }
     void hurry();                                              // something was changed by hand: look now, not in seconds

@@ -162,7 +162,7 @@ void Adviser::closeRooms (Request request, const std::string& phone)
 void Adviser::accepted (const std::string& phone, const std::string& address, const std::string& password)
 {
     if (! waiting (Request::control, phone))
-        return;                                          // he has left meanwhile
+        return;                                          // the adviser has left meanwhile
     auto next = std::make_shared<View>();
     next->viewer = std::make_unique<platform::ScreenViewer> (address, password, platform::ScreenEvents {
         .onPicture = [seen = next.get()] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
@@ -182,7 +182,7 @@ void Adviser::accepted (const std::string& phone, const std::string& address, co
     const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
         room->answered |= room->request == Request::control && room->room.phone == phone;
-    view.swap (next);                                    // the former one goes once the lock is free
+    view.swap (next);                                    // the former view is destroyed once the lock is free
 }
 
 void Adviser::refused (const std::string& phone) { closeRooms (Request::control, phone); }

@@ -24,9 +24,9 @@ public:
     std::optional<Room> open (Request request, const Room& wanted, const std::string& display = {});
     std::optional<Room> waiting (Request request, const std::string& phone);     // the room in which the adviser waits
 
-    void accepted (const std::string& phone, const std::string& address, const std::string& password);       // takes over
+    void accepted (const std::string& phone, const std::string& address, const std::string& password);       // the adviser takes over the computer
     void refused (const std::string& phone);
-    void leave();                                        // everything
+    void leave();                                        // closes all rooms and ends the control
 
     // With the user's computer under control; false: it isn't.
     bool click (int x, int y);

@@ -80,7 +80,7 @@ public:
     PickTable (Library& library, int64_t time);
 
     bool gave (const std::string& code, market::SignalSet signal) const;         // on any of the days
-    bool gaveLast (const std::string& code, market::SignalSet signal) const;     // on the last one
+    bool gaveLast (const std::string& code, market::SignalSet signal) const;     // on the last day
     std::vector<std::string> signalsOf (const std::string& code) const;
 
 private:

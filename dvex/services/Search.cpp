@@ -99,7 +99,7 @@ std::vector<v1::ObjInfo> Search::find (const std::string& asked, int mask, size_
         return {};
 
     const auto text = upperCase (asked);
-    std::vector<std::pair<bool, const Row*>> found;      // first: not the whole key
+    std::vector<std::pair<bool, const Row*>> found;      // true: the text is only the beginning of the row's key
     collectSecurities (text, mask, found);
     std::shared_lock lock (mutex);
     collect (functions, text, mask, found);

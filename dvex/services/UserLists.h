@@ -65,7 +65,7 @@ private:
         if (root.IsObject())
             for (const auto& user : root.GetObject())
             {
-                auto& list = users[user.name.GetString()];                       // an empty one counts, too
+                auto& list = users[user.name.GetString()];                       // an empty list counts, too
                 for (const auto& entry : user.value.GetArray())
                     list.push_back (form.read (entry));
             }

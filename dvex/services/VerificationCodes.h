@@ -21,7 +21,7 @@ public:
     bool takePicture (const std::string& phone, const std::string& text);
 
     void offerWeChat (const std::string& unionid, const std::string& owner);   // unless that owner has a valid code
-    std::string takeWeChat (const std::string& code);    // whose it is, or ""
+    std::string takeWeChat (const std::string& code);    // the union id that the code belongs to, or ""
 
     json::Value list();
     json::Value listWeChat();                            // [{"user", "wxcode"}]

@@ -13,7 +13,7 @@ namespace
 {
 constexpr int publishedAfter = 30;                       // days after the end of a quarter
 
-struct Kind { const char* node; double likelihood, largestPart; };      // of the circulating shares
+struct Kind { const char* node; double likelihood, largestPart; };      // largestPart: of the circulating shares
 
 constexpr Kind kinds[] { { "gongmu", 0.35, 0.12 }, { "simu", 0.15, 0.05 }, { "qfii", 0.08, 0.04 }, { "baoxian", 0.10, 0.06 }, { "shebao", 0.12, 0.05 } };
 

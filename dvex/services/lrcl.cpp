@@ -20,7 +20,7 @@ Pool margin { "LrclStockPool", [] (Library& library, int64_t time)
     for (const auto& code : allShares (library.exchange))
     {
         auto days = exchange.figures().marginTrading (code, 45);
-        std::erase_if (days, [=] (const auto& day) { return day.day + market::secondsPerDay > time; });          // published the next morning
+        std::erase_if (days, [=] (const auto& day) { return day.day + market::secondsPerDay > time; });          // figures appear the next morning
         if (days.size() < 30 || ! std::all_of (days.end() - 3, days.end(), [] (const auto& day) { return day.netBuying > 0; }))
             continue;
         const auto bars = exchange.bars (code, market::dayPeriod, 20, time, market::Adjustment::forward);

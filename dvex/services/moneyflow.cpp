@@ -46,7 +46,7 @@ std::vector<std::pair<const char*, double>> named (const market::MarginFigures& 
 // Members of a list: shares have figures of their own, sectors the sums of their shares.
 std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector<std::string>& codes)
 {
-    std::map<std::string_view, std::optional<market::MarginFigures>> ofShares;          // a share is in several sectors
+    std::map<std::string_view, std::optional<market::MarginFigures>> ofShares;          // computed once each, as a share is in several sectors
     const auto figuresOf = [&] (const std::string& code) -> const std::optional<market::MarginFigures>&
     {
         const auto [entry, isNew] = ofShares.try_emplace (code);

@@ -79,7 +79,7 @@ static json::Value makeCalendar (Library& library, const Fields&)
     for (int i = -7; i < 35; ++i)
     {
         const auto day = today + i * market::secondsPerDay;
-        const bool open = market::isTradingDay (day);    // next year's are known, too
+        const bool open = market::isTradingDay (day);    // the calendar knows next year's days, too
         const auto announcements = i > 0 ? 0 : library.articles.countOfDay (market::Subject::announcement, day);
         list.add (json::Object { { "date", market::dateText (day) }, { "open", open }, { "today", i == 0 }, { "announcements", announcements } });
     }

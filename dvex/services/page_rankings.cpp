@@ -147,7 +147,7 @@ std::vector<Event> eventsOf (Library& library, uint64_t kind, int days, uint64_t
 {
     const auto& exchange = library.exchange;
     const auto all = exchange.tradingDays();
-    auto day = std::upper_bound (all.begin(), all.end(), exchange.now() - market::clock_times::close);   // told in the evening
+    auto day = std::upper_bound (all.begin(), all.end(), exchange.now() - market::clock_times::close);   // a day's events are told after its close
     std::vector<Event> events;
     for (int i = 0; i < days && day != all.begin(); ++i)
     {

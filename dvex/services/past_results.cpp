@@ -21,7 +21,7 @@ using market::Signals;
 using Picks = std::vector<Signals::Pick>;
 
 constexpr int64_t longestRange = 366 * market::secondsPerDay;
-constexpr int quietDays = 10, recentDays = 5;            // days without a pick before one is news; days within which a combination's signals lie
+constexpr int quietDays = 10, recentDays = 5;            // quiet days before a pick that is news; days within which a combination's signals lie
 
 struct Days { int64_t first = 0, last = 0, newest = 0; };        // newest: the last one that is over
 
@@ -122,7 +122,7 @@ Picks marginPool (Library& library, const Days& days)
     const auto start = daysBefore (library, days.first, quietDays);
     const auto calendar = library.exchange.tradingDays();
     const auto placeOf = [&] (int64_t day) { return static_cast<int> (std::lower_bound (calendar.begin(), calendar.end(), day) - calendar.begin()); };
-    const int length = placeOf (library.exchange.currentDay()) - placeOf (start) + 5;    // with the days before the first
+    const int length = placeOf (library.exchange.currentDay()) - placeOf (start) + 5;    // some more: the first day is compared with those before it
     Picks all;
     for (const auto& code : allShares (library.exchange))
     {

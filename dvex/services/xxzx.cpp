@@ -13,7 +13,7 @@ const service::Command notice { "notice", "<type> <title> <content> [<id>]", "a 
                                 [] (service::Library& library, const runtime::Arguments& words) -> json::Value
 {
     auto id = words.size() > 3 ? words[3] : std::string();
-    if (id.empty())                                      // of an article that exists
+    if (id.empty())                                      // not given: that of an article that exists
         if (const auto latest = library.articles.latest (words[0] == "公告" ? market::Subject::announcement : market::Subject::focus, 0, 1).articles; ! latest.empty())
             id = latest[0].id;
     const auto content = json::Object { { "id", id }, { "type", words[0] }, { "title", words[1] }, { "content", words[2] } }.text();

@@ -16,7 +16,7 @@ namespace
 {
 juce::X11Symbols& getTable()
 {
-    juce::Desktop::getInstance();                        // fills the table
+    juce::Desktop::getInstance();                        // fills the table of symbols
     return *juce::X11Symbols::getInstance();
 }
 
@@ -141,7 +141,7 @@ struct DesktopWindows::Watch
     void eventArrived (const XEvent& event)
     {
         const auto window = event.xany.window;
-        shown = 0;                                       // the toolkit asks for the keyboard at once, or not at all
+        shown = 0;                                       // the toolkit asks for the keyboard right after showing a window, or not at all
         if (event.type == ButtonPress || event.type == keyPress)
         {
             minimised.windowUsed();
@@ -169,7 +169,7 @@ struct DesktopWindows::Watch
         if (! peer->getComponent().isVisible())
             return close (window, XUnmapWindow);         // it was closed while it was still opening, which X ignores
         places.opened (window);
-        setLastUse (window, CurrentTime);                // from now on its user decides
+        setLastUse (window, CurrentTime);                // it is open: from now on its user decides who has the keyboard
         if (peer->getComponent().isCurrentlyModal())
             putAboveMenus (window);
         findMinimised (window);
@@ -231,7 +231,7 @@ struct DesktopWindows::Watch
     WindowKeys keys;
     DoubleClicks clicks;
     juce::Image icon;
-    Window shown = 0;                                    // by the toolkit, just now
+    Window shown = 0;                                    // the window that the toolkit has shown just now
     std::set<Window> covered;                            // not kept on top while their film fills the screen
     std::map<Visual*, Colormap> colourMaps;
 
@@ -374,7 +374,7 @@ void DesktopWindows::pageClicked (const juce::Component& page)
         return;
     Watch::instance->minimised.windowUsed();
     Watch::instance->owners.windowUsed (getWindow (*peer));
-    peer->handleBroughtToFront();                        // what opens next belongs to it
+    peer->handleBroughtToFront();                        // the next dialog belongs to this window
 }
 
 // Some window managers would leave a window that stays on top above its own full-screen film.
@@ -393,7 +393,7 @@ void DesktopWindows::letFilmCover (const juce::Component& page, bool isRunning)
     else if (! isRunning && covered.erase (window) != 0)
     {
         keepOnTop (window, true);
-        for (const auto other : getWindowOrder())        // some window managers leave below it what was opened from it meanwhile
+        for (const auto other : getWindowOrder())        // some window managers leave dialogs that it opened meanwhile below it
             if (other != window && belongsTo (other, window))
                 putAbove (other, window);
     }

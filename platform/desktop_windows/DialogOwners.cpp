@@ -82,7 +82,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 void DialogOwners::willOpen (juce::ComponentPeer& peer)
 {
     const auto window = getWindow (peer);
-    std::erase (used, window);                           // the toolkit opens it twice
+    std::erase (used, window);                           // it may be there already: the toolkit opens each window twice
     setOwner (window, isDialog (peer) ? findOwner (peer) : 0);
     windowUsed (window);
 }
@@ -110,7 +110,7 @@ static void moveAbove (Window dialog, Window owner)
 void DialogOwners::update()
 {
     if (MinimisedWindows::isMainWindowMinimised())
-        return;                                          // the others go with it
+        return;                                          // the other windows are minimised with it
     uncover();
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
     {

@@ -20,9 +20,9 @@ public:
 
     static bool isMinimisedWithOwner (Window window);
     bool getsKeys (Window window);                       // if it is the foremost window for which this is true
-    Window findNext (Window closing);                    // which gets its keyboard; 0: the window manager decides
+    Window findNext (Window closing);                    // the window that gets the keyboard next; 0: the window manager decides
 
-    juce::Component::SafePointer<juce::Component> uncovered;                     // what comes to lie over it becomes its owner
+    juce::Component::SafePointer<juce::Component> uncovered;                     // a window that comes to lie over this one becomes its owner
 
 private:
     Window findOwner (juce::ComponentPeer& dialog);

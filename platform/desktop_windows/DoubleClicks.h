@@ -11,7 +11,7 @@ class DoubleClicks
 public:
     void ignoreRest() { isDone = first.button <= Button3; }      // of the double click that the last click may begin
 
-    bool isIgnored (const XEvent& event)                 // only presses: the toolkit takes a release without one for a move
+    bool isIgnored (const XEvent& event)                 // only presses are ignored: the toolkit takes a release without a press for a move
     {
         if (event.type != ButtonPress)
             return false;

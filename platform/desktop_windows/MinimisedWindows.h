@@ -19,7 +19,7 @@ public:
     static bool isMainWindowMinimised();                 // and with it all that belong to it
 
     void windowOpened (juce::Component& window);         // if others are minimised, it will be in front when they are back
-    void windowUsed() { front = nullptr; }               // with mouse or keyboard: they are all back
+    void windowUsed() { front = nullptr; }               // with mouse or keyboard: all windows are back
     bool areComingBack() const { return front != nullptr; }
     void bringBackFront (DialogOwners& owners);          // to be called after each window that goes or comes back
 

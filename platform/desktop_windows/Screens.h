@@ -7,8 +7,8 @@ namespace platform
 {
 
 void findScreens();                                      // again: the toolkit looks only once
-void setMainWindow (juce::Component& window);            // the others open on its screen, and are minimised with it
-juce::Component* getMainWindow();                        // until then the first one that was made: the login; null: there is none
+void setMainWindow (juce::Component& window);            // other windows open on its screen, and are minimised with it
+juce::Component* getMainWindow();                        // until setMainWindow, the first window that was made: the login; null: there is none
 const juce::Displays::Display* getMainScreen();          // where the main window is; null: there is no screen at all
 juce::Rectangle<int> fromPixels (juce::Rectangle<int> area);                     // as the desktop counts, to the program's own units
 juce::Rectangle<int> getWorkArea();                      // of the main screen, without the panels of the desktop

@@ -12,19 +12,19 @@ class WindowKeys
 public:
     void give (Window window, int revert, Time time);
     void giveBack (Window callOut, Window window);       // before it closes, to the one that it was opened from
-    void arrived (Window window);                        // as the window manager tells
-    static void foundIn (Window window);                 // as the toolkit sees, perhaps before that
+    void arrived (Window window);                        // the window manager tells that this window has the keyboard
+    static void foundIn (Window window);                 // the toolkit sees that it has the keyboard, perhaps before that
     static void pass (juce::ComponentPeer& peer);        // on to its component, when the toolkit has overlooked them
     void pressed (Time time) { lastPress = time; }       // a key or a button
     static void readModifiers (const XKeyEvent& press);  // Ctrl, Shift and Alt, as the display counts them
     Time getLastPress() const { return lastPress; }
-    bool isPressedAlready (const XEvent& event);         // a key that has done its work
+    bool isPressedAlready (const XEvent& event);         // true: this press has already done its work
     static void taken() { isPressing = false; }          // by the input method: that key presses nothing unless it comes back
 
 private:
     void keepFromPages (Window window);
 
-    Time latest = CurrentTime;                           // of the changes with a time
+    Time latest = CurrentTime;                           // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
     XKeyEvent judged {}, released {};                    // the last press, the last release
     static inline bool isPressing = false;

@@ -99,7 +99,7 @@ void setOwner (Window window, Window owner)
     auto* peer = findPeer (last);
     const bool canBeMinimised = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
     const bool isOnTop = canBeMinimised && peer->getComponent().isAlwaysOnTop();
-    if (isOnTop != hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE"))     // some window managers bring it forward with each request
+    if (isOnTop != hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE"))     // some window managers bring the window forward with each request
         keepOnTop (window, isOnTop);
 }
 
@@ -136,7 +136,7 @@ void maximise (Window window, bool maximised) { changeState (window, maximised, 
 
 void activate (Window window)
 {
-    constexpr unsigned long fromPanel = 2;               // which is never refused
+    constexpr unsigned long fromPanel = 2;               // a panel's request is never refused
     ask (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 

@@ -28,7 +28,7 @@ bool isMaximised (Window window);
 bool canMaximise();
 void maximise (Window window, bool maximised);
 void activate (Window window);                           // it comes forward with the keyboard, also when it was minimised
-void setLastUse (Window window, Time time);              // of this program: whoever uses another one while the window opens keeps the keyboard there
+void setLastUse (Window window, Time time);              // of this program: who uses another program while the window opens keeps the keyboard there
 void bringForward (Window window);                       // some window managers give it the keyboard, too
 void putAbove (Window window, Window other);             // which leaves the keyboard where it is
 

@@ -19,7 +19,7 @@ public:
     void stateChanged (Window window);
     void closed (Window window) { places.erase (window); }
 
-    const juce::Point<int>* findWanted (Window window) const;                    // while it opens; nullptr: the present place counts
+    const juce::Point<int>* findWanted (Window window) const;                    // of a window that is opening; nullptr: the present place counts
 
 private:
     struct Place
@@ -35,7 +35,7 @@ private:
     bool isFollowing = false;
 };
 
-void addLimits (juce::ComponentPeer& peer, XSizeHints& place);                    // between which its user may resize it
-void returnToScreens();                                  // after one has changed
+void addLimits (juce::ComponentPeer& peer, XSizeHints& place);                    // the sizes between which the user may resize the window
+void returnToScreens();                                  // after a screen has changed
 
 }

@@ -98,7 +98,7 @@ void FileDialog::timerCallback()
 {
     if (dialog.isRunning())
     {
-        isAbove = isAbove || putHelperAbove (opener);            // zenity itself doesn't tell the window manager
+        isAbove = isAbove || putHelperAbove (opener);            // zenity itself doesn't tell the window manager whose dialog it is
         return;
     }
     stopTimer();

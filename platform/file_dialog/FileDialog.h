@@ -35,7 +35,7 @@ private:
     std::function<void (const juce::File&)> onChosen;
     juce::ChildProcess dialog;
     bool isAbove = false;
-    std::unique_ptr<juce::FileChooser> toolkitDialog;    // on a desktop without one
+    std::unique_ptr<juce::FileChooser> toolkitDialog;    // on a desktop without a file dialog of its own
 };
 
 }

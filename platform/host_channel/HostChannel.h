@@ -35,7 +35,7 @@ private:
     size_t sent = 0;
 };
 
-constexpr int hostDescriptor = 3;                        // the host's end
+constexpr int hostDescriptor = 3;                        // the host's end of the channel
 
 // A host, with the program's end of the channel. Destroying this closes the line, which ends the host.
 class HostProcess

@@ -378,7 +378,7 @@ struct InputMethod::Bridge : private juce::Timer
     XIM method = nullptr;
     XIC context = nullptr;
     Window window = noWindow, asked = noWindow;          // asked: the input method's own, which was asked whether it is there
-    Window told = noWindow;                              // that a field in it has the focus
+    Window told = noWindow;                              // the input method was told that a field in this window has the focus
     bool isNewField = false;                             // no key has come since
     XEvent latest {};
     juce::Point<int> caret;

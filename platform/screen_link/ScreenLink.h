@@ -45,7 +45,7 @@ struct ScreenDoor
     bool endsWithVisitor = false;                        // otherwise others may follow, one at a time
     int  patience = 0;                                   // seconds without any visitor until it closes; 0: for good
     std::function<void()> onVisitor {};                  // both come from the server's thread
-    std::function<void()> onEnd {};                      // by itself, not by its owner
+    std::function<void()> onEnd {};                      // the server has ended by itself, not by its owner
 };
 
 class ScreenServer
@@ -62,7 +62,7 @@ private:
     const int doorSocket;
     std::unique_ptr<ScreenSource> source;
     std::atomic<bool> closing { false };
-    std::atomic<int> visitor { -1 };                     // a copy of his line's descriptor, to cut it from any thread
+    std::atomic<int> visitor { -1 };                     // a copy of the visitor's descriptor, to cut the line from any thread
     std::thread thread;
 };
 

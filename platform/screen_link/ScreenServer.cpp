@@ -200,7 +200,7 @@ void ScreenServer::run()
         }
     }
 
-    screen->frameBuffer = nullptr;                       // the source's
+    screen->frameBuffer = nullptr;                       // belongs to the source
     rfbShutdownServer (screen, TRUE);
     rfbScreenCleanup (screen);
     source = nullptr;

@@ -76,7 +76,7 @@ struct ScreenViewer::Line
         client->listenSpecified = TRUE;                  // is connected already
         client->canHandleNewFBSize = TRUE;
         client->readTimeout = longestSilence;
-        client->appData.encodingsString = "copyrect raw";        // the same machine
+        client->appData.encodingsString = "copyrect raw";        // no compression: both sides are on the same machine
         client->format.redShift = 16, client->format.greenShift = 8, client->format.blueShift = 0;
         client->GetPassword = [] (rfbClient* c) { return strdup (of (c).password.c_str()); };
         client->MallocFrameBuffer = [] (rfbClient* c) -> rfbBool
@@ -131,7 +131,7 @@ struct ScreenViewer::Line
     const std::string path, password;
     const ScreenEvents events;
     std::atomic<bool> closing { false };
-    bool hadPicture = false;                             // the thread's own, with the next two
+    bool hadPicture = false;                             // only the thread uses this and the next two
     std::vector<uint32_t> picture;
     ScreenArea changed;
 

@@ -93,7 +93,7 @@ private:
         if (place.c_class == InputOnly)
         {
             if (place.width >= width && place.height >= height)
-                clear();                                 // GNOME keeps minimised windows open below such a one
+                clear();                                 // GNOME keeps minimised windows open below a window like this
             return;
         }
         const auto* format = XRenderFindVisualFormat (display, place.visual);
@@ -202,7 +202,7 @@ public:
         if (shape == nullptr)
             return {};
         PointerShape result { shape->width, shape->height, shape->xhot, shape->yhot };
-        result.pixels.assign (shape->pixels, shape->pixels + shape->width * shape->height);      // a long each
+        result.pixels.assign (shape->pixels, shape->pixels + shape->width * shape->height);      // each pixel comes as a long
         XFree (shape);
         return result;
     }
@@ -242,7 +242,7 @@ public:
             return;
         }
 
-        if (const auto held = heldKeys.find (symbol); held != heldKeys.end())    // repeats
+        if (const auto held = heldKeys.find (symbol); held != heldKeys.end())    // the key is held, and repeats
         {
             XTestFakeKeyEvent (display, held->second.code, True, 0);
             XFlush (display);
@@ -335,7 +335,7 @@ private:
         memory.shmaddr = image->data = static_cast<char*> (address);
         XShmAttach (display, &memory);
         XSync (display, False);
-        shmctl (memory.shmid, IPC_RMID, nullptr);        // goes with its last user
+        shmctl (memory.shmid, IPC_RMID, nullptr);        // the memory goes with its last user
         if (isWayland)
             windows = std::make_unique<WindowPictures> (display, width, height);
         XShmGetImage (display, windows != nullptr ? windows->paint() : root, image, 0, 0, AllPlanes);

@@ -405,7 +405,7 @@ TEST_F (DrawnLayer, AReleaseRightOfTheBarsIsWhatItsToolMakesOfIt)
     drag (*layer, { 100, 300 }, { 300, 200 }, juce::Point (900.0f, 200.0f));
     EXPECT_EQ (layer->getCurrentLines().size(), 3u);
 
-    for (const int fan : { 56, 63 })                     // these end where the mouse is, however fast it went there
+    for (const int fan : { 56, 63 })                     // these tools end where the mouse is, however fast it went there
     {
         choose (fan);
         drag (*layer, { 100, 300 }, { 300, 200 }, juce::Point (900.0f, 200.0f));
@@ -660,7 +660,7 @@ TEST_F (DrawnLayer, RegressionStaysOnTheBarsAndThreePointsNeedThree)
     ASSERT_EQ (layer->getCurrentLines().size(), 1u);
     EXPECT_EQ (layer->getCurrentLines()[0]->keyPoints.size(), 3u);
 
-    choose (5);                                          // begun over days, it isn't finished over weeks
+    choose (5);                                          // a line begun over days isn't finished over weeks
     drag (*layer, { 100, 300 }, { 300, 300 });
     layer->setPeriod (weekBars);
     drag (*layer, { 300, 200 }, { 300, 200 });

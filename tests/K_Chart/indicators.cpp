@@ -74,7 +74,7 @@ TEST_F (IndicatorTest, marginFiguresStandOnTheirDays)
     CFormulaBlock pane, second;
     ASSERT_TRUE (pane.attachFormulaByName (bars, "融资余额"_s, nullptr));
     ASSERT_TRUE (second.attachFormulaByName (bars, "融资净买"_s, nullptr));
-    EXPECT_TRUE (getIndicatorNotice (pane.getData()).isEmpty());                 // not before the answer
+    EXPECT_TRUE (getIndicatorNotice (pane.getData()).isEmpty());                 // no notice before the answer
     const auto balanceAt = [&] (int bar)
     {
         bars.setAnchorOffset (bar - bars.getFirstIndex());
@@ -90,7 +90,7 @@ TEST_F (IndicatorTest, marginFiguresStandOnTheirDays)
         const auto& stick = *second.getData().getResults().at (output).draw;
         EXPECT_EQ (stick.series[0].getValue (shown) > 0, isBought == (stick.colour == 0xff0000)) << "red: bought, green: sold";
     }
-    EXPECT_EQ (balanceAt (bars.getLastIndex()), invalidValue);                   // published the next day
+    EXPECT_EQ (balanceAt (bars.getLastIndex()), invalidValue);                   // a day's balance is published the next day
     EXPECT_EQ (countCalls ("dvex::QZdata_getMTSSWithStock"), 2);                 // this test's and one for both panes
 }
 
@@ -123,7 +123,7 @@ TEST_F (IndicatorTest, neverShowsTheFormerSecuritysFigures)
     open (bars, "SZ000950");                             // not on the margin list
     pane.updateView();
     EXPECT_EQ (readTitle (pane.getData()), "--");
-    EXPECT_EQ (getIndicatorNotice (pane.getData()), juce::String());             // not yet
+    EXPECT_EQ (getIndicatorNotice (pane.getData()), juce::String());             // no notice yet
     ASSERT_TRUE (waitUntil ([&] { return getIndicatorNotice (pane.getData()) == "本指标无相关数据"_s; }));
     EXPECT_EQ (readTitle (pane.getData()), "--");
 }

@@ -45,7 +45,7 @@ TEST (VisibleRange, zoomingKeepsTheNewestBarTheMiddleOrTheBarUnderTheCrossHair)
         { false, { 200, 279, 80, 40 },  175, 304, 65 },
         { false, { 420, 499, 80 },      370, 499, -1 },
         { false, { 0, 79, 80 },         0,   129, -1 },
-        { false, { 110, 449, 340 },     0,   499, -1 },      // all there are
+        { false, { 110, 449, 340 },     0,   499, -1 },      // all bars there are
     };
     for (const auto& test : cases)
     {
@@ -102,7 +102,7 @@ TEST (HeldBars, newBarsReplaceTheirPeriodAndFollow)
     days.addNewest ({ bar (beijing (2024, 5, 10), 10) }, dayBars);
     EXPECT_EQ (days.addEarlier ({ bar (beijing (2024, 5, 7), 7), bar (beijing (2024, 5, 8), 8) }, dayBars), 1);
     EXPECT_THAT (closes (days), ElementsAre (7, 8, 9.5, 10));
-    EXPECT_EQ (days.get()[0].previousClose, 7);              // its own open
+    EXPECT_EQ (days.get()[0].previousClose, 7);              // the first bar's own open
     EXPECT_EQ (days.get()[1].previousClose, 7);
     EXPECT_EQ (days.get()[3].previousClose, 9.5);
     EXPECT_EQ (days.indexOfTime (beijing (2024, 5, 9)), 2);
@@ -122,7 +122,7 @@ TEST (HeldBars, noticeThatEarlierOnesNoLongerFit)
     HeldBars days;
     days.addNewest ({ bar (beijing (2024, 5, 7), 10), bar (beijing (2024, 5, 8), 10), bar (beijing (2024, 5, 9), 10) }, dayBars);
     EXPECT_EQ (days.addNewest ({ bar (beijing (2024, 5, 8), 5), bar (beijing (2024, 5, 9), 5) }, dayBars), HeldBars::Merge::earlierOutdated);
-    EXPECT_THAT (closes (days), ElementsAre (10, 10, 10));   // until the earlier ones are there anew
+    EXPECT_THAT (closes (days), ElementsAre (10, 10, 10));   // until the earlier bars have come anew
 }
 
 // ---------------------------------------------------------------------------------------------------------------------

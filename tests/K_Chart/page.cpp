@@ -18,13 +18,13 @@ TEST (PaneLayoutTest, keepsWhatTheUserDraggedUntilAPaneComesOrGoes)
     PaneLayout layout;
     EXPECT_EQ (layout.getPanes (area).front(), area);
 
-    layout.setCount (1);                                 // 7 to 3
+    layout.setCount (1);                                 // the panes share the height 7 to 3
     EXPECT_EQ (layout.getPanes (area)[0], juce::Range<int> (60, 760));
     EXPECT_EQ (layout.getPanes (area)[1], juce::Range<int> (762, 1060));
 
     ASSERT_EQ (layout.findBorder (area, 761), 1);
     layout.dragBorder (area, 1, 560);
-    EXPECT_EQ (layout.getPanes ({ 60, 2060 })[0].getEnd(), 1060);                // half, at any size
+    EXPECT_EQ (layout.getPanes ({ 60, 2060 })[0].getEnd(), 1060);                // the border stays in the middle, at any size
     layout.dragBorder (area, 1, 2000);
     EXPECT_EQ (layout.getPanes (area)[1].getEnd(), 1060);
     EXPECT_GE (layout.getPanes (area)[1].getLength(), 18);

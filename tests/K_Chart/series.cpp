@@ -199,7 +199,7 @@ TEST_F (PricePaneTest, laysOtherSecuritiesOverTheCandles)
     EXPECT_EQ (pane->getOverlayCodes().joinIntoString (" "), "SZ000001 SH600519");
     EXPECT_EQ (pane->getPriceAxis().getCoordinateType(), percentScale);
 
-    pane->setStockPeriod ("SZ000001", dayBars);              // not over itself
+    pane->setStockPeriod ("SZ000001", dayBars);              // no security lies over itself
     EXPECT_EQ (pane->getOverlayCodes().joinIntoString (" "), "SH600519");
     pane->setStockPeriod ("SH600000", weekBars);
     EXPECT_EQ (pane->getOverlayCodes().joinIntoString (" "), "SH600519 SZ000001");

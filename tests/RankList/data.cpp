@@ -96,7 +96,7 @@ TEST_F (QuotationData, GivenListsAreSortedOnceAllQuotesAreHere)
         EXPECT_EQ (sorted[4], "SH600951");
     }
 
-    data->sortRows (-2, false);                          // without the market's two letters
+    data->sortRows (-2, false);                          // by code, without the market's two letters
     EXPECT_EQ (codesOf (data->getAllRows()), (std::vector<std::string> { "SH000000", "SZ000001", "SZ000002", "SH600519", "SH600951" }));
     data->setStockListSorted ({ "SH600000", "SH600519", "SZ000001" }, -3, false);
     EXPECT_EQ (codesOf (data->getAllRows()), (std::vector<std::string> { "SH600519", "SZ000001", "SH600000" })) << "GZMT, PAYH, PFYH";

@@ -126,7 +126,7 @@ TEST_F (Columns, OrderBelongsToTheUserAndOnlyCountsIfItIsOne)
 
     signIn ("second");
     EXPECT_EQ (titles.getTitles (2), original);
-    titles.setTitles (0, titles.getTitles (0));          // must not write the first one's order into the second one's file
+    titles.setTitles (0, titles.getTitles (0));          // must not write the first user's order into the second user's file
     signIn ("first");
     EXPECT_EQ (titles.getTitles (2), reversed);
     EXPECT_EQ (titles.getColumns (2).front().key, reversed.front());

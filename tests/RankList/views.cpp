@@ -205,7 +205,7 @@ TEST_F (Views, SectorTabShowsTheChosenSector)
 
     auto* menu = openMenu();
     list = nullptr;
-    menu->close (juce::String (industries[0].code));     // whose list is gone
+    menu->close (juce::String (industries[0].code));     // the menu of a list that is gone
 }
 
 TEST (SectorMenus, PagesAndLetters)
@@ -330,7 +330,7 @@ TEST_F (Views, RefreshedResultsKeepWhatTheReaderMarked)
     runMessageLoop (50);
     EXPECT_EQ (announced().size(), told);
 
-    for (const auto* next : { "SZ000001", "SH600519", "" })                      // behind what the reader removes
+    for (const auto* next : { "SZ000001", "SH600519", "" })                      // the row behind a removed one gets the mark
     {
         result->getModel().removeRow (result->getSelectedCodes()[0].toStdString());
         EXPECT_EQ (result->getSelectedCodes().joinIntoString (","), next);

@@ -162,7 +162,7 @@ TEST_F (LibraryPools, PublishedSeatsAreTheSameEverywhere)
         const auto path = std::string ("/figures/rank?kind=") + kind;
         return rowsOf (parsed (answerOf ([&] (auto callback) { dvex::QZdata_get ("https://web.tarnwick.test", 443, path, callback); }).text)["rows"]);
     };
-    std::map<juce::String, double> bought, institutions;         // by code; the latter net
+    std::map<juce::String, double> bought, institutions;         // by code; institutions: net
     std::map<juce::String, std::vector<double>> sides[2];
     for (const auto& row : rank ("lh_lhmm"))
     {

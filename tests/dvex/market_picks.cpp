@@ -101,7 +101,7 @@ TEST (MarketPicks, AveragesStandWhereThePriceStands)
     for (int price = 1; price < 5000; ++price)
     {
         for (auto& bar : bars)
-            bar.close = price * 0.01 * 0.9873;                   // before a dividend
+            bar.close = price * 0.01 * 0.9873;                   // a price adjusted for a later dividend
         EXPECT_EQ (averageClose (bars, 5), averageClose (bars, 20)) << price;
         EXPECT_EQ (averageClose (bars, 1), averageClose (bars, 20)) << price;
     }

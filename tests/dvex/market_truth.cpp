@@ -207,7 +207,7 @@ TEST_P (OneTruth, PastDaysAddUp)
         const auto bars = exchange.bars (code, 5, 120, newest, Adjustment::none);
         const auto days = exchange.minuteDays (code);
         const std::set<int64_t> known (days.begin(), days.end());
-        for (size_t i = 0; i < bars.size(); i += i + 9 < bars.size() ? size_t { 9 } : size_t { 1 })   // and the newest ones
+        for (size_t i = 0; i < bars.size(); i += i + 9 < bars.size() ? size_t { 9 } : size_t { 1 })   // every ninth day, and the newest ones
         {
             const auto& bar = bars[i];
             SCOPED_TRACE (code + " " + dateText (bar.time));

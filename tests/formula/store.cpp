@@ -74,12 +74,12 @@ TEST_F (FormulaStore, keepsWhatTheUserMade)
         store.getFormula ("MA")->changed = true;
         EXPECT_TRUE (store.saveCustomFormulas());
         EXPECT_TRUE (store.saveCustomParams());
-    }                                                 // writes the common list
+    }                                                 // the end of the store writes the common list
 
     CFormulaMgr store (folder);
     EXPECT_TRUE (store.loadFormulas());
     ASSERT_EQ (store.getAllFormulas().size(), 3u);
-    const auto macd = store.getFormula ("MACD");      // once, and the user's
+    const auto macd = store.getFormula ("MACD");      // MACD is there once, as the user's
     EXPECT_FALSE (macd->isSystem);
     EXPECT_EQ (macd->outputs.size(), 2u);
     EXPECT_EQ (macd->texts, std::vector<std::string> { "中文" });

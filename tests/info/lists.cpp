@@ -65,7 +65,7 @@ TEST_F (NewsLists, EmptyPanelsSayThatTheirDataCouldNotBeHad)
     {
         control (std::string ("next ") + call + " fail times=50");
         auto panel = makePanel (name);
-        const auto showsSomething = [&]                  // in the middle
+        const auto showsSomething = [&]                  // in the middle of the panel
         {
             const auto picture = panel->createComponentSnapshot ({ 250, 150, 200, 150 });
             for (int i = 0; i < picture.getWidth() * picture.getHeight(); ++i)

@@ -55,7 +55,7 @@ TEST (MinuteSeries, windows)
     EXPECT_THAT (seriesBarsSince (Series { 0, 1, 0, 0, 1, 0 }), ElementsAre (none, 1, 2, 3, 1, 2));
     EXPECT_THAT (seriesRunLength (Series { 1, 1, 0, 1 }), ElementsAre (1, 2, 0, 1));
     EXPECT_THAT (seriesHHV (Series { 4, 9, 2 }, seriesFill (3, 5)), ElementsAre (4, 9, 9));
-    EXPECT_THAT (seriesHHVBars (Series { 3, 5, 5, 4 }, seriesFill (4, 3)), ElementsAre (0, 0, 1, 2));     // the earlier one
+    EXPECT_THAT (seriesHHVBars (Series { 3, 5, 5, 4 }, seriesFill (4, 3)), ElementsAre (0, 0, 1, 2));     // of equal values, the earlier one counts
     EXPECT_THAT (seriesHHVBars (Series { 3, 5, 5, 4 }, seriesFill (4, 0)), ElementsAre (0, 0, 0, 1));
     EXPECT_THAT (seriesHighSoFar (Series { -3, -1, -2 }), ElementsAre (-3, -1, -1));
     EXPECT_THAT (seriesStd (Series { 1, 2, 3 }, Series { 1, 2, 3 }), ElementsAre (none, near (0.70711), near (1.0)));
@@ -129,7 +129,7 @@ TEST (MinuteIndicators, breakthrough)
                     found.push_back (output.draw->label + " " + std::to_string (i));
         return found;
     };
-    EXPECT_THAT (marks(), ElementsAre());                // without the security's figures
+    EXPECT_THAT (marks(), ElementsAre());                // no marks without the security's figures
 
     indicator->valueGetter = [] (const std::string& key) { return key == "PreClose" ? 10.0 : key == "CirculateEquityA" ? 1e8 : 0.0; };
     EXPECT_THAT (marks(), ElementsAre ("★一冲 60", "★双冲 100"));

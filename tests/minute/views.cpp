@@ -104,7 +104,7 @@ TEST_F (MinuteViews, CrossHairMeetsEveryMinute)
     chart->setStockCode ("SH600000");
     press (*chart, '5', true);
     ASSERT_TRUE (waitUntil ([&] { return chart->getNumShownDays() == 5; }));
-    press (*chart, juce::KeyPress::rightKey);            // from the first one
+    press (*chart, juce::KeyPress::rightKey);            // begins at the first minute
     int steps = 0;
     for (int64_t before = -1; chart->getCrossHairTime() > before; ++steps)
     {

@@ -115,7 +115,7 @@ TEST_F (Dialogs, BatchCountsItsTicks)
                                                     0, 0, 0, 0, 0, &list, &list, {}, {}, {}, inSeries, false });
     EXPECT_EQ (panel.getTitle(), "代码批量操作[3/25]"_s);
 
-    list.getViewport()->setViewPosition (0, 2 * 24 + 18);                // the lower edge of the third one
+    list.getViewport()->setViewPosition (0, 2 * 24 + 18);                // of the third row, only the lower edge is in sight
     press (panel, "选中本屏"_s);
     press (panel, "从板块中删除"_s);
     for (const auto& [code, isLeft] : { std::pair ("SH600002", true), { "SH600003", false }, { "SH600016", false }, { "SH600017", true } })

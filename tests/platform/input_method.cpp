@@ -238,7 +238,7 @@ TEST (InputMethod, GetsTheKeysOfAFieldAlsoTheOneThatOpensIt)
     window.editor.onReturnKey = [&] { ++returns; };
     window.type (XK_Return);
     window.type (XK_Return);
-    window.click();                                      // the method gives the second one back meanwhile
+    window.click();                                      // the method gives the second Return back meanwhile
     EXPECT_TRUE (waitUntil ([&] { return returns == 1; }));
     unsetenv ("XMODIFIERS");
 }

@@ -53,7 +53,7 @@ TEST_F (ShellTest, CustomerServiceAsksTheUserOnceAtATime)
         EXPECT_TRUE (waitUntil ([&] { return demonstrated == "10016"; }));
 
         changeUser ({ .userName = "demo32", .userId = "10032", .phone = "19900000032", .loginType = LoginType::password, .level = 32 });
-        control ("agent demo");                          // for 10016 still
+        control ("agent demo");                          // still meant for user 10016
         runMessageLoop (200);
         EXPECT_EQ (invited, 2) << "the former user's number is no longer listened to";
     }
@@ -78,7 +78,7 @@ TEST_F (ShellTest, RequestsDuringAQuestionGoToTheRightUser)
     sessions.askInvitation = [&]
     {
         steps.add ("invited");
-        control ("agent control 19900000016");           // of the other kind: waits for its turn
+        control ("agent control 19900000016");           // a request of the other kind: waits for its turn
         runMessageLoop (200);
         return true;
     };

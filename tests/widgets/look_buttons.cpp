@@ -89,7 +89,7 @@ TEST_F (LookButtons, NumbersStandFromTheRightAndWaitForTheirOwner)
 {
     juce::String current = "2";
     NumberButton numbers ({ "1", "2", "3" }, current);
-    numbers.refreshToggles();                                        // without a provider: nothing
+    numbers.refreshToggles();                                        // nothing happens without getCurrent
     numbers.getCurrent = [&] { return current; };
     numbers.onChosen = [&] (const juce::String& text) { current = text; };
     numbers.setSize (90, 24);

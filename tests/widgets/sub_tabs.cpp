@@ -28,7 +28,7 @@ TEST (SubTabBar, marksAndReports)
     auto& bar = dynamic_cast<CTabBarComponent&> (*content.getChildComponent (0));
     content.updateToggles ({ "MACD", "VOL" });
     settle();
-    bar.setCurrentIndex (0);                             // on already
+    bar.setCurrentIndex (0);                             // this tab is on already
     EXPECT_EQ (owner.clicked.size(), 0);
 
     bar.setCurrentIndex (1);

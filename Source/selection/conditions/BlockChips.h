@@ -15,14 +15,14 @@ public:
     struct Layout
     {
         int left = 15, top = 10, gap = 15, rowHeight = 30;
-        int columns = 0;                                 // 0: each beside the one before
+        int columns = 0;                                 // 0: each caption beside the one before
     };
 
     explicit BlockChips (const Layout& layout);
 
     void setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour textColour);
     void setScrollColour (juce::Colour colour) { viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, colour); }
-    void setLast (juce::Component* component, int width);                        // stands behind the captions, and only with them
+    void setLast (juce::Component* component, int width);                        // shown behind the captions, and only if there are any
     std::function<void (const std::string& id)> onRemove;
 
     void resized() override;

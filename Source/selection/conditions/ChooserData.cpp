@@ -126,7 +126,7 @@ void Data::writeRecent()
 {
     auto& list = families[recent];
     for (const auto& block : chosen)
-        if (std::ranges::none_of (list, withId (block.id)))                      // one that is used again keeps its place
+        if (std::ranges::none_of (list, withId (block.id)))                      // a block that is used again keeps its place
             list.insert (list.begin(), block);
     if (list.empty())
         return;

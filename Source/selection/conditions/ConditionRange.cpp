@@ -59,7 +59,7 @@ void CConditionRange::askToClear()
 
 void CConditionRange::lookAndFeelChanged()
 {
-    setRanges (std::move (ranges));                      // captions keep the colour that they were made with
+    setRanges (std::move (ranges));                      // makes the captions anew, as they keep their colour
     clearLink.setColour (juce::HyperlinkButton::textColourId, findColour (skin::selection::text));
 }
 

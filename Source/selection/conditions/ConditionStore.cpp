@@ -69,7 +69,7 @@ public:
 
     juce::String text() { return decodeGbk (bytes()); }
 
-    size_t count()                                       // no more than there is room for
+    size_t count()                                       // the length of a list; throws if the rest of the file is too short for it
     {
         const auto size = number<size_t>();
         if (size > content.size() - position)
@@ -202,7 +202,7 @@ void combine_condition_mgr::loadAll()
             getLogger().error ("{} is damaged and was set aside", file.getFullPathName().toStdString());
             setFileAside (file);
         }
-        else if (findByName (combination->name) == nullptr)                      // else a copy that somebody made
+        else if (findByName (combination->name) == nullptr)                      // else the file is a copy that somebody made
             combinations.push_back (std::move (*combination));
     }
 }

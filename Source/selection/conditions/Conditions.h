@@ -41,7 +41,7 @@ struct select_stock_combine_condition
     juce::String name {}, parentName {};                 // keys: a number that orders them, "#", and what is shown
     int number1 = 0, number2 = 0;
 
-    void addCondition (const st_condition& condition);   // unless there is the same one
+    void addCondition (const st_condition& condition);   // unless the same condition is there
     bool hasSameConditions (const select_stock_combine_condition& other) const;              // in any order
 };
 

@@ -36,7 +36,7 @@ struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& input) override
     {
-        constexpr int maxLength = longestName + 1;       // so that the user learns of the limit
+        constexpr int maxLength = longestName + 1;       // one more than allowed, so that the user learns of the limit
         const auto text = input.substring (0, std::max (0, maxLength - editor.getText().length() + editor.getHighlightedRegion().getLength()));
         return text.containsAnyOf ("\\/:*?\"<>|#\r\n\t") || decodeGbk (encodeGbk (text)) != text ? juce::String() : text;
     }
@@ -90,7 +90,7 @@ void ConditionForm::styleEditor (juce::TextEditor& editor)
     editor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
     editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (0xff169dff));
     editor.setFont (makeYaHeiFont (20.0f));
-    editor.setEscapeAndReturnKeysConsumed (false);       // they belong to the form and its call-out
+    editor.setEscapeAndReturnKeysConsumed (false);       // these keys belong to the form and its call-out
     addAndMakeVisible (editor);
 }
 

@@ -192,7 +192,7 @@ void CFormulaSelectStock::request()
         choices.ranges = conditions.getCommittedChoices().ranges;
         conditions.setChoices (choices, false);
     }
-    list->setServerOrder (true);                         // what the main force buys most comes first
+    list->setServerOrder (true);                         // the server sends first what the main force buys most
     list->refreshList();
     data.request ({ .signal = chosen, .blocks = toStdStrings (choices.ranges), .withST = choices.includeST, .days = chosen == longStart ? longStartDays : usualDays });
 }

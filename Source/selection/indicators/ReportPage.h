@@ -15,7 +15,7 @@ public:
     void tabChanged (const TabEvent& tab) override;
     juce::var getPageState() const override;
 
-    bool keyPressed (const juce::KeyPress&) override { return false; }           // the web page has keys when it was clicked
+    bool keyPressed (const juce::KeyPress&) override { return false; }           // the web page takes keys itself once it was clicked
     void paint (juce::Graphics& g) override;
     void resized() override;
     void lookAndFeelChanged() override;
@@ -28,7 +28,7 @@ private:
     struct Tab { juce::String id, text; };
     std::vector<Tab> tabs;
     juce::String shownTab;                               // its id
-    int keptIndex = -1;                                  // of the page as it was left
+    int keptIndex = -1;                                  // the tab of the page as it was left
     juce::Label time;
     InnerPanel page { *this };
     PoolData papers { Pool::researchPages };

@@ -187,7 +187,7 @@ void CYIJianSanDiao::showContent()
 
 int CYIJianSanDiao::findHistoryGroup() const
 {
-    constexpr int first = 20046, last = 20051;           // functions of the ready-made ones, in their order
+    constexpr int first = 20046, last = 20051;           // functions of the ready-made combinations, in their order
     const int function = sidebar.getSelectedId().getIntValue();
     return function >= first && function <= last ? function - first : -1;
 }
@@ -265,7 +265,7 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
         }
         else if (self != nullptr)
         {
-            if (self->conditions.getChoices() == wanted) // else the user has gone on to others
+            if (self->conditions.getChoices() == wanted) // else the user has gone on to other conditions
             {
                 if (self->used == wanted)
                     self->awaitedEntry = entry;          // selecting it then doesn't ask for the same shares again

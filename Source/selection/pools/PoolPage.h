@@ -17,7 +17,7 @@ struct PoolStyle
     Conditions   conditions = Conditions::signal;
     ConstantText strategy = "";                          // which strategy the strip on top introduces; empty: no strip
     bool         hasDates = false;                       // its items have a day
-    bool         namesAuthors = false;                   // the risk notice leads to them
+    bool         namesAuthors = false;                   // the risk notice leads to the authors
     std::optional<qzxg::ZiJinType> pastResults {};       // of a strategy: which past results its button shows; none: no button
 };
 
@@ -53,7 +53,7 @@ private:
     juce::String holdings;                               // the title of the list, when the page shows one of several
     std::unique_ptr<juce::Component> introduction;
     std::unique_ptr<CSelectStockCondition> conditions;
-    CTargetSelectStockCondition* dated = nullptr;        // the same, with a date
+    CTargetSelectStockCondition* dated = nullptr;        // `conditions`, if they have a date
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* list = nullptr;
     std::unique_ptr<CHvButton> history;                  // beside the conditions

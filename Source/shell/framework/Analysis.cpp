@@ -96,7 +96,7 @@ void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
             if (index == tabBar->getCurrentIndex())
                 showGroup();
             else
-                tabBar->setCurrentIndex (index);                                 // reports the click
+                tabBar->setCurrentIndex (index);                                 // reports a click, which shows the group
         });
 }
 

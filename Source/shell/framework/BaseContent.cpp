@@ -109,7 +109,7 @@ static juce::var withOwnState (const juce::var& pageParams, const juce::String& 
         return pageParams;
     auto own = pageParams.clone();
     auto& properties = *own.getDynamicObject();
-    for (const auto* anothers : { "List", "ShownCode" })                         // of the panel that stands for the page
+    for (const auto* anothers : { "List", "ShownCode" })                         // values of the panel that stands for the page
         properties.removeProperty (anothers);
     if (auto* state = panels[juce::Identifier (panelName)].getDynamicObject())
         for (const auto& [name, value] : state->getProperties())
@@ -148,7 +148,7 @@ void BaseContent::buildPanel (const juce::var& node, const ComponentParams& para
 
     panel->container = this;
     addChildComponent (*panel);
-    panel->setVisible (isPlaceShown());                                          // in a folded part it asks for nothing
+    panel->setVisible (isPlaceShown());                                          // a panel in a folded part asks for no data
     if (! settings.isVoid())
         panel->applyLayoutParams (settings);
 
@@ -315,7 +315,7 @@ void BaseContent::reloadData()
 {
     if (! isVisible())
     {
-        needsReload = true;                                                      // once it is looked at
+        needsReload = true;                                                      // reloads once it is looked at
         return;
     }
     for (auto* part : { firstContent.get(), secondContent.get() })
@@ -433,7 +433,7 @@ void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
     else if (sizedPart == 2)
         width = area.getWidth() - secondContent->fixedWidth;
 
-    const int lineWidth = foldButton != nullptr ? foldButtonWidth : 1;           // the button covers nothing of the parts
+    const int lineWidth = foldButton != nullptr ? foldButtonWidth : 1;           // wide enough for the button, which covers nothing of the parts
     if (! firstContent->isVisible())
         width = 0;
     else if (! secondContent->isVisible())

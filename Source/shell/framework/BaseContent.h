@@ -25,9 +25,9 @@ public:
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first
     static BaseContent* getKeyboardContainer() { return keyboardContainer; }     // the part that has the keys, or null
-    BaseComponent* getPanel() const { return panel.get(); }                      // null: it is split in two
+    BaseComponent* getPanel() const { return panel.get(); }                      // null: this part is split in two
 
-    bool showFormula (const std::shared_ptr<CFormula>& formula);                 // on every panel; also the next two
+    bool showFormula (const std::shared_ptr<CFormula>& formula);                 // on every panel, like the next two functions
     void reloadData();
     void onLoginChanged();
 

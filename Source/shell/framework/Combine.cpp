@@ -24,7 +24,7 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
     if (settings.hasProperty ("AssociateWithStock"))
     {
         for (const auto& entry : readElements (settings, "AssociateWithStock"))
-            associations.emplace (readInt (entry, "typeStock"), entry);          // the first of a kind counts
+            associations.emplace (readInt (entry, "typeStock"), entry);          // of two entries for the same kind, the first counts
         return;
     }
 
@@ -186,7 +186,7 @@ void CombineComponent::tabChanged (const TabEvent& tab)
 {
     if (tab.isMinimizeButton())
         toggleMinimized();
-    else if (tab.index >= 0 && tab.text.isNotEmpty())                            // without a text: beside the tabs
+    else if (tab.index >= 0 && tab.text.isNotEmpty())                            // no text: a click beside the tabs
         showContentAt (tab.index, true);
 }
 

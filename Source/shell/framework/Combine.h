@@ -29,7 +29,7 @@ public:
 protected:
     virtual void setUpTabs (const juce::var& settings);                          // the bar and the first panel
 
-    void showContentAt (int index, bool primary);                                // primary false: waits for its group
+    void showContentAt (int index, bool primary);                                // primary false: the panel waits for its group
     void showGroup (const juce::String& group);                                  // in the watch list inside
     int  getSavedTab() const;                                                    // -1: the page is opened anew
     void selectTab (int index);                                                  // reports nothing

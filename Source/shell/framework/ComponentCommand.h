@@ -21,7 +21,7 @@ enum Number
     changePeriod = 208,
     userChanged = 209,
     formulasChanged = 210,
-    checkFormulas = 211,             // the shown ones may be deleted
+    checkFormulas = 211,             // formulas on show may have been deleted
     commonFormulasChanged = 212,
     selectionStarted = 213,
     selectionEnded = 214,
@@ -32,7 +32,7 @@ enum Number
     showGroup = 404,                 // of the watch lists
     addStocks = 407,                 // to the shown group
     logIn = 408,
-    runSelection = 411,              // a panel to itself
+    runSelection = 411,              // sent by a panel to itself
     changeDay = 412,
     maximizeChart = 750,
     showPermissionPage = 803,

@@ -67,7 +67,7 @@ void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& comma
     {
         auto* hub = getInstance();
         if (hub != nullptr && ! hub->waiting.empty() && hub->waiting.front().number <= number)
-            hub->deliverNext();                          // else it was delivered before its turn
+            hub->deliverNext();                          // else the command was delivered before its turn
     });
 }
 
@@ -81,7 +81,7 @@ void CComponentMgr::deliverNext()
 
 void CComponentMgr::deliverNow()
 {
-    constexpr int most = 100;                            // two that answer each other for ever must not hold up the program
+    constexpr int most = 100;                            // two panels that answer each other for ever must not hold up the program
     for (int i = 0; i < most && ! waiting.empty(); ++i)
         deliverNext();
 }

@@ -13,7 +13,7 @@ class CComponentMgr
 public:
     ~CComponentMgr();
 
-    void registerComponent (const juce::String& name, BaseComponent& component);         // a later one takes the name over
+    void registerComponent (const juce::String& name, BaseComponent& component);         // a later component takes the name over
     void unregisterComponent (const juce::String& name, const BaseComponent& component); // only while the name is still its own
 
     bool postToComponent (const ComponentCommand& command);      // to its receiver; false when nobody has the name

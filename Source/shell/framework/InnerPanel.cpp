@@ -24,7 +24,7 @@ bool InnerPanel::show (const PanelContext& givenContext, const juce::var& settin
     context.componentName = getFreeName (owner, context.componentName);
 
     if (panel != nullptr)
-        owner.removeChildComponent (panel.get());                                // the new one may have its name
+        owner.removeChildComponent (panel.get());                                // the new panel may have the same name
     auto created = make ? make (context) : PanelFactory::getInstance()->create (context);
     if (created == nullptr)
     {

@@ -23,14 +23,14 @@ public:
     BaseComponent* operator->() const { return panel.get(); }
     explicit operator bool() const { return panel != nullptr; }
 
-    void setBounds (const juce::Rectangle<int>& area);                           // also without a panel
+    void setBounds (const juce::Rectangle<int>& area);                           // may be called without a panel, too
 
     bool followsCommands = true;                                                 // false: the owner tells it what it needs
 
 private:
     friend class BaseComponent;
 
-    void handleMessage (const juce::Message& message);                           // of the owner
+    void handleMessage (const juce::Message& message);                           // passes on what was sent to the owner
     void handleAsyncUpdate() override;
 
     BaseComponent& owner;

@@ -22,7 +22,7 @@ public:
     virtual void goBack() = 0;                                                   // previous page
     virtual void openUserCenter (const juce::String& path) = 0;                  // empty: its first page
     virtual void openUrlWithToken (const juce::String& path) = 0;                // user-centre page with the user's token
-    virtual void openUrlInStockDetail (const juce::String& path) = 0;            // in its analysis panel; "/home": its own start page
+    virtual void openUrlInStockDetail (const juce::String& path) = 0;            // in the stock page's analysis panel; "/home": its own start page
     virtual void showLoginWindow (const LoginRequest& request) = 0;
     virtual void showRegisterWindow() = 0;
     virtual void refreshAfterLogin (bool closeOtherTabs) = 0;                    // menus, rights, panels for the new user

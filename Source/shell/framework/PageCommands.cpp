@@ -86,7 +86,7 @@ void openStockDetailPage (const StockPageRequest& request, const juce::var& exte
 {
     auto params = request.params;
     if (const auto& getGroupStocks = getWatchLists().getGroupStocks; params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty() && getGroupStocks)
-        params.stockList = getGroupStocks (GroupName (params.sourceLinkage));    // a security that is taken out later has its place there
+        params.stockList = getGroupStocks (GroupName (params.sourceLinkage));    // keeps the place of a security that is taken out later
     postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = params, .extend = extend, .openSource = request.openSource });
 }
 

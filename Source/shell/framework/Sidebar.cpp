@@ -294,7 +294,7 @@ void SidebarComponent::paint (juce::Graphics& g)
 {
     g.fillAll (getSkinColour (skin::sidebar::background));
 
-    int end = 0;                                                                 // the lines between the entries stay visible
+    int end = 0;                                                                 // filled from here: the lines between the entries stay visible
     for (const auto& button : buttons)
         if (button->isVisible())
             end = button->getBottom() + 1;

@@ -23,7 +23,7 @@ public:
     juce::String hiddenForIndex;                                                 // id of the entry that an index lacks: company data
 
     // Positions count the entries of "FUNCLIST", sub-entries behind their heading. An entry that is left out keeps its position.
-    void selectItem (int index, bool notifyAgain = false);                       // notifyAgain: reports also when it is on already
+    void selectItem (int index, bool notifyAgain = false);                       // notifyAgain: reports an entry that is on already, too
     void selectItemByTitle (const juce::String& title);
     bool goBack();                                                               // to the entry before; the last 10 are kept
     int findItem (const juce::String& id) const;                                 // -1: no such entry

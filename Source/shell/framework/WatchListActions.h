@@ -25,7 +25,7 @@ WatchListResult changeGroupOf (juce::Component& owner, const juce::StringArray& 
 class GroupMenus
 {
 public:
-    struct Choice { GroupName group; bool add; juce::StringArray codes; };      // those that the menu was opened for, whatever is marked by now
+    struct Choice { GroupName group; bool add; juce::StringArray codes; };      // codes: those the menu was opened for, whatever is marked by now
 
     // Nothing is added where there is no group to choose. Ids count on from the first one.
     void addTo (CBuryPopupMenu& menu, const juce::String& title, int firstId, const juce::StringArray& codes, bool add);

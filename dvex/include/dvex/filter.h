@@ -17,7 +17,7 @@ struct Condi
 {
     std::string conditionText;
     std::map<int, std::function<bool (double)>> predicates;
-    bool allSatisfy = true;                              // the text and every predicate; else the text or one of them
+    bool allSatisfy = true;                              // true: the text and all predicates must hold; false: one of them is enough
 };
 
 // The range: all members of the blocks, and the stocks. The answer has the same id, and the codes in ascending order.

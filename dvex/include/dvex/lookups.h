@@ -8,7 +8,7 @@
 
 namespace v1
 {
-bool QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step);   // step 0 itself, +1 and -1 its neighbours
+bool QZdata_GetGoodsinfo (ObjInfo& out, const std::string& code, int step);   // step 0: `code` itself; +1 and -1: its neighbours
 bool QZdata_GetCNName (Minimal& out, const std::string& code);
 bool QZdata_GetBlockInfo (const std::string& idOrCode, stBlock& out);
 int  QZdata_GetBlockInfoWithType (eBlockType type, std::vector<stBlock>& out);

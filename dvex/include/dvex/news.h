@@ -17,7 +17,7 @@ namespace v1
 using NewsOfDays   = std::map<uint64_t, std::list<std::pair<std::string, std::string>>>;
 using NewsCallback = std::function<void (const std::string& code, const NewsOfDays&)>;
 
-void QZdata_getNews (const std::string& code, NewsCallback callback);         // one answer; failed or none: an empty map
+void QZdata_getNews (const std::string& code, NewsCallback callback);         // one answer; an empty map if it fails or there is no news
 }
 
 namespace dvex

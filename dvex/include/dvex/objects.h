@@ -41,8 +41,8 @@ struct IKStock
     static void GetAllKline (const LabelExK&, Callback);                       // status complete
 
     static std::vector<v1::HisQuote> to_none_kline   (const norvek::GluedK&);  // as traded
-    static std::vector<v1::HisQuote> to_former_kline (const norvek::GluedK&);  // forward: today's prices stay
-    static std::vector<v1::HisQuote> to_latter_kline (const norvek::GluedK&);  // backward: the first prices stay
+    static std::vector<v1::HisQuote> to_former_kline (const norvek::GluedK&);  // forward adjustment: today's prices stay
+    static std::vector<v1::HisQuote> to_latter_kline (const norvek::GluedK&);  // backward adjustment: the first prices stay
     static LabelExK                  to_khead        (const norvek::GluedK&);  // the code and period asked for
 };                                           // bars ascend, one per time stamp
 

@@ -6,10 +6,10 @@
 namespace ztzb
 {
 void get (JsonCallback callback);                        // the day's events by number
-void subscribe (JsonCallback callback);                  // new and changed ones
+void subscribe (JsonCallback callback);                  // new and changed events
 void unsubscribe();
 
-void getList (JsonCallback callback);                    // sectors with such shares
-void subscribeUpdate (JsonCallback callback);            // changed ones, complete
+void getList (JsonCallback callback);                    // sectors with shares that reached their limit today
+void subscribeUpdate (JsonCallback callback);            // changed sectors, each complete
 void unsubscribeUpdate();
 }

@@ -81,7 +81,7 @@ TEST (PageCommands, ASecurityOfAWatchListBringsItsNeighbours)
 {
     auto mainContent = makePanel ("MAINCOMPONENT");
     getWatchLists().getGroupStocks = [] (const GroupName& group) { return juce::StringArray { group.text, "SZ000001" }; };
-    openStockMinute ({ .params = { .code = "SZ000001", .sourceLinkage = "mine", .typeLinkage = 1 } });      // out of a small chart
+    openStockMinute ({ .params = { .code = "SZ000001", .sourceLinkage = "mine", .typeLinkage = 1 } });      // as small charts ask: without a list
     openStockMinute ({ .params = { .code = "SZ000001", .typeLinkage = 2 } });
     EXPECT_TRUE (waitUntil ([&] { return mainContent->commands.size() == 2; }));
     EXPECT_EQ (mainContent->commands.front().getTexts ("StockList").joinIntoString (","), "mine,SZ000001");

@@ -22,7 +22,7 @@ TEST (NeighbourStock, StepsThroughTheGroupThenTheListThenTheMarket)
         { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 1, .stockList = list }, 1, "SZ000001" },
         { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 1 }, -1, "SH600004" },               // wraps
         { { .code = "SH600000", .sourceLinkage = "single", .typeLinkage = 1 }, 1, "" },
-        { { .code = "SH601398", .sourceLinkage = "mine", .typeLinkage = 1, .stockList = list }, 1, "SH600000" },     // taken out, as the next one
+        { { .code = "SH601398", .sourceLinkage = "mine", .typeLinkage = 1, .stockList = list }, 1, "SH600000" },     // taken out, like the next one
         { { .code = "SH601398", .sourceLinkage = "emptied", .typeLinkage = 1, .stockList = list }, 1, "" },
         { { .code = "SH601398", .sourceLinkage = "mine", .typeLinkage = 1 }, 1, "" },
         { { .code = "SH600000", .sourceLinkage = "mine", .typeLinkage = 0, .stockList = list }, -1, "SZ000002" },
