@@ -14,6 +14,7 @@ public:
 
     void setCaption (const juce::String& text);          // in front of the rest
     void setCount (int newCount);
+    int getCount() const { return count; }
     void setUpdateTime (const juce::String& time);       // empty: not known
     void setNotice (const juce::String& text);           // why the list is not the newest; empty: it is
     const juce::String& getNotice() const { return notice; }

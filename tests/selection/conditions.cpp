@@ -8,6 +8,7 @@
 #include "selection/conditions/BasicSelectStock.h"
 #include "selection/conditions/ChooserPages.h"
 #include "selection/conditions/ParameterBox.h"
+#include "widgets/Dialogs.h"
 
 namespace
 {
@@ -145,9 +146,16 @@ struct Selections : ListTest
     }
 };
 
-TEST_F (Selections, ANameIsCalledTooLongUntilItIsShortEnough)
+TEST_F (Selections, ACombinationIsSavedOnceUnderANameThatIsShortEnough)
 {
-    CCombinNameSetBox box;
+    auto page = makePage();
+    const auto openBox = [&] (const juce::String& condition) -> CCombinNameSetBox&
+    {
+        findChild<CConditionSelected> (*page)->addList (store.findByName (condition)->conditions);
+        findChild<juce::Button> (*page, [] (auto& button) { return button.getButtonText() == "保存组合"_s; })->onClick();
+        return *findChild<CCombinNameSetBox> (*juce::ModalComponentManager::getInstance()->getModalComponent (0));
+    };
+    auto& box = openBox ("0#净资产收益率"_s);
     auto& name = *findChild<juce::TextEditor> (box);
     const auto complains = [&box]
     {
@@ -165,6 +173,21 @@ TEST_F (Selections, ANameIsCalledTooLongUntilItIsShortEnough)
         runMessageLoop (50);
         EXPECT_EQ (complains(), isTooLong) << text;
     }
+    const auto saved = "0#" + name.getText();
+    box.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    ASSERT_NE (store.findByName (saved), nullptr);
+
+    auto& again = openBox ("1#每股收益"_s);
+    findChild<juce::TextEditor> (again)->setText (getKeyText (saved));
+    juce::MessageManager::callAsync ([]
+    {
+        auto* question = juce::ModalComponentManager::getInstance()->getModalComponent (0);
+        ASSERT_NE (question, nullptr);
+        question->exitModalState (dialogOk);
+    });
+    again.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+    EXPECT_EQ (store.findByName (saved)->conditions.size(), 2u);
+    EXPECT_EQ (store.getAll().size(), 3u) << "it replaces the one of that name";
 }
 
 TEST_F (Selections, ACutNameIsToldWhileTheMouseMovesOnIt)
@@ -304,5 +327,22 @@ TEST_F (Selections, TheChooserRemembersWhatWasUsed)
     EXPECT_EQ (recent, (std::vector<std::string> { "SZI00131", "SZI00052", "SZI00051", "SHind365" }));
     EXPECT_EQ (block_chooser::getGroupKey ("银行"_s), "Y");
     EXPECT_EQ (block_chooser::getGroupKey ("0x5G"), "X");
+
+    {
+        blockChooseComponent chooser ({ data.getFamily (block_chooser::industries).front() });
+        findChild<juce::Button> (chooser, [] (auto& button) { return button.getButtonText() == "行业板块"_s; })->onClick();
+        auto& all = *findChild<CToggleButton> (chooser);
+        EXPECT_FALSE (all.getToggleState()) << "only one is chosen";
+
+        auto& search = *findChild<CSearchEditor> (chooser);
+        search.setText (juce::String (data.getFamily (block_chooser::industries).back().name));
+        runMessageLoop (50);
+        search.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+        EXPECT_EQ (chooser.getChosenBlocks().back().id, data.getFamily (block_chooser::industries).back().id);
+
+        all.setToggleState (true, juce::sendNotificationSync);
+        EXPECT_TRUE (all.getToggleState());
+        EXPECT_EQ (chooser.getChosenBlocks().size(), data.getFamily (block_chooser::industries).size());
+    }
     file.deleteFile();
 }

@@ -65,9 +65,10 @@ TEST_F (Pools, ANewerPoolTakesNobodysPlace)
     control ("stamp LrclStockPool");
     ASSERT_TRUE (waitUntil ([&] { return countRows (*page) == 60; }));
     EXPECT_EQ (view.getStockCode(), marked);
+    auto& head = findChild<CSelectStockResult> (*page)->getHead();
+    EXPECT_EQ (head.getCount(), 60);
 
     // After a failure the list stays, with a notice, until the pool is asked for again.
-    auto& head = findChild<CSelectStockResult> (*page)->getHead();
     control ("next lrcl::getResult fail");
     control ("stamp LrclStockPool");
     ASSERT_TRUE (waitUntil ([&] { return head.getNotice().isNotEmpty(); }));

@@ -2,6 +2,7 @@
 #include "tests/RankList/Lists.h"
 
 #include "selection/ConditionPanel.h"
+#include "selection/LastResult.h"
 #include "selection/ResultList.h"
 
 using Results = ListTest;
@@ -29,6 +30,10 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
     start();
     list = nullptr;                                      // while a selection runs
     EXPECT_GT (file.getSize(), 20);
+
+    CLastSelectStockResult last (readLastSelection());   // 查看上次结果
+    findChild<juce::TableListBox> (last)->selectRow (1);
+    EXPECT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty() && mainContent.commands.back().getText ("Code") == "SZ000001"; }));
 }
 
 TEST_F (Results, AResultComesBackInItsOrderWithItsShare)
