@@ -129,6 +129,7 @@ TEST_F (Login, AWrongPasswordCostsOnlyThePassword)
     ASSERT_TRUE (waitUntil ([&] { return shows (*page, "用户名或密码错误"_s); }, serverTime));
     EXPECT_EQ (textIn (*page, "用户名"_s), "19900000016");
     EXPECT_EQ (textIn (*page, "密码"_s), "");
+    EXPECT_EQ (find<juce::Component> (*page, [] (auto& part) { return ! part.isEnabled(); }), nullptr) << "all can be used again";
     press (*page, "登 录"_s);
     EXPECT_TRUE (shows (*page, "请输入密码"_s) && ! shows (*page, "用户名或密码错误"_s)) << "one fault at a time";
 
@@ -338,6 +339,7 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
             type (dialog, "再次输入"_s, "first-one");
             press (dialog, "立即注册"_s);
             EXPECT_TRUE (shows (dialog, "请先阅读并同意用户协议"_s));
+            EXPECT_NE (find<juce::Button> (dialog, [] (auto& button) { return button.getButtonText() == "用户协议"_s; }), nullptr);
             press (dialog, "我已阅读并同意"_s);
             press (dialog, "立即注册"_s);
         });
@@ -379,6 +381,17 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
     press (*page, "登 录"_s);
     ASSERT_TRUE (waitForLogin());
     EXPECT_EQ (CUserMgr::getInstance()->getUserLevel(), 128);
+
+    const InDialog change ("修改密码"_s, [&] (juce::Component& dialog)
+    {
+        type (dialog, "原密码"_s, "a new one");
+        type (dialog, "新密码"_s, "a third one");
+        type (dialog, "再次输入"_s, "a third one");
+        EXPECT_EQ (find<FormField> (dialog, [] (auto& field) { return field.getEditor().getPasswordCharacter() == 0; }), nullptr) << "nobody else reads them";
+        press (dialog, "确 定"_s);
+    });
+    const InDialog confirmation ("提示"_s, [] (juce::Component& dialog) { dialog.exitModalState (dialogOk); });
+    showChangePasswordDialog ({});
 }
 
 TEST_F (Login, WhoBindsHisPhoneStaysHimselfWhenTheAnswerNamesNobody)

@@ -46,7 +46,7 @@ class Account(ProgramCase):
         self.expect_equal(lambda: self.title_colour(MAIN), LIGHT_MAIN)
 
         self.desktop.click_in(MAIN, width - 15, 15)
-        self.expect_keys("退出登录")
+        self.assertGreater(self.expect_keys("退出登录")[3], 300, "its buttons are out of sight")
         self.desktop.key("Return")
         self.expect_end(self.program)
 
