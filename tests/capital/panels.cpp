@@ -73,6 +73,7 @@ TEST_F (CapitalPanels, FlowsBelongToTheSecurityOnShow)
     };
     panel.setStockCode ("SH600000");
     ASSERT_TRUE (waitUntil ([&] { return ! isBlank(); }));
+    EXPECT_NE (picture().getPixelAt (10, 400), picture().getPixelAt (15, 400)) << "the table has lines";
     panel.setStockCode ("SZ999999");                     // nobody knows it
     EXPECT_TRUE (isBlank());
     panel.setStockCode ("SH600000");
@@ -174,6 +175,10 @@ TEST_F (CapitalPanels, AdviceStandsUnderItsDay)
     EXPECT_EQ (data.getHistory().size(), 250u);
     EXPECT_EQ (chart.getCursorText (65), utf8 ("2024-05-10 满仓"));
     EXPECT_EQ (data.findRecord (today.modifyTime + 2 * 86'400), nullptr) << "a day without advice";
+
+    PositionControl page ({ .componentName = "Page" });
+    page.setSize (1280, 500);
+    EXPECT_GT (findChild<Position_K> (page)->getHeight(), 300) << "a low page scrolls";
 }
 
 TEST_F (CapitalPanels, EarlierAdviceIsMissedUntilItComes)

@@ -346,7 +346,9 @@ TEST_F (Rankings, MarginFiguresCanBeSortedAfterARefreshThatFailed)
     runMessageLoop (500);
     ASSERT_EQ (codeAt (view, 0), first) << "the former figures stay";
 
-    view.sortByColumn (view.getTable().getView().getColumnKeys().indexOf ("MarginTradingBalance") + 1, false);
+    const int column = view.getTable().getView().getColumnKeys().indexOf ("MarginTradingBalance") + 1;
+    EXPECT_TRUE (view.getTable().getView().getColumnLayout().find (column)->has (TableColumns::sortable));
+    view.sortByColumn (column, false);
     EXPECT_TRUE (waitUntil ([&] { return codeAt (view, 0) != first; }, 1000));
 }
 

@@ -51,6 +51,11 @@ TEST_F (FormulaManager, OffersWhatCanBeDone)
         EXPECT_EQ (enabledButtons (window), juce::String::fromUTF8 (buttons)) << name;
     }
 
+    window.selectFormula ("我的"_s, groupLevel);
+    const Answers answers (dialogCancel);
+    window.createNew();
+    EXPECT_EQ (answers.said.size(), 1) << "the editor of a new one";
+
     window.selectFormula ("均线"_s, formulaLevel);
     auto& category = *window.getTree().getRoot()->getSubItem (0);
     const auto isGroupOpen = [&category]
