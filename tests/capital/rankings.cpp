@@ -27,7 +27,7 @@ protected:
 
     static RankingView& list (BaseComponent& page, const char* suffix)
     {
-        return *findChild<RankingView> (page, [&] (auto& view) { return view.getComponentName().endsWith (suffix); });
+        return getChild<RankingView> (page, [&] (auto& view) { return view.getComponentName().endsWith (suffix); });
     }
     static RankingView& sectors (BaseComponent& page) { return list (page, "_sectors"); }
     static RankingView& stocks (BaseComponent& page) { return list (page, "_stocks"); }

@@ -73,7 +73,7 @@ TEST_F (LimitUpPanels, RowsOfTheDayBeforeGoAlsoWhenTheOpeningWasMissed)
 TEST_F (LimitUpPanels, TheMarkFollowsItsSector)
 {
     auto panel = makePanel ("LimitUpBlockAnalysis");
-    auto& table = *findChild<juce::TableListBox> (*panel);
+    auto& table = getChild<juce::TableListBox> (*panel);
     LimitUp_InfoData data;
     data.requestBlockList();
     ASSERT_TRUE (waitUntil ([&] { return table.getSelectedRow() == 0; }));

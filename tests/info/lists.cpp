@@ -41,7 +41,7 @@ TEST_F (NewsLists, NewRowsLeaveTheReaderWhereHeWas)
 {
     constexpr int rowHeight = 26, top = 20;
     auto panel = makePanel ("GongGaoList");
-    auto& view = *findChild<juce::ListBox> (*panel)->getViewport();
+    auto& view = *getChild<juce::ListBox> (*panel).getViewport();
     CGongGaoData before (CGongGaoData::Kind::announcements), after (CGongGaoData::Kind::announcements);
     before.request (0);
     ASSERT_TRUE (waitUntil ([&] { return before.getRecord (top) != nullptr && view.getViewedComponent()->getHeight() > 1000; }));

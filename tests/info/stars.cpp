@@ -46,7 +46,7 @@ TEST (HotSpotAxes, Ticks)
 TEST_F (HotSpots, TheHighestBubbleIsTheStrongestSectorAndAClickAsksForIt)
 {
     auto panel = makePanel ("StarsGraph");
-    auto& plot = *findChild<CStarsMainBlock> (*panel);
+    auto& plot = getChild<CStarsMainBlock> (*panel);
     v1::stBlock list;
     ASSERT_TRUE (v1::QZdata_GetBlockInfo (concepts, list));
     const Received<IBlockSort::SortEntity> best;

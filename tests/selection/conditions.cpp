@@ -151,12 +151,12 @@ TEST_F (Selections, ACombinationIsSavedOnceUnderANameThatIsShortEnough)
     auto page = makePage();
     const auto openBox = [&] (const juce::String& condition) -> CCombinNameSetBox&
     {
-        findChild<CConditionSelected> (*page)->addList (store.findByName (condition)->conditions);
+        getChild<CConditionSelected> (*page).addList (store.findByName (condition)->conditions);
         findChild<juce::Button> (*page, [] (auto& button) { return button.getButtonText() == "保存组合"_s; })->onClick();
-        return *findChild<CCombinNameSetBox> (*juce::ModalComponentManager::getInstance()->getModalComponent (0));
+        return getChild<CCombinNameSetBox> (*juce::ModalComponentManager::getInstance()->getModalComponent (0));
     };
     auto& box = openBox ("0#净资产收益率"_s);
-    auto& name = *findChild<juce::TextEditor> (box);
+    auto& name = getChild<juce::TextEditor> (box);
     const auto complains = [&box]
     {
         return std::ranges::any_of (box.getChildren(), [] (auto* child)
@@ -215,7 +215,7 @@ TEST_F (Selections, ACutNameIsToldWhileTheMouseMovesOnIt)
 TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
 {
     auto page = makePage();
-    auto& selected = *findChild<CConditionSelected> (*page);
+    auto& selected = getChild<CConditionSelected> (*page);
     selected.addList (store.findByName ("1#每股收益"_s)->conditions);
     selected.setOptions (true, true);
     page->postToSelf (ComponentCommand (HubCommand::runSelection));
@@ -239,21 +239,21 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
 
     // The page comes back as it was, with a fresh result.
     selected.setOptions (true, false);
-    findChild<CConditionRange> (*page)->setRanges ({ findRange ("SHind365", "x") });
+    getChild<CConditionRange> (*page).setRanges ({ findRange ("SHind365", "x") });
     const auto state = juce::JSON::parse (juce::JSON::toString (page->getPageState()));
     page = nullptr;
     page = makePage (state);
-    EXPECT_FALSE (findChild<CConditionSelected> (*page)->isAllSatisfy());
-    EXPECT_TRUE (findChild<CConditionSelected> (*page)->isIncludeST());
-    EXPECT_EQ (findChild<CConditionRange> (*page)->getRanges().front().id, "SHind365");
+    EXPECT_FALSE (getChild<CConditionSelected> (*page).isAllSatisfy());
+    EXPECT_TRUE (getChild<CConditionSelected> (*page).isIncludeST());
+    EXPECT_EQ (getChild<CConditionRange> (*page).getRanges().front().id, "SHind365");
     ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 6; }));
     EXPECT_EQ (result.commands[5].getTexts ("codes"), wanted);
 
-    findChild<CConditionSelected> (*page)->addList (store.findByName ("0#净资产收益率"_s)->conditions);
+    getChild<CConditionSelected> (*page).addList (store.findByName ("0#净资产收益率"_s)->conditions);
     for (const bool includesST : { true, false })
     {
         result.commands.clear();
-        findChild<CConditionSelected> (*page)->setOptions (includesST, false);
+        getChild<CConditionSelected> (*page).setOptions (includesST, false);
         page->postToSelf (ComponentCommand (HubCommand::runSelection));
         ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 2; }));
         EXPECT_EQ (std::ranges::any_of (result.commands[1].getTexts ("codes"), [] (const auto& code)
@@ -276,7 +276,7 @@ TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
     EXPECT_EQ (resolveRange ({ range ("mine") }).stocks, (std::vector<std::string> { "SH600000", "SZ000001" }));
 
     auto page = makePage();
-    auto& panel = *findChild<CConditionRange> (*page);
+    auto& panel = getChild<CConditionRange> (*page);
     panel.setRanges ({ range ("mine"), range ("gone"), range ("SHind365") });
     panel.dropUnknown();
     EXPECT_EQ (panel.getRanges().size(), 2u);
@@ -289,8 +289,8 @@ TEST_F (Selections, AnotherUserSelectsFromHisOwnLists)
     getWatchLists().getGroups = [&] { return groups; };
     getWatchLists().getGroupStocks = [&] (const GroupName&) { return juce::StringArray { groups.size() == 2 ? "SH600000" : "SZ000001" }; };
     auto page = makePage();
-    findChild<CConditionSelected> (*page)->addOrReplace (makeCondition ("00x", "TotalMarketValue", Comparison::above, 0));
-    auto& panel = *findChild<CConditionRange> (*page);
+    getChild<CConditionSelected> (*page).addOrReplace (makeCondition ("00x", "TotalMarketValue", Comparison::above, 0));
+    auto& panel = getChild<CConditionRange> (*page);
     panel.setRanges ({ findRange ("first's", "x"), findRange ("both", "x") });
 
     groups = { GroupName ("both") };
@@ -331,10 +331,10 @@ TEST_F (Selections, TheChooserRemembersWhatWasUsed)
     {
         blockChooseComponent chooser ({ data.getFamily (block_chooser::industries).front() });
         findChild<juce::Button> (chooser, [] (auto& button) { return button.getButtonText() == "行业板块"_s; })->onClick();
-        auto& all = *findChild<CToggleButton> (chooser);
+        auto& all = getChild<CToggleButton> (chooser);
         EXPECT_FALSE (all.getToggleState()) << "only one is chosen";
 
-        auto& search = *findChild<CSearchEditor> (chooser);
+        auto& search = getChild<CSearchEditor> (chooser);
         search.setText (juce::String (data.getFamily (block_chooser::industries).back().name));
         runMessageLoop (50);
         search.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));

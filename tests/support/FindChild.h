@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <stdexcept>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -15,4 +16,12 @@ template <typename Child> Child* findChild (juce::Component& parent, const std::
         if (auto* found = findChild<Child> (*child, fits))
             return found;
     return nullptr;
+}
+
+// One that must be there: without it the test fails, and the next ones still run.
+template <typename Child> Child& getChild (juce::Component& parent, const std::function<bool (Child&)>& fits = [] (Child&) { return true; })
+{
+    if (auto* found = findChild<Child> (parent, fits))
+        return *found;
+    throw std::runtime_error ("no such part");
 }

@@ -12,7 +12,7 @@ juce::String split (const juce::String& keys, const juce::String& first = {}, co
 
 const juce::String foldable = R"("RESIZEBAR":0,"RESIZEDCOMPONENT":2,"EXTENDBUTTONTYPE":4,"Archive":{"ArchiveName":"side","extendButton":true})";
 
-juce::ImageButton& foldButtonOf (BaseContent& page) { return *findChild<juce::ImageButton> (page); }
+juce::ImageButton& foldButtonOf (BaseContent& page) { return getChild<juce::ImageButton> (page); }
 }
 
 using Containers = PageTest;
