@@ -40,7 +40,7 @@ struct AnnualReport { int year = 0; double income = 0, profit = 0, equity = 0; }
 struct Dividend     { int64_t day = 0; double cash = 0; int bonusTenths = 0; };              // cash a share; new shares for ten old ones
 
 enum class Adjustment { none, forward, backward };
-constexpr int dayPeriod = 5;                                                                 // for Exchange::bars; v1::LabelExK lists the others
+constexpr int dayPeriod = 5;                                                                 // for Exchange::bars; LabelExK lists the others
 
 class ShareFigures;
 class PeriodFlows;

@@ -7,16 +7,16 @@ namespace service
 using runtime::Fate;
 using runtime::Status;
 
-template <typename Callback, typename Subject> static TextCallback tellingOf (Callback callback, Subject subject)
+template <typename Callback, typename Subject> static TextCallback withSubject (Callback callback, Subject subject)
 {
     if (! callback)
         return {};
     return [callback = std::move (callback), subject = std::move (subject)] (const std::string& text, Status status) { callback (text, subject, status); };
 }
 
-TextCallback plain (JsonCallback callback) { return tellingOf (std::move (callback), std::string()); }
-TextCallback forMarket (MarketCallback callback, bool shanghai) { return tellingOf (std::move (callback), shanghai); }
-TextCallback forCodes (CodesCallback callback, std::vector<std::string> codes) { return tellingOf (std::move (callback), std::move (codes)); }
+TextCallback plain (JsonCallback callback) { return withSubject (std::move (callback), std::string()); }
+TextCallback forMarket (MarketCallback callback, bool shanghai) { return withSubject (std::move (callback), shanghai); }
+TextCallback forCodes (CodesCallback callback, std::vector<std::string> codes) { return withSubject (std::move (callback), std::move (codes)); }
 
 // The same answer without its content: lists and tables are empty, single values stay.
 static json::Value emptied (const rapidjson::Value& value)
