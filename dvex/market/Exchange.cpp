@@ -76,6 +76,15 @@ int64_t Exchange::now() const { return inside->clock.now(); }
 void    Exchange::moveClock (int64_t time, std::optional<double> speed) { inside->clock.move (time, speed); }
 int64_t Exchange::currentDay() const { return inside->clock.present().midnight; }
 
+int64_t Exchange::currentDay (const std::string& code) const
+{
+    auto day = currentDay();
+    if (const auto* given = inside->fixed.daysOf (code))
+        if (const auto later = std::ranges::upper_bound (*given, day, {}, &FixedBar::time); later != given->begin())
+            day = std::prev (later)->time;
+    return day;
+}
+
 void Exchange::nextDay()
 {
     const auto& days = allTradingDays();

@@ -84,7 +84,7 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
             share.reachedAt = tick.time;
             share.opened = isFirst;
         }
-        const bool isAway = tick.price < share.limit * (1 - leftBy) || tick.time >= latest->midnight + clock_times::close;
+        const bool isAway = tick.price < share.limit * (1 - leftBy) || tick.time >= beijingMidnight (tick.time) + clock_times::close;
         if (share.atLimit == share.isReported || (share.isReported && ! isAway))
             continue;
         share.isReported = share.atLimit;
@@ -97,7 +97,7 @@ bool LimitUps::follow (const std::string& code, Share& share, std::vector<LimitE
 int LimitUps::daysBefore (const std::string& code) const
 {
     constexpr size_t most = 30;
-    const auto bars = exchange.bars (code, dayPeriod, most, exchange.currentDay(), Adjustment::none);
+    const auto bars = exchange.bars (code, dayPeriod, most, exchange.currentDay (code), Adjustment::none);
     const auto calm = std::find_if (bars.rbegin(), bars.rend(), [&, share = exchange.find (code)] (const auto& bar) { return ! isLimitUp (bar, *share); });
     return static_cast<int> (calm - bars.rbegin());
 }

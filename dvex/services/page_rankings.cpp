@@ -124,14 +124,13 @@ void institutions (const Exchange& exchange, FigureTable& table)
 void limitUps (Today& today, FigureTable& table)
 {
     table.columns = { { "昨日涨幅", Kind::percent }, { "今日开盘", Kind::percent }, { "最新价", Kind::price }, { "今日涨跌", Kind::percent }, { "成交额", Kind::number } };
-    const auto day = today.exchange.currentDay();
     for (size_t i = 0; i < today.codes.size() && table.rows.size() < longestTable; ++i)
     {
         // A quick look before the bars are read: a share that was at its limit yesterday hardly falls so far in three days.
         if (std::isnan (today[last][i]) || today[change3Days][i] < -0.12)
             continue;
         const auto& code = today.codes[i];
-        const auto bars = today.exchange.bars (code, market::dayPeriod, 1, day, market::Adjustment::none);
+        const auto bars = today.exchange.bars (code, market::dayPeriod, 1, today.exchange.currentDay (code), market::Adjustment::none);
         if (bars.empty() || ! market::isLimitUp (bars[0], *today.exchange.find (code)))
             continue;
         const auto quote = today.exchange.moment (code).quote;

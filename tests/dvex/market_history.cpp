@@ -1,4 +1,6 @@
 // Bars of all periods, ex-rights days, the securities that examples use, histories from files and trades from outside.
+#include <dvex/market/LimitUps.h>
+
 #include "market_support.h"
 
 #include <atomic>
@@ -327,6 +329,16 @@ TEST_F (MarketFiles, ReplaceAllDays)
     EXPECT_EQ (ofIndex[1].close, 3640.123);
     EXPECT_NEAR (exchange.moment ("SH000300").quote.last, 3640.12, 1e-9);
     EXPECT_TRUE (lines.empty()) << lines[0];
+}
+
+TEST_F (MarketFiles, CountTheirLimitUpsOnceWhenLaterDaysBegin)
+{
+    write ("SH600000.csv", "2024-05-08,10,10,10,10,1000000,10000000\n2024-05-09,10.5,11,10.4,11,1000000,10800000\n2024-05-10,11.5,12.1,11.4,12.1,1000000,11800000\n");
+    const Exchange exchange (settings ("2024-05-13 10:30:00"));
+    const auto events = LimitUps (exchange).today()->events;
+    const auto event = std::ranges::find (events, "SH600000", &LimitEvent::code);
+    ASSERT_NE (event, events.end());
+    EXPECT_EQ (event->daysInRow, 2);
 }
 
 TEST_F (MarketFiles, GiveTheMinutesOfADay)
