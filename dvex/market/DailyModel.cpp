@@ -103,6 +103,8 @@ ExRights DailyModel::yearlyEvent (const Share& share, int year) const
 std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
 {
     std::vector<ExRights> events;
+    if (fixed.daysOf (share.info->code) != nullptr)      // prices from a file don't follow them
+        return events;
     const auto add = [&] (const ExRights& event)
     {
         if (event.day >= firstDay && event.day <= lastDay && event.day > listedDay (share) + 20)

@@ -357,6 +357,16 @@ TEST_F (MarketFiles, GiveTheMinutesOfADay)
     EXPECT_TRUE (lines.empty());
 }
 
+TEST_F (MarketFiles, HaveNoExRightsDays)
+{
+    write ("SZ000114.csv", "2024-05-10,10,10,10,10,1000,10000\n");              // without it, 12 new shares for 10 in June
+    Exchange exchange (settings ("2024-05-10 10:30:00"));
+    const auto shares = exchange.moment ("SZ000114").quote.totalShares;
+    exchange.moveClock (parseTime ("2024-07-31 10:30:00"));
+    EXPECT_EQ (exchange.moment ("SZ000114").quote.totalShares, shares);
+    EXPECT_TRUE (exchange.dividends ("SZ000114", 1).empty());
+}
+
 TEST_F (MarketFiles, SkipWhatCannotBeRead)
 {
     write ("SZ000002.csv", "2024-05-08,10,11,9,10,1000,10000\nnonsense\n2024-05-09,10,9,11,10,1000,10000\n2024-05-09,10,11,9,10.5,1000,10250\n2024-05-08,1,1,1,1,1,1\n");
