@@ -324,8 +324,9 @@ static void findRange (BlockMoment& moment, const std::vector<BlockMinute>& minu
 }
 
 // The latest day from a file.
-static void setFixedDay (BlockMoment& moment, const DayBar& bar)
+static void setFixedDay (BlockMoment& moment, const std::vector<DayBar>& bars)
 {
+    const auto& bar = bars.back();
     const auto points = [&] (int steps) { return hundredths (bar.scale.price (steps)); };
     moment.opened = true;
     moment.previousClose = points (bar.previousClose);
@@ -338,6 +339,14 @@ static void setFixedDay (BlockMoment& moment, const DayBar& bar)
     moment.amount = bar.scale.wholeYuan (bar.amount);
     moment.bought = std::min (moment.bought, moment.volume);
     moment.lastTime = midnightOf (bar.day) + clock_times::close;
+
+    const auto closeBefore = [&] (size_t days) { return days < bars.size() ? points (bars[bars.size() - 1 - days].close) : 0; };
+    moment.close3Days = closeBefore (3);
+    moment.close5Days = closeBefore (5);
+    const auto count = std::min<size_t> (5, bars.size() - 1);
+    moment.usualVolumePerMinute = 0;
+    for (size_t days = 1; days <= count; ++days)
+        moment.usualVolumePerMinute += static_cast<double> (bars[bars.size() - 1 - days].lots) / static_cast<double> (count) / (minutesPerDay - 1);
 }
 
 std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progress progress, unsigned parts, bool wide) const
@@ -418,7 +427,7 @@ std::shared_ptr<const BlockMoment> BlockDays::moment (int block, int day, Progre
         findRange (b, path);
     if (const auto* rows = fileOf (block))
         if (const auto bars = barsOfFile (*rows, 10, 0, day); ! bars.empty())
-            setFixedDay (b, bars.back());
+            setFixedDay (b, bars);
     state.latest = moment;
     state.latestAt = progress;
     state.latestParts = parts;

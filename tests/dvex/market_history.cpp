@@ -328,6 +328,7 @@ TEST_F (MarketFiles, ReplaceAllDays)
     ASSERT_EQ (ofIndex.size(), 2u);
     EXPECT_EQ (ofIndex[1].close, 3640.123);
     EXPECT_NEAR (exchange.moment ("SH000300").quote.last, 3640.12, 1e-9);
+    EXPECT_NEAR (exchange.moment ("SH000300").quote.volumeRatio, 1.2, 1e-9);
     EXPECT_TRUE (lines.empty()) << lines[0];
 }
 
