@@ -232,7 +232,6 @@ void ShareDays::begin (State& state, const Share& share, int day) const
     state.day = day;
     state.settled = state.followed = nullptr;
     state.windowStart = state.windowEnd = 0;
-    state.key = mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (day));
     state.rewind();
 
     facts.fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
@@ -254,6 +253,7 @@ void ShareDays::begin (State& state, const Share& share, int day) const
         return;
 
     facts.bar = days.back();
+    state.key = mix (model.mixed (share.key), 0x71, static_cast<uint64_t> (facts.bar.day));
     if (const auto settled = model.settled (share, facts.bar.day); settled != nullptr)
         state.settled = settled->path;
 
