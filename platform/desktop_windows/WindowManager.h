@@ -9,7 +9,7 @@ namespace platform
 {
 
 ::Display* getDisplay();
-juce::ComponentPeer* findPeer (Window window);           // also found by the part that takes its keys; null: another program's window
+juce::ComponentPeer* findPeer (Window window);           // `window` may also be the child window that receives the keys. Null: another program's
 Window getWindow (const juce::ComponentPeer& peer);
 bool isManaged (const juce::ComponentPeer& peer);        // menus, tips and the like are left alone
 std::vector<unsigned long> getNumbers (Window window, const char* property, Atom type);         // windows and atoms are numbers, too

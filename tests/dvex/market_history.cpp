@@ -260,7 +260,7 @@ TEST (MarketCompany, FiguresFitTogether)
             }
         }
 
-    // Newly issued shares count as soon as the quotes are those of their first day.
+    // The company's figures include newly issued shares from the same moment as its quote: 09:00.
     for (const auto* time : { "2024-06-13 08:50:00", "2024-06-13 09:00:00" })
     {
         const Exchange morning (settingsAt (time));

@@ -182,7 +182,7 @@ void AreaOperator::barsChanged()
     repaint();
 }
 
-// In the page's coordinates; the band of the statistics stands over all of its height. Empty: nothing is marked.
+// In the page's coordinates. While the statistics are open, the marked range is as high as the page. Empty: nothing is marked.
 juce::Rectangle<int> AreaOperator::getArea() const
 {
     const auto& data = pane.getData();

@@ -144,7 +144,7 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     noteChanged();
 
     paramTable.setRows (toRows (formula.params));
-    declared.clear();                                    // parameters that only the table has stay there
+    declared.clear();                                    // else syncParams would remove parameters that only the former text declared
     document.replaceAllContent (juce::String (formula.getSource()));                   // can be undone
     codeEditor.moveCaretToTop (false);
     tableIsNewer = false;
