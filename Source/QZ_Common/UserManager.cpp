@@ -21,7 +21,7 @@ juce::File getUserListFile() { return platform::fileInRunFolder ("UserCustom/set
 
 juce::String findDeviceId()
 {
-    // Asking the machine starts several other programs, so it is done once. One that tells nothing gets an id of its own.
+    // Asking the machine starts several other programs, so it is done once. A machine without an id gets one here.
     auto& config = *AppConfig::getInstance();
     if (config.getValue ("device_id").toString().isEmpty())
     {

@@ -83,7 +83,7 @@ private:
     std::vector<UserRecord> users;                       // the first is the current one when somebody is signed in
     juce::String deviceId;
     std::pair<juce::String, juce::String> keptToken;     // user name and what the secret store holds for him
-    juce::String refusedToken;                           // the server refused this token: it isn't asked with it again
+    juce::String refusedToken;                           // the server refused this token: askServer doesn't send it again
     CallbackList<int, int> levelCallbacks;
     CallbackList<> tokenCallbacks;
 

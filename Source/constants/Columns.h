@@ -177,10 +177,10 @@ inline constexpr ConstantText DefaultColumnKeys[] = { "XuHao", "DaiMa", "MingChe
     "ZhenFu%", "ZhangTing", "DieTing", "WaiPan", "NeiPan", "MeiGuShouYi", "ShiYingLv", "ShiJingLv", "ZongShiZhi",
     "LiuTongShiZhi", "ZhuYingShouRu" };
 
-// By type of table, which a page in data/Page/ names as QuotationViewType. Rankings of whole markets and watch lists, 27 and 0, have
-// those above. 3 recently browsed, 5 nine rankings side by side (code, name, price and ranking field of each), 6 sectors of a share,
-// 7 members of a sector, 13 and 14 money flows, 25 northbound, 32 and 33 margin trading; 10, 11, 17 to 24, 29 to 31 and 34 results of
-// selections.
+// By type of table, which a page in data/Page/ names as QuotationViewType: 0 watch lists and 27 rankings of whole markets, both with
+// DefaultColumnKeys, 3 recently browsed, 5 nine rankings side by side (code, name, price and ranking field of each), 6 sectors of a
+// share, 7 members of a sector, 13 and 14 money flows, 25 northbound, 32 and 33 margin trading; 10, 11, 17 to 24, 29 to 31 and 34
+// results of selections.
 namespace table_columns
 {
 inline constexpr ConstantText type1[] = { "XuHao", "MingCheng", "ZuiXin", "ZhangFu%", "LiangBi", "ZhangSu%", "LingZhangGu",

@@ -74,7 +74,7 @@ private:
     juce::uint32 answeredAt = 0;                         // the last request, on the toolkit's clock
     bool listRead = false;
     bool listDoubtful = false;                           // the server's list is read again before the next request
-    // The request may have been carried out after the list was read: once all is sent, the list is read again.
+    // A request without an answer may have been carried out after the list was read: once all is sent, the list is read again.
     bool answerLost = false;
     int  connection = 0;                                 // counts connections: answers from earlier ones are void
     Renewal renewal { [this] { start(); } };

@@ -85,9 +85,9 @@ Result readText (const juce::File& file, juce::String& text, const IsCancelled& 
 }
 
 //======================================================================================================================
-// From each place on, the longest text that a name or code begins with counts, if it is one itself. A number that doesn't match as
-// a whole names nothing by its beginning, and no sector is named by the end of an unknown word: a picture may show a bank whose name
-// can't be read but for 银行.
+// Reads on for as long as some name or code begins like this; what was read counts if it is a whole name or code. A number that
+// doesn't match as a whole names nothing by its beginning, and no sector is named by the end of an unknown word: a picture may show
+// a bank whose name can't be read but for 银行.
 std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancelled& isCancelled)
 {
     std::vector<juce::juce_wchar> characters;

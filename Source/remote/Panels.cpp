@@ -100,7 +100,7 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
     dvex::QZdata_postControl (phone.toStdString(), ready, address.toStdString(), session.toStdString(), {});
 }
 
-// Somebody who can't sign in gives his phone number, and the exchange tells whether an adviser has asked for it.
+// Somebody who can't sign in gives his phone number, and the exchange tells whether an adviser waits for him.
 void applyForAssistance()
 {
     const auto phone = askForPhoneNumber (! CSunLoginClient::getInstance()->inUse());

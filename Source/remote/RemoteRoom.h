@@ -21,7 +21,7 @@ public:
     bool isRoomThere() const;                            // else the adviser has left it
 
     // All on the message thread, all may destroy this object.
-    std::function<void (juce::Rectangle<int> changed)> onPicture;                // changed empty: the whole picture
+    std::function<void (juce::Rectangle<int> changed)> onPicture;                // an empty area: the whole picture
     std::function<void()> onRoomEnded;
     std::function<void()> onJoinFailed;
 

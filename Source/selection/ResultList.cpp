@@ -65,8 +65,7 @@ template <typename Base> struct WithWholeTitles : Base
     {
         Base::prepareTitles (columns);
         const auto font = makeYaHeiFont (16.0f);
-        for (auto& column : columns)
-            // 24 pixels are for the arrow that tells the order.
+        for (auto& column : columns)                     // 24: room for the arrow that tells the order
             column.width = column.key == paperColumn ? paperWidth : juce::jmax (column.width, getTextWidth (font, column.title) + 24);
     }
 

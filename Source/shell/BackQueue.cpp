@@ -14,7 +14,7 @@ void CBackQueue::push (const juce::String& file, const ComponentParams& params)
         history.push_back (current);
     }
     current = { .params = params, .pageFile = file };
-    current.params.extend = juce::var();                          // its state is only known when the page is left
+    current.params.extend = juce::var();                          // the page's state is only known when it is left
 }
 
 juce::String CBackQueue::goBack()

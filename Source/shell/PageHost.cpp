@@ -144,7 +144,7 @@ bool PageHost::openVisitedPage (const PageRecord& visited)
         return false;
 
     auto page = visited;
-    if (page.params.extend.isVoid())                     // else the queue's own state counts: the page was open with something else since
+    if (page.params.extend.isVoid())                     // else the state that this visit left counts, not that of a later visit
         page.params.extend = manager.getPage (visited.pageFile).params.extend;
     openRecord (page, true);
     return true;

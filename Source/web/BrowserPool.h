@@ -1,4 +1,4 @@
-// Browsers of the page panels. Starting a host takes time, so two wait from the start, and a panel that closes leaves its browser here.
+// Browsers of the page panels. Starting a host takes time, so two wait from the start, and a closed panel leaves its browser here.
 #pragma once
 
 #include <vector>

@@ -224,7 +224,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     }
     if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded())
     {
-        escaping = true;                                 // from the web page's first address, this leads out of the program's page
+        escaping = true;                                 // at the web page's first address, Escape leads out of the program's page
         browser->goBack();
         return true;
     }

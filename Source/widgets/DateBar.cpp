@@ -107,7 +107,8 @@ void CDateBar::openCalendar()
     if (onOpening)
         onOpening();
     const auto today = boost::gregorian::day_clock::local_day();
-    const auto shown = ! day.is_special() ? day : limits.latest.is_special() ? today : limits.latest; // the calendar opens where a day can be chosen
+    // The calendar opens where a day can be chosen.
+    const auto shown = ! day.is_special() ? day : limits.latest.is_special() ? today : limits.latest;
     const auto monthsUntil = [] (Day from, Day to) { return 12 * (to.year() - from.year()) + to.month() - from.month(); };
     auto content = std::make_unique<CCalendar> (shown, clearable ? placeholder : juce::String());
     if (months)

@@ -108,9 +108,9 @@ private:
         return isPlain ? &region->clip : nullptr;
     }
 
-    // Edges move to the nearest whole pixel. With a scale they may lie within one, which both neighbours would paint otherwise: the
-    // later would cover a thin line of the earlier. Thin lines are equally thick wherever they stand, and never leave the pixels that
-    // they touch, as only those are painted anew when the lines change.
+    // Edges move to the nearest whole pixel. With a scale an edge may lie within a pixel, which both neighbours would paint otherwise:
+    // the later would cover a thin line of the earlier. Thin lines are equally thick wherever they stand, and never leave the pixels
+    // that they touch, as only those are painted anew when the lines change.
     juce::Rectangle<int> toPixels (juce::Rectangle<int> area) const
     {
         const auto& transform = stack->transform;
@@ -118,7 +118,8 @@ private:
             return transform.translated (area);
         const auto exact = transform.transformed (area.toFloat());
         const auto nearest = [] (float place) { return (int) std::ceil (place - 0.5f); };
-        const auto thicknessOf = [] (float line) { return (int) std::lround (line + 0.1f); };    // windows fit into whole pixels: a scale of 1.5 may be 1.4997
+        // Windows have whole pixels, so their scale may be 1.4997 in place of 1.5: that must be rounded up, too.
+        const auto thicknessOf = [] (float line) { return (int) std::lround (line + 0.1f); };
         const int left = nearest (exact.getX()), top = nearest (exact.getY());
         return { left, top, area.getWidth() == 1 ? thicknessOf (exact.getWidth()) : nearest (exact.getRight()) - left,
                  area.getHeight() == 1 ? thicknessOf (exact.getHeight()) : nearest (exact.getBottom()) - top };

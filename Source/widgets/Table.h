@@ -1,5 +1,5 @@
-// The table of all quotation lists. It asks its owner for the rows on screen (visibleRangeChanged) and keeps what is stored;
-// storing a row repaints that row only.
+// The table of all quotation lists. It asks its owner for the rows on screen (visibleRangeChanged) and keeps those that the owner
+// stores; storing a row repaints that row only.
 #pragma once
 
 #include <memory>

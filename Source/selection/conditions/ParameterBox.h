@@ -8,7 +8,7 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/TextEditors.h"
 
-class ConditionForm : public juce::Component             // what the forms share: the ground, OK (also by Return) and cancel
+class ConditionForm : public juce::Component             // what the forms share: background, OK (also by Return) and cancel
 {
 public:
     ConditionForm (int width, int height);

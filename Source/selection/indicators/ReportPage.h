@@ -28,7 +28,7 @@ private:
     struct Tab { juce::String id, text; };
     std::vector<Tab> tabs;
     juce::String shownTab;                               // its id
-    int keptIndex = -1;                                  // the tab of the page as it was left
+    int keptIndex = -1;                                  // the tab that was on when the page was left
     juce::Label time;
     InnerPanel page { *this };
     PoolData papers { Pool::researchPages };

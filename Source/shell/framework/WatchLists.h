@@ -37,7 +37,7 @@ struct WatchLists
 
     std::function<void()> manageGroups;
     std::function<GroupName()> chooseGroup;                                      // an empty name: cancelled
-    // selected: positions in codes. Without a group: the list isn't one, and nothing can be removed from it.
+    // selected: positions in codes. An empty group: the codes are from another list, from which nothing can be removed.
     std::function<void (const juce::StringArray& codes, const std::vector<int>& selected, const GroupName& group)> openBatchOperation;
     std::function<void (const GroupName& group)> showAddStockDialog;
     std::function<ChosenStock()> showStockSelectDialog;                          // an empty code: cancelled
