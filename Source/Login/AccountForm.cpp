@@ -244,8 +244,8 @@ void AccountForm::visibilityChanged()
         startAgain();
 }
 
-// A window that gets the keyboard hands it to its first field, which may be filled in. The cursor moves on at once, as the next key
-// may be waiting already.
+// A window that gets the keyboard hands it to its first field, which may be filled in. The cursor moves on at once, as the next
+// key may be waiting already.
 void AccountForm::focusOfChildComponentChanged (FocusChangeType cause)
 {
     if (! cursorPlaced && cause != focusChangedByMouseClick && hasKeyboardFocus (true))

@@ -4,8 +4,8 @@
 #include "QZ_Common/Network.h"
 #include "QZ_Common/UserChange.h"
 
-// The server accepts a code only once: when the user tries again, its first answer still counts. A password is sent again, as it may have
-// been changed meanwhile.
+// The server accepts a code only once: when the user tries again, its first answer still counts. A password is sent again, as
+// it may have been changed meanwhile.
 static bool usesCode (const RequestFields& fields)
 {
     return std::ranges::any_of (fields, [] (const auto& field) { return field.first.endsWith ("code"); });

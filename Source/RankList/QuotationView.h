@@ -39,7 +39,7 @@ public:
     juce::String getColumnKey (int columnId) const;
     int  getColumnFieldId (int columnId) const;
     void setTableType (int type);
-    void setCaption (const juce::String& text); // of the strip above or below the table, which appears with the caption
+    void setCaption (const juce::String& text);                                  // of the strip above or below the table, which appears with the caption
     void providedValuesChanged();                                                // after a change of what the model's valueProvider gives
     void setSortField (int field, bool markColumn = true);
     virtual void sortByColumn (int columnId, bool forwards);
@@ -169,7 +169,7 @@ public:
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // replaces the result
-    void setMarketBlock (const juce::String& blockId);                           // whose order the result takes; set before it. Empty: all shares
+    void setMarketBlock (const juce::String& blockId);                           // the result takes this block's order: call it first. Empty: all shares
 
     void sortByColumn (int columnId, bool forwards) override;
     void visibilityChanged() override;

@@ -45,7 +45,7 @@ PositionLevel getPositionLevel (PositionAspect aspect, int score)
 {
     const auto& levels = gaugeOf (aspect).levels;
     const auto level = std::ranges::find_if (levels, [score] (const Level& candidate) { return score <= candidate.highest; });
-    const bool isExact = aspect != PositionAspect::trend || (level != levels.end() && score == level->highest); // the trend has three values only
+    const bool isExact = aspect != PositionAspect::trend || (level != levels.end() && score == level->highest);      // the trend has three values only
     return score >= -100 && level != levels.end() && isExact ? PositionLevel { level->text, juce::Colour (level->colour) } : PositionLevel();
 }
 

@@ -147,7 +147,7 @@ class Compressor
 public:
     explicit Compressor (std::string_view sourceToUse) : source (sourceToUse)
     {
-        // What follows a short source in the window decides between equally long matches; it is fixed, so that results never differ.
+        // What follows a short source in the window decides between equally long matches, so it is fixed: results never differ.
         std::fill (std::begin (window), std::end (window), static_cast<uint8_t> (0xff));
         std::fill_n (window, windowSize - lookAhead, static_cast<uint8_t> (' '));
         std::fill (std::begin (right) + windowSize + 1, std::end (right), none);

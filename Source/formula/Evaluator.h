@@ -102,7 +102,7 @@ private:
     Value combineTexts (int operation, const Value& left, const Value& right) const;
     Value combineOr (Value& left, Value& right);
 
-    // Several operators are put off and computed together, in one loop. The postpone functions return no value when that can't be done
+    // Several operators are put off and computed in one loop. The postpone functions return no value when that can't be done
     bool canWait() const;
     static bool isView (const Value& value);
     static bool addSteps (PendingSteps& all, const Value& value);

@@ -21,7 +21,7 @@ private:
     std::vector<LegendEntry> items;
 };
 
-// Buttons for what isn't possible are hidden: the watch list and the overlays need their feature, 分时冲关 must be listed in the rights.
+// Buttons whose feature is missing are hidden, and so is 分时冲关 when the user's rights don't list it.
 class M_Title_Button final : public juce::Component
 {
 public:

@@ -17,7 +17,7 @@ public:
     void visibilityChanged() override;
 
 protected:
-    // Gets the data of params.code while the panel is visible. Called again when it becomes so, and for another security.
+    // Gets the data of params.code. Called whenever the panel becomes visible, and for another security while it is.
     virtual void startFollowing() = 0;
     virtual void stopFollowing() {}
 

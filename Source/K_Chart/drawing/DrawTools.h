@@ -16,7 +16,7 @@ public:
 
     int getPreferredWidth() const;
     int getPreferredHeight() const;
-    int getActiveToolId() const;                         // -1 none. While there is one, presses are for it, not for the chart
+    int getActiveToolId() const;                         // -1 none; else the chart ignores presses
     void releaseTool (int id = -1);                      // -1: all tools
     bool isHidePressed() const;
     void showHidden (const CLine_Manager& drawings);     // presses the button 隐藏|显示 when the drawings are hidden

@@ -32,7 +32,7 @@ void ChartCursor::chartMoved()
     {
         const int slot = data.getAnchorOffset();
         const bool isThere = slot >= 0 && slot <= getLastSlot();
-        standOn (isThere ? slot : findSlot (getPosition()), getPosition());      // when the bars are others, the cross-hair keeps its place
+        standOn (isThere ? slot : findSlot (getPosition()), getPosition());      // once other bars are on show, the cross-hair keeps its place
     }
     else if (const auto mouse = page.getMouseXYRelative(); showsLabels && hasLabelsFor (mouse))
         showAxisLabels (mouse.toFloat());

@@ -281,7 +281,7 @@ void ChartIndicators::endPreview()
         return;
     const juce::ScopedValueSetter<bool> restoring (isRestoring, true);
     const auto ended = *std::exchange (borrowed, std::nullopt);
-    const auto former = ended.former != nullptr ? store().getFormula (ended.former->getName()) : nullptr; // the former formula as it is stored now
+    const auto former = ended.former != nullptr ? store().getFormula (ended.former->getName()) : nullptr;        // as it is stored now
     if (ended.pane == nullptr)
     {
         if (former != nullptr)

@@ -19,7 +19,7 @@ public:
     int findBorder (juce::Range<int> area, int y) const;                         // the border above pane 1, 2, ...; 0: none there
     void dragBorder (juce::Range<int> area, int border, int y);
 
-    // pane: from 1, of two or more below the price pane. It takes nearly all of their height; again: back.
+    // Gives pane 1, 2, ... nearly all of the height below the price pane, or takes it back. Nothing happens when it is alone.
     void toggleEnlarged (int pane);
 
 private:

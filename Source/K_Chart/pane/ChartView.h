@@ -19,7 +19,7 @@ struct _KLINEDATA                                        // one bar on screen
     int64_t time = 0;                                    // 0: no bar in this slot
     juce::Point<float> openPoint, highPoint, lowPoint, closePoint;               // x: left edge, middle, middle, right edge
 
-    bool isFalling() const { return open > close || (open == close && previousClose > open); }   // NOLINT: prices as traded
+    bool isFalling() const { return open > close || (open == close && previousClose > open); }   // NOLINT: equal prices are exactly equal
 };
 
 template <typename T> class CBasic_View

@@ -17,7 +17,7 @@ public:
     CGraphBasicData() = default;
     virtual ~CGraphBasicData() = default;
 
-    virtual void setCode (const juce::String& code);     // empty: nothing changes
+    virtual void setCode (const juce::String& code);     // empty: the former code stays
     virtual void setPeriod (int newPeriod) { period = newPeriod; }
     virtual void reset();                                // no range on show; code, period and bar count stay
 

@@ -15,7 +15,7 @@ namespace
 {
 constexpr int64_t newest = 0x7fffffff;
 constexpr juce::uint32 keepsFor = 60'000;                // then the last bars are asked for again
-constexpr juce::uint32 triesFor = 600'000;               // after a failure, since somebody last wanted the bars
+constexpr juce::uint32 triesFor = 600'000;               // a failed request is repeated until nobody has read the bars for so long
 constexpr unsigned barsAhead = 500;                      // as many as a subscription begins with
 }
 

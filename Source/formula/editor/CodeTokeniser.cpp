@@ -30,7 +30,7 @@ struct Vocabulary
 
     void add (FormulaWord word)
     {
-        const bool isNew = word.word.isNotEmpty() && known.insert (word.word).second; // the function IF comes before the statement of that name
+        const bool isNew = word.word.isNotEmpty() && known.insert (word.word).second;        // the function IF comes before the statement of that name
         if (isNew)
             words.push_back (std::move (word));
     }

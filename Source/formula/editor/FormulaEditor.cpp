@@ -144,7 +144,7 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     noteChanged();
 
     paramTable.setRows (toRows (formula.params));
-    declared.clear();                                    // else syncParams would remove parameters that only the former text declared
+    declared.clear();                                    // so that parameters which the text doesn't declare stay in the table
     document.replaceAllContent (juce::String (formula.getSource()));                   // can be undone
     codeEditor.moveCaretToTop (false);
     tableIsNewer = false;

@@ -44,7 +44,7 @@ inline double dropRounding (double value)
     return rounding::hasDecimals (size) ? decimal : value;
 }
 
-// The same for an average. If only rounding tells it from the newest value, it becomes exactly that, even if that has more digits.
+// The same for an average. If only rounding tells it from the newest value, it becomes that value, which may have more digits.
 inline double dropRounding (double average, double newest)
 {
     return rounding::orNewest (average, dropRounding (average), newest);
