@@ -216,7 +216,7 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
         if (share.isB() || ! member.traded || over >= count)
             continue;
         DayFacts facts;
-        if (over + 1 == count || member.fixed)   // ShareDays keeps the sum of the flows up to now itself
+        if (over + 1 == count || member.fixed)   // ShareDays has the sum of the flows up to now
         {
             const auto flows = shares.moment (share, day, { count, 0 }, ShareDays::flows, &facts).flows;
             for (int m = over; m < count; ++m)

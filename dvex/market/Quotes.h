@@ -36,7 +36,7 @@ private:
     void fillShare (const Share& share, const Present& present, unsigned parts, v1::Dyna& quote, v1::FundFlow* flows,
         v1::FiveOrder* orders) const;
     void fillBlock (int block, const Present& present, unsigned parts, bool wide, v1::Dyna& quote, v1::FundFlow* flows) const;
-    double ordersAt (const Share& share, const Present& present, int price) const;       // volume of the orders there, as a part of the usual one
+    double ordersAt (const Share& share, const Present& present, int price) const;       // volume of the orders at this price; 1: the usual one
     void fillOrders (const Share& share, const DayFacts& facts, const ShareMoment& moment, const Present& present,
         v1::FiveOrder& orders) const;
 

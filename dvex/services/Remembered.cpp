@@ -70,7 +70,7 @@ void Remembered::save()
     if (writeFile (rememberedFile, content, 0600))
         return;
     std::lock_guard lock (mutex);
-    if (! std::exchange (unsaved, true))                 // already true: a change made meanwhile saves all of it
+    if (! std::exchange (unsaved, true))                 // already true: a later change will save everything
         executor.postAfter (Milliseconds (5000), [this] { save(); });
 }
 

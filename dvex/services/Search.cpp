@@ -86,7 +86,7 @@ void Search::collectSecurities (const std::string& text, int mask, std::vector<s
         if ((key->second->maskBits & mask) != 0)
             found.emplace_back (key->first != text, key->second);
 
-    // A security may be found by several keys; one that the text matches as a whole counts.
+    // A security may be found by several keys. Of these, a key that equals the text is kept.
     const auto start = found.begin() + static_cast<ptrdiff_t> (first);
     std::sort (start, found.end(), [] (const auto& a, const auto& b) { return std::tie (a.second, a.first) < std::tie (b.second, b.first); });
     found.erase (std::unique (start, found.end(), [] (const auto& a, const auto& b) { return a.second == b.second; }), found.end());

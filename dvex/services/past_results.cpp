@@ -255,7 +255,7 @@ void qzxg::QZdata_get20CeLueXuanGu (ZiJinType type, const std::string& pool, con
             return firstOnes (library, boughtBy (library, static_cast<Buyer> (type), days, fitsOf (name)), days);
         if (type == ZiJinType::contested)
             return firstOnes (library, contested (library, days), days);
-        // The days on which a share of the pool gave the signals that `name` lists; if it is empty, those of the choice pool.
+        // The days on which a share of the pool gave the signals that `name` lists, or without any, the two that the choice pool asks for.
         static const std::map<ZiJinType, const char*> byCompany { { ZiJinType::research, "MuBiao_YB" }, { ZiJinType::whiteHorse, "MuBiao_BM" }, { ZiJinType::forecast, "MuBiao_YQ" },
                                                                   { ZiJinType::basic, "MuBiao_JC" }, { ZiJinType::combined, "MuBiao_ZH" } };
         auto signals = runtime::split (name, ",");

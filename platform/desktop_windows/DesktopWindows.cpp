@@ -393,7 +393,7 @@ void DesktopWindows::letFilmCover (const juce::Component& page, bool isRunning)
     else if (! isRunning && covered.erase (window) != 0)
     {
         keepOnTop (window, true);
-        for (const auto other : getWindowOrder())        // some window managers leave dialogs that it opened meanwhile below it
+        for (const auto other : getWindowOrder())        // some window managers leave the window's newer dialogs below it
             if (other != window && belongsTo (other, window))
                 putAbove (other, window);
     }

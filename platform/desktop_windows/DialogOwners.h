@@ -19,7 +19,7 @@ public:
     Window getLastUsed();                                // the last one of those that are still open
 
     static bool isMinimisedWithOwner (Window window);
-    bool getsKeys (Window window);                       // if it is the foremost window for which this is true
+    bool getsKeys (Window window);                       // the foremost of the windows for which this is true gets them
     Window findNext (Window closing);                    // the window that gets the keyboard next; 0: the window manager decides
 
     juce::Component::SafePointer<juce::Component> uncovered;                     // a window that comes to lie over this one becomes its owner

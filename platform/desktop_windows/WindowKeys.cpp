@@ -12,9 +12,9 @@ unsigned long juce_getCurrentFocusWindow (ComponentPeer* peer);                 
 namespace platform
 {
 
-// With the time "now", this would defeat the window manager, which uses the time of the click for a window that is just opening: the
-// server drops what is older than the last change. So the time is never newer than what the manager told. Only call-outs and menus,
-// which it leaves alone, take the keyboard at once.
+// When a window opens, the window manager gives it the keyboard with the time of the click, and the server drops what is older than the
+// last change. So in place of CurrentTime, which means now, this uses the time that was given last. Only call-outs and menus, which the
+// manager leaves alone, take the keyboard at once.
 void WindowKeys::give (Window window, int revert, Time time)
 {
     auto* peer = findPeer (window);

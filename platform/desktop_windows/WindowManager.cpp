@@ -38,8 +38,8 @@ void ask (Window window, const char* message, std::initializer_list<unsigned lon
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
 }
 
-// The window manager reads _NET_WM_STATE at some moment while the window opens, and wants to be asked from then on. So this does both
-// until the window is open.
+// The window manager reads _NET_WM_STATE at some moment while the window opens, and wants to be asked from then on. So until the window
+// is open, this asks and also writes the property.
 void changeState (Window window, bool add, const char* state, const char* otherState = nullptr)
 {
     constexpr unsigned long fromProgram = 1;

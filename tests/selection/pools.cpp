@@ -28,7 +28,7 @@ protected:
     }
     static CQuotationViewWithResult& viewOf (juce::Component& page) { return findChild<CSelectStockResult> (page)->getView(); }
     static int countRows (juce::Component& page) { return viewOf (page).getModel().getNumRows(); }
-    static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")    // with count shares, also the marked one
+    static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")    // with `count` shares, the marked one among them
     {
         juce::StringArray items { "{\"marketCode\":\"" + view.getStockCode() + "\"}" };
         for (const auto& row : view.getModel().getAllRows())

@@ -232,7 +232,7 @@ TEST (KeptPicture, IsWhatItsComponentWouldPaint)
         }
 }
 
-// After a change, the component is painted without its kept picture. The next time, that must show the change, too.
+// After a change, the component is painted without its kept picture. The next time, the picture must show the change, too.
 TEST (KeptPicture, ShowsTheLatestContent)
 {
     struct Ground final : juce::Component
