@@ -381,6 +381,8 @@ TEST_F (Login, RegistrationSignsInAndThePasswordCanBeRecovered)
     press (*page, "登 录"_s);
     ASSERT_TRUE (waitForLogin());
     EXPECT_EQ (CUserMgr::getInstance()->getUserLevel(), 128);
+    openPage ({});
+    EXPECT_EQ (textIn (*page, "用户名"_s), "demo128") << "not who registered before";
 
     const InDialog change ("修改密码"_s, [&] (juce::Component& dialog)
     {

@@ -197,19 +197,12 @@ TEST_F (Services, WhoSignsInOnAFullDiskIsWrittenOnceThereIsSpace)
     const auto file = fileInRunFolder ("UserCustom/set.xml"), block = fileInRunFolder ("UserCustom/set.xml.tmp");
     block.getChildFile ("x").create();
     UserRecord user;
+    user.userName = "latecomer";
     user.loginType = LoginType::password;
-    for (const auto* name : { "former", "latecomer" })
-    {
-        user.userName = name;
-        users().signIn (user);
-    }
+    users().signIn (user);
     EXPECT_FALSE (file.loadFileAsString().contains ("latecomer"));
     block.deleteRecursively();
     EXPECT_TRUE (waitUntil ([&] { return file.loadFileAsString().contains ("latecomer"); }));
-
-    juce::String offered;                                // by the next login
-    users().resumeLogin ([&] (bool, const UserRecord& known) { offered = known.userName; });
-    EXPECT_TRUE (waitUntil ([&] { return offered == "latecomer"; })) << offered;
 }
 
 TEST_F (Services, AUserNameNeverLeavesItsFolder)
