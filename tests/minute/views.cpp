@@ -44,10 +44,10 @@ TEST_F (MinuteViews, FollowsAListAndLeavesNothingBehind)
     runMessageLoop (200);
     EXPECT_EQ (chart->getNumShownDays(), 1) << "there is no room for more";
 
-    chart->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).set ("Code", "SZ000001").set ("HistoryDate", 20240509));       // of a K-line
+    chart->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).set ("Code", "SZ000001").set ("HistoryDate", 20240509));
     ASSERT_TRUE (waitUntil ([&] { return chart->getStockCode() == "SZ000001"; }) && showsLine (*chart));
     press (*chart, juce::KeyPress::rightKey);
-    EXPECT_EQ (getBeijingDate (chart->getCrossHairTime()), 20240509);
+    EXPECT_EQ (getBeijingDate (chart->getCrossHairTime()), 20240509) << "the day whose K-line was opened";
     chart = nullptr;
     EXPECT_EQ (countSubscriptions(), 0);
 }
