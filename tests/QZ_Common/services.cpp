@@ -26,14 +26,12 @@ namespace
 {
 using platform::fileInRunFolder;
 
-constexpr int accountTime = 30000;                       // the server makes its accounts first, with slow password hashes
-
 AccountAnswer ask (int id, const RequestFields& fields)
 {
     const auto answers = std::make_shared<std::vector<AccountAnswer>>();
     sendAccountRequest (id, fields, [answers] (const AccountAnswer& answer) { answers->push_back (answer); });
     EXPECT_TRUE (answers->empty()) << "answered inside the call";
-    EXPECT_TRUE (waitUntil ([&] { return ! answers->empty(); }, accountTime));
+    EXPECT_TRUE (waitUntil ([&] { return ! answers->empty(); }));
     return answers->empty() ? AccountAnswer() : answers->front();
 }
 

@@ -28,7 +28,6 @@ protected:
 
     static void signIn (int level)
     {
-        constexpr int accountTime = 30000;               // the server makes its accounts first
         const auto phone = juce::String (19900000000 + level);
         const auto answered = std::make_shared<bool> (false);
         sendAccountRequest (10001, { { "username", phone }, { "password", passwordOf (phone) } }, [answered] (const AccountAnswer& answer)
@@ -36,7 +35,7 @@ protected:
             *answered = answer.ok;
             changeUser (readUserRecord (answer.data, LoginType::password));
         });
-        ASSERT_TRUE (waitUntil ([&] { return *answered; }, accountTime));
+        ASSERT_TRUE (waitUntil ([&] { return *answered; }));
         const auto connected = std::make_shared<bool> (false);
         waitForMarketConnection ([connected] (bool isConnected) { *connected = isConnected; });
         ASSERT_TRUE (waitUntil ([&] { return *connected; }));
