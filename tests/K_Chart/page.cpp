@@ -356,9 +356,7 @@ TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)
     {
         auto* dialog = juce::ModalComponentManager::getInstance()->getModalComponent (0);
         ASSERT_NE (dialog, nullptr);
-        auto* earlier = findChild<juce::Button> (*dialog, [] (auto& button) { return button.getName() == "startLeft"; });
-        ASSERT_NE (earlier, nullptr);
-        earlier->onClick();
+        getChild<juce::Button> (*dialog, [] (auto& button) { return button.getName() == "startLeft"; }).onClick();
         EXPECT_TRUE (waitUntil ([&] { return data.getBarTime (data.getFirstIndex()) < before; }));
         juce::ModalComponentManager::getInstance()->cancelAllModalComponents();
     });

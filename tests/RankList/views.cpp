@@ -156,12 +156,11 @@ TEST_F (Views, EveryListSaysWhatItCouldNotGetUntilItComes)
 TEST_F (Views, ARankingOfAnotherPeriodIsNotShownInPlaceOfOneThatFailed)
 {
     auto rankings = makePanel<RankList::CRankListComponent> (R"({"defaultBlock":"HS_A"})");
-    auto* period = findChild<juce::ComboBox> (*rankings);
-    ASSERT_NE (period, nullptr);
-    auto& list = dynamic_cast<CQuotationViewBase&> (*period->getParentComponent());
+    auto& period = getChild<juce::ComboBox> (*rankings);
+    auto& list = dynamic_cast<CQuotationViewBase&> (*period.getParentComponent());
     ASSERT_TRUE (waitUntil ([&] { return codeAt (list, 0).isNotEmpty(); }));
     library_test::control ("next IBlockSort::addCallback fail");
-    period->setSelectedId (1, juce::sendNotificationSync);
+    period.setSelectedId (1, juce::sendNotificationSync);
     EXPECT_TRUE (waitUntil ([&] { return list.hasFailed(); }));
     EXPECT_EQ (list.getTable().getRowCount(), 0);
     EXPECT_TRUE (waitUntil ([&] { return codeAt (list, 0).isNotEmpty(); }));

@@ -178,7 +178,7 @@ TEST_F (CapitalPanels, AdviceStandsUnderItsDay)
 
     PositionControl page ({ .componentName = "Page" });
     page.setSize (1280, 500);
-    EXPECT_GT (findChild<Position_K> (page)->getHeight(), 300) << "a low page scrolls";
+    EXPECT_GT (getChild<Position_K> (page).getHeight(), 300) << "a low page scrolls";
 }
 
 TEST_F (CapitalPanels, EarlierAdviceIsMissedUntilItComes)

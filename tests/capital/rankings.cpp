@@ -200,16 +200,16 @@ TEST_F (Rankings, ASearchEndsWithItsTextOrByItsTab)
     auto& view = stocks (*page);
     ASSERT_TRUE (waitUntil ([&] { return numRows (view) > 1000; }));
     auto& search = *dynamic_cast<CSearchBar*> (page->getChildComponent (0));
-    auto* editor = findChild<MyEditor> (search);
+    auto& editor = getChild<MyEditor> (search);
     for (const bool byTab : { false, true })
     {
-        editor->setText ("600000");
-        editor->keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
+        editor.setText ("600000");
+        editor.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
         ASSERT_TRUE (waitUntil ([&] { return numRows (view) == 1; }));
         if (byTab)
             choose (*page, page->tabBar->getCurrentTabName());
         else
-            editor->setText ({});
+            editor.setText ({});
         EXPECT_TRUE (waitUntil ([&] { return numRows (view) > 1000; }));
         EXPECT_EQ (search.getText(), juce::String());
     }
@@ -219,7 +219,7 @@ TEST_F (Rankings, AFruitlessSearchIsToldBesideItsText)
 {
     const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000);
     auto& search = *page->getChildComponent (0);
-    auto& editor = *dynamic_cast<MyEditor*> (*std::ranges::find_if (search.getChildren(), [] (auto* child) { return dynamic_cast<MyEditor*> (child) != nullptr; }));
+    auto& editor = getChild<MyEditor> (search);
     editor.setText ("qqqq");
     editor.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
 
@@ -270,9 +270,9 @@ TEST_F (Rankings, APageComesBackAsItWasLeft)
 TEST_F (Rankings, APeriodStartsBeforeItEnds)
 {
     const auto page = makePage<CFundFlowListComplex> ("HS_A", 1000, period ("20240506", "20240509"));
-    auto& start = *findChild<CDateBar> (*page);
-    start.mouseUp (makeMouseEvent (start, { 5, 5 }, { 5, 5 }, juce::ModifierKeys::leftButtonModifier));
-    auto& calendar = *findChild<CCalendar> (*juce::Component::getCurrentlyModalComponent());
+    auto& start = getChild<CDateBar> (*page);
+    click (start, { 5, 5 });
+    auto& calendar = getChild<CCalendar> (*juce::Component::getCurrentlyModalComponent());
     click (calendar, { 140, 107 });                      // the 9th
     EXPECT_EQ (toText (start.getDay()), "2024-05-06");
     click (calendar, { 100, 107 });
@@ -347,7 +347,7 @@ TEST_F (Rankings, MarginFiguresCanBeSortedAfterARefreshThatFailed)
     ASSERT_EQ (codeAt (view, 0), first) << "the former figures stay";
 
     const int column = view.getTable().getView().getColumnKeys().indexOf ("MarginTradingBalance") + 1;
-    EXPECT_TRUE (view.getTable().getView().getColumnLayout().find (column)->has (TableColumns::sortable));
+    EXPECT_TRUE (view.getTable().getView().getColumnLayout().find (column)->has (TableColumns::sortable)) << "by a click on its title";
     view.sortByColumn (column, false);
     EXPECT_TRUE (waitUntil ([&] { return codeAt (view, 0) != first; }, 1000));
 }

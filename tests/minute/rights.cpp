@@ -8,6 +8,7 @@
 #include "QZ_Common/UserManager.h"
 #include "minute/MinuteView.h"
 #include "tests/support/Exchange.h"
+#include "tests/support/FindChild.h"
 
 namespace
 {
@@ -63,8 +64,7 @@ TEST_F (IndicatorRights, FiguresGoWithTheRight)
     EXPECT_FALSE (chart.isBreakthroughOn());
     signIn (64);
     EXPECT_TRUE (waitUntil ([&] { return countVisiblePanes (chart) == 2 && chart.isBreakthroughOn(); }));
-    const auto* pane = *std::ranges::find_if (chart.getChildren(), [] (auto* child) { return dynamic_cast<SecondBlock*> (child) != nullptr; });
-    EXPECT_EQ (std::ranges::count_if (pane->getChildren(), &juce::Component::isVisible), 3) << "title, figures and axis, but no notice over them";
+    EXPECT_EQ (std::ranges::count_if (getChild<SecondBlock> (chart).getChildren(), &juce::Component::isVisible), 3) << "title, figures and axis, but no notice over them";
 
     control ("right 10117=listed");
     EXPECT_TRUE (waitUntil ([&] { return countVisiblePanes (chart) == 1; }));

@@ -141,7 +141,7 @@ TEST_F (MinuteViews, OverlaysShareDaysAndRange)
     chart->setStockCode ("SH600000");
     EXPECT_TRUE (chart->getPricePane().hasOverlay ("SZ300480"));
     EXPECT_TRUE (chart->getPricePane().hasOverlay ("SH603785"));
-    findChild<MainBlock> (*chart)->removeOverlay (0);    // all of them
+    getChild<MainBlock> (*chart).removeOverlay (0);      // all of them
     EXPECT_EQ (chart->getPricePane().getNumOverlays(), 0);
 }
 
@@ -153,8 +153,7 @@ TEST_F (MinuteViews, IndicatorIsThereTheNextDay)
     chart->setStockCode ("SH600000");
     EXPECT_EQ (chart->getSubIndicator(), "VOL");
     EXPECT_TRUE (chart->showIndicator ("MACD"));
-    const auto isStrip = [] (auto* child) { return dynamic_cast<BtnContent*> (child) != nullptr; };
-    EXPECT_EQ (dynamic_cast<BtnContent&> (**std::ranges::find_if (chart->getChildren(), isStrip)).getToggledTexts(), juce::StringArray ("MACD"));
+    EXPECT_EQ (getChild<BtnContent> (*chart).getToggledTexts(), juce::StringArray ("MACD"));
     EXPECT_FALSE (chart->showIndicator ("KDJ"));
     chart = nullptr;
     chart = makeChart (settings);

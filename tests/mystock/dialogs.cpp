@@ -21,7 +21,7 @@ protected:
     }
     static void press (juce::Component& panel, const juce::String& text)
     {
-        findChild<juce::Button> (panel, [&] (auto& button) { return button.getButtonText() == text; })->onClick();
+        getChild<juce::Button> (panel, [&] (auto& button) { return button.getButtonText() == text; }).onClick();
     }
 };
 
@@ -108,8 +108,7 @@ TEST_F (Dialogs, BatchCountsItsTicks)
 
     manager().addStocks (codes, own);
     panel.setStocks (codes, {}, own);
-    const auto isList = [] (auto* child) { return dynamic_cast<juce::ListBox*> (child) != nullptr; };
-    auto& list = dynamic_cast<juce::ListBox&> (**std::ranges::find_if (panel.getChildren(), isList));
+    auto& list = getChild<juce::ListBox> (panel);
     for (const auto& [row, inSeries] : { std::pair (3, 1), { 3, 2 }, { 4, 3 }, { 4, 4 }, { 5, 1 }, { 6, 1 }, { 6, 1 } })          // the wheel brings another row under the mouse
         list.getModel()->listBoxItemClicked (row, { juce::Desktop::getInstance().getMainMouseSource(), {}, juce::ModifierKeys::leftButtonModifier,
                                                     0, 0, 0, 0, 0, &list, &list, {}, {}, {}, inSeries, false });

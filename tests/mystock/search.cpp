@@ -134,22 +134,21 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
     juce::StringArray events;
     bar.onStockChosen = [&] (const v1::ObjInfo& info) { events.add (info.code); };
     bar.onCleared = [&] { events.add ("cleared"); };
-    auto* editor = findChild<MyEditor> (bar);
-    ASSERT_NE (editor, nullptr);
+    auto& editor = getChild<MyEditor> (bar);
     const auto enter = [&] (const char* text)
     {
-        editor->setText (text);
+        editor.setText (text);
         runMessageLoop (20);
-        editor->keyPressed (Key (Key::returnKey));
+        editor.keyPressed (Key (Key::returnKey));
         runMessageLoop (20);                             // what the field shows now is not searched again
-        return editor->getText();
+        return editor.getText();
     };
     EXPECT_EQ (enter ("600000"), "600000");
     EXPECT_EQ (enter ("pfyh"), "浦发银行"_s);
     EXPECT_EQ (enter ("qqqq"), "qqqq");
     EXPECT_EQ (enter (""), "");
-    editor->setText ("000002");
-    editor->keyPressed (Key (Key::returnKey));           // both at once, when the program was busy
+    editor.setText ("000002");
+    editor.keyPressed (Key (Key::returnKey));            // both at once, when the program was busy
     EXPECT_EQ (events.joinIntoString (" "), "SH600000 SH600000 cleared SZ000002");
 }
 

@@ -152,7 +152,7 @@ TEST_F (Selections, ACombinationIsSavedOnceUnderANameThatIsShortEnough)
     const auto openBox = [&] (const juce::String& condition) -> CCombinNameSetBox&
     {
         getChild<CConditionSelected> (*page).addList (store.findByName (condition)->conditions);
-        findChild<juce::Button> (*page, [] (auto& button) { return button.getButtonText() == "保存组合"_s; })->onClick();
+        getChild<juce::Button> (*page, [] (auto& button) { return button.getButtonText() == "保存组合"_s; }).onClick();
         return getChild<CCombinNameSetBox> (*juce::ModalComponentManager::getInstance()->getModalComponent (0));
     };
     auto& box = openBox ("0#净资产收益率"_s);
@@ -178,7 +178,7 @@ TEST_F (Selections, ACombinationIsSavedOnceUnderANameThatIsShortEnough)
     ASSERT_NE (store.findByName (saved), nullptr);
 
     auto& again = openBox ("1#每股收益"_s);
-    findChild<juce::TextEditor> (again)->setText (getKeyText (saved));
+    getChild<juce::TextEditor> (again).setText (getKeyText (saved));
     juce::MessageManager::callAsync ([]
     {
         auto* question = juce::ModalComponentManager::getInstance()->getModalComponent (0);
@@ -328,21 +328,22 @@ TEST_F (Selections, TheChooserRemembersWhatWasUsed)
     EXPECT_EQ (block_chooser::getGroupKey ("银行"_s), "Y");
     EXPECT_EQ (block_chooser::getGroupKey ("0x5G"), "X");
 
+    const auto& industries = data.getFamily (block_chooser::industries);
     {
-        blockChooseComponent chooser ({ data.getFamily (block_chooser::industries).front() });
-        findChild<juce::Button> (chooser, [] (auto& button) { return button.getButtonText() == "行业板块"_s; })->onClick();
+        blockChooseComponent chooser ({ industries.front() });
+        getChild<juce::Button> (chooser, [] (auto& button) { return button.getButtonText() == "行业板块"_s; }).onClick();
         auto& all = getChild<CToggleButton> (chooser);
         EXPECT_FALSE (all.getToggleState()) << "only one is chosen";
 
         auto& search = getChild<CSearchEditor> (chooser);
-        search.setText (juce::String (data.getFamily (block_chooser::industries).back().name));
+        search.setText (juce::String (industries.back().name));
         runMessageLoop (50);
         search.keyPressed (juce::KeyPress (juce::KeyPress::returnKey));
-        EXPECT_EQ (chooser.getChosenBlocks().back().id, data.getFamily (block_chooser::industries).back().id);
+        EXPECT_EQ (chooser.getChosenBlocks().back().id, industries.back().id);
 
         all.setToggleState (true, juce::sendNotificationSync);
         EXPECT_TRUE (all.getToggleState());
-        EXPECT_EQ (chooser.getChosenBlocks().size(), data.getFamily (block_chooser::industries).size());
+        EXPECT_EQ (chooser.getChosenBlocks().size(), industries.size());
     }
     file.deleteFile();
 }

@@ -37,11 +37,11 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     const auto asked = [] { return newCalls ("qzxg::QZdata_get").size(); };
     EXPECT_EQ (asked(), 4) << "when it opens";
 
-    findChild<SidebarComponent> (*page)->selectItem (1, true);
+    getChild<SidebarComponent> (*page).selectItem (1, true);
     EXPECT_EQ (asked(), 4);
     EXPECT_EQ (static_cast<int> (page->getPageState()["curFundsType"]), 2);
 
-    auto& row = *findChild<CAppendCondition> (*page);
+    auto& row = getChild<CAppendCondition> (*page);
     row.onChange ({ .first = true });
     EXPECT_EQ (asked(), 4);
     row.onChange ({ .isChosen = true });
@@ -49,13 +49,12 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     const auto own = page->getPageState()["conditions"][2];
     EXPECT_TRUE (own["complex"]);
     EXPECT_FALSE (own["firstCondition"]) << "the server's choice goes with no condition";
-    findChild<SidebarComponent> (*page)->selectItem (0, true);
+    getChild<SidebarComponent> (*page).selectItem (0, true);
     EXPECT_EQ (asked(), 4);
     EXPECT_FALSE (page->getPageState()["conditions"][2]["complex"]) << "and is that of one kind";
 
-    const auto* upper = findChild<CExtendSelectStockResult> (*page);
-    const auto* lower = findChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != upper; });
-    lower->onFundsTopChanged (true);
+    const auto& upper = getChild<CExtendSelectStockResult> (*page);
+    getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).onFundsTopChanged (true);
     EXPECT_EQ (asked(), 1);
 }
 
@@ -73,13 +72,13 @@ TEST_F (Indicators, APageOfOneSignalAsksForIt)
 TEST_F (Indicators, PicksStandAsTheyAreSent)
 {
     const juce::String settings (R"({"signalFormula":"多头启动","formulaId":"0"})"_s);
-    const auto orderOf = [] (CFormulaSelectStock& page) { return findChild<CSelectStockResult> (page)->getView().getModel().getBlock().sortField; };
+    const auto orderOf = [] (CFormulaSelectStock& page) { return getChild<CSelectStockResult> (page).getView().getModel().getBlock().sortField; };
     auto page = makePanel<CFormulaSelectStock> (settings);
     EXPECT_EQ (orderOf (*page), -1);
 
-    findChild<CSelectStockResult> (*page)->getView().setSortField (199);
+    getChild<CSelectStockResult> (*page).getView().setSortField (199);
     const auto state = page->getPageState();
-    findChild<CSelectStockCondition> (*page)->onConfirm();
+    getChild<CSelectStockCondition> (*page).onConfirm();
     EXPECT_EQ (orderOf (*page), -1);
 
     CFormulaSelectStock again { PanelContext { .componentName = "Again", .pageParams = [state] { return state; } } };
@@ -113,7 +112,7 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
 {
     const juce::String settings (R"({"ShowFundsTop":true,"siderBar":{"current":0,"FUNCLIST":[{"id":"qzp_lh","title":"a","function":"longhu"}]}})");
     auto page = makePanel<CFundsRevealed> (settings);
-    const auto viewOf = [] (CFundsRevealed& funds) -> CQuotationViewWithResult& { return findChild<CExtendSelectStockResult> (funds)->getView(); };
+    const auto viewOf = [] (CFundsRevealed& funds) -> CQuotationViewWithResult& { return getChild<CExtendSelectStockResult> (funds).getView(); };
     auto& view = viewOf (*page);
     ASSERT_TRUE (waitUntil ([&] { return view.getModel().getNumRows() > 5; }));
     static_cast<CTableView::Listener&> (view).sortOrderChanged (view.getTable().getView().findColumn ({ "量比"_s }), false);

@@ -12,13 +12,13 @@ using PastResults = ListTest;
 
 namespace
 {
-juce::TableListBox& tableOf (CFormulaHistoryRecord& record) { return *findChild<juce::TableListBox> (record); }
+juce::TableListBox& tableOf (CFormulaHistoryRecord& record) { return getChild<juce::TableListBox> (record); }
 }
 
 TEST_F (PastResults, PagesComeFromOneAnswerUntilItIsUsedUp)
 {
     CFormulaHistoryRecord record (PastResultsSource { .indicator = "趋势共振"_s });
-    auto& pages = *findChild<CPageNumberBar> (record);
+    auto& pages = getChild<CPageNumberBar> (record);
     ASSERT_TRUE (waitUntil ([&] { return pages.getPageCount() > 14; }));
     EXPECT_EQ (tableOf (record).getRowContainingPosition (10, 28 + 14 * 28 + 5), 14);
     EXPECT_EQ (pages.getCurrentPage(), 1);
@@ -38,7 +38,7 @@ TEST_F (PastResults, PagesComeFromOneAnswerUntilItIsUsedUp)
 TEST_F (PastResults, ALatePageDoesntPushAwayTheOneOnShow)
 {
     CFormulaHistoryRecord record (PastResultsSource { .indicator = "趋势共振"_s });
-    auto& pages = *findChild<CPageNumberBar> (record);
+    auto& pages = getChild<CPageNumberBar> (record);
     ASSERT_TRUE (waitUntil ([&] { return pages.getPageCount() > 14; }));
     library_test::control ("next qzxg::QZdata_getLiShiZhanJi delay=300");
     pages.setCurrentPage (14);
@@ -50,7 +50,7 @@ TEST_F (PastResults, ALatePageDoesntPushAwayTheOneOnShow)
 TEST_F (PastResults, AFailureIsToldOnceHoweverOftenItIsRepeated)
 {
     CFormulaHistoryRecord record (PastResultsSource { .indicator = "趋势共振"_s });
-    auto& pages = *findChild<CPageNumberBar> (record);
+    auto& pages = getChild<CPageNumberBar> (record);
     ASSERT_TRUE (waitUntil ([&] { return pages.getPageCount() > 14; }));
     const auto isTold = []
     {
@@ -71,11 +71,11 @@ TEST_F (PastResults, AFailureIsToldOnceHoweverOftenItIsRepeated)
 TEST_F (PastResults, OnlyAConfirmedRangeCounts)
 {
     CFormulaHistoryRecord record (PastResultsSource { .kind = ListKind::marginTrading });
-    auto& start = *findChild<CDateBar> (record);
+    auto& start = getChild<CDateBar> (record);
     ASSERT_TRUE (waitUntil ([&] { return ! start.getDay().is_special(); }));
     const auto first = start.getDay();
     start.setDay (first + boost::gregorian::days (5));
-    findChild<juce::ComboBox> (record)->setSelectedId (3, juce::sendNotificationSync);
+    getChild<juce::ComboBox> (record).setSelectedId (3, juce::sendNotificationSync);
     ASSERT_TRUE (waitUntil ([&] { return tableOf (record).getHeader().getColumnName (4) == "3日最高涨幅"_s; }));
     EXPECT_EQ (callsOf ("lrcl::getHistoryResult").back()["arguments"][1], juce::String (boost::gregorian::to_iso_extended_string (first)));
 }

@@ -26,7 +26,7 @@ protected:
         page->applyLayoutParams (juce::JSON::parse ("{}"));
         return page;
     }
-    static CQuotationViewWithResult& viewOf (juce::Component& page) { return findChild<CSelectStockResult> (page)->getView(); }
+    static CQuotationViewWithResult& viewOf (juce::Component& page) { return getChild<CSelectStockResult> (page).getView(); }
     static int countRows (juce::Component& page) { return viewOf (page).getModel().getNumRows(); }
     static void answerNext (CQuotationViewBase& view, size_t count, const char* call = "lrcl::getResult")    // with `count` shares, the marked one among them
     {
@@ -65,7 +65,7 @@ TEST_F (Pools, ANewerPoolTakesNobodysPlace)
     control ("stamp LrclStockPool");
     ASSERT_TRUE (waitUntil ([&] { return countRows (*page) == 60; }));
     EXPECT_EQ (view.getStockCode(), marked);
-    auto& head = findChild<CSelectStockResult> (*page)->getHead();
+    auto& head = getChild<CSelectStockResult> (*page).getHead();
     EXPECT_EQ (head.getCount(), 60);
 
     // After a failure the list stays, with a notice, until the pool is asked for again.
@@ -174,13 +174,13 @@ TEST_F (Pools, OnlyTheLatestChoiceCounts)
 {
     auto page = makePage (Pool::marginTrading);
     ASSERT_TRUE (waitUntil ([&] { return countRows (*page) > 0; }));
-    auto& conditions = *findChild<CSelectStockCondition> (*page);
+    auto& conditions = getChild<CSelectStockCondition> (*page);
     const auto choose = [&] (const juce::String& signal)
     {
         conditions.setSelectedConditions (signal, false);
         conditions.onConfirm();
     };
-    const auto isAnswered = [&] { return ! findChild<Loading_Component> (*findChild<CSelectStockResult> (*page))->isVisible(); };
+    const auto isAnswered = [&] { return ! getChild<Loading_Component> (getChild<CSelectStockResult> (*page)).isVisible(); };
     choose ("震荡突破"_s);
     ASSERT_TRUE (waitUntil (isAnswered));
     const int wanted = countRows (*page);
@@ -203,7 +203,7 @@ TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
         return page;
     };
     auto page = make (juce::JSON::parse (juce::String::fromUTF8 (R"({"curType":3,"selFormula":[{"type":3,"formula":"趋势共振","overlay":["资金增持"],"reportDate":"2024-05-08"},{"type":4,"formula":"放量上攻","overlay":[]}]})")));
-    ASSERT_TRUE (waitUntil ([&] { return ! findChild<Loading_Component> (*findChild<CSelectStockResult> (*page))->isVisible(); }));
+    ASSERT_TRUE (waitUntil ([&] { return ! getChild<Loading_Component> (getChild<CSelectStockResult> (*page)).isVisible(); }));
     const auto state = page->getPageState();
     EXPECT_EQ (juce::JSON::toString (make (state)->getPageState()), juce::JSON::toString (state));
     EXPECT_EQ ((int) state["curType"], 3);
@@ -294,13 +294,13 @@ TEST_F (Pools, WhatIsDoneElsewhereLeavesTheUserWhereHeIs)
     page.setVisible (true);
     page.setSize (1280, 768);
     page.applyLayoutParams (juce::JSON::parse ("{}"));
-    auto& sidebar = *findChild<SidebarComponent> (page);
+    auto& sidebar = getChild<SidebarComponent> (page);
     const auto has = [&] (const juce::String& key) { return sidebar.findItem ("qzp_" + key) >= 0; };
     ASSERT_TRUE (waitUntil ([&] { return has (second) && countRows (page) > 0; }));
     sidebar.selectItemByTitle ("First");
     EXPECT_EQ (sidebar.getSelectedTitle(), "First");
 
-    auto& conditions = *findChild<CSelectStockCondition> (page);
+    auto& conditions = getChild<CSelectStockCondition> (page);
     conditions.setChoices ({ .ranges = { "SHind365" }, .signals = { "orva蓝变粉"_s } }, false);
     const auto typed = conditions.getChoices();
     const auto third = add ("Third", "y");
@@ -377,8 +377,8 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
     page.setVisible (true);
     page.setSize (1280, 768);
     page.applyLayoutParams (juce::JSON::parse ("{}"));
-    auto& sidebar = *findChild<SidebarComponent> (page);
-    auto& conditions = *findChild<CSelectStockCondition> (page);
+    auto& sidebar = getChild<SidebarComponent> (page);
+    auto& conditions = getChild<CSelectStockCondition> (page);
     const auto save = [&] (const char* name, const char* range, bool goesOn)
     {
         conditions.setChoices ({ .ranges = { range }, .signals = { "y" } }, false);

@@ -32,7 +32,7 @@ TEST_F (Results, TheFileHasTheSelectionBeforeTheOneOnShow)
     EXPECT_GT (file.getSize(), 20);
 
     CLastSelectStockResult last (readLastSelection());   // 查看上次结果
-    findChild<juce::TableListBox> (last)->selectRow (1);
+    getChild<juce::TableListBox> (last).selectRow (1);
     EXPECT_TRUE (waitUntil ([&] { return ! mainContent.commands.empty() && mainContent.commands.back().getText ("Code") == "SZ000001"; }));
 }
 

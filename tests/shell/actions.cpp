@@ -226,9 +226,7 @@ TEST_F (Actions, TheChosenSoundIsKept)
     {
         Answers answers ({ [&] (CQZCommonDialog& dialog)
         {
-            for (auto* child : dialog.getContentComponent()->getChildren())
-                if (auto* sounds = dynamic_cast<juce::ComboBox*> (child))
-                    sounds->setSelectedId ((int) sound);
+            getChild<juce::ComboBox> (dialog).setSelectedId ((int) sound);
             dialog.exitModalState (dialogOk);
         } });
         showSystemSettings();

@@ -154,21 +154,21 @@ TEST_F (StockPanels, ThePanelAtTheLeftIsMadeWhenItIsOpened)
     auto& next = openPage ("SH600000");
     EXPECT_EQ (findChild<AnalysisComponent> (next), nullptr) << "that wasn't the user's choice";
 
-    const auto clickOnEdge = [] (juce::Component& open) { findChild<juce::ImageButton> (open)->onClick(); };
+    const auto clickOnEdge = [] (juce::Component& open) { getChild<juce::ImageButton> (open).onClick(); };
     clickOnEdge (next);
     auto& later = openPage ("SZ000001", juce::JSON::parse (R"({"DetailType":1})"));
     EXPECT_NE (findChild<AnalysisComponent> (later), nullptr) << "this was";
-    clickOnEdge (later);
+    clickOnEdge (later);                                 // closed for the other tests
 }
 
 TEST_F (StockPanels, TheColumnBesideTheChart)
 {
     auto& page = openPage ("SH600000", {}, { "SZ000001", "SH600000" });
-    auto& column = *findChild<SingleVarietyInformation> (page);
-    auto& book = *findChild<CStockInfoFive> (column);
+    auto& column = getChild<SingleVarietyInformation> (page);
+    auto& book = getChild<CStockInfoFive> (column);
     EXPECT_TRUE (book.isVisible());
     EXPECT_EQ (column.tabBar->getNumTabs(), 5);
-    auto& scrolled = *findChild<juce::Viewport> (column);
+    auto& scrolled = getChild<juce::Viewport> (column);
     ASSERT_TRUE (scrolled.canScrollVertically());
     EXPECT_EQ (column.getContent()->getBottom(), scrolled.getViewArea().getBottom()) << "the newest trades are in sight";
     scrolled.setViewPositionProportionately (0, 1);

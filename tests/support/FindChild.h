@@ -23,5 +23,5 @@ template <typename Child> Child& getChild (juce::Component& parent, const std::f
 {
     if (auto* found = findChild<Child> (parent, fits))
         return *found;
-    throw std::runtime_error ("no such part");
+    throw std::runtime_error (std::string ("no part of the type ") + typeid (Child).name());
 }

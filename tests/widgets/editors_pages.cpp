@@ -80,9 +80,9 @@ TEST (PageNumberBar, ReportsValidPagesOnce)
         bar.setCurrentPage (page);
     EXPECT_THAT (pages, ElementsAre (1, 5));
 
-    auto& editor = *findChild<juce::TextEditor> (bar);
-    const auto find = [&] (const juce::String& text) { return findChild<juce::Button> (bar, [&] (auto& button) { return button.getName() == text; }); };
-    auto& jump = *find ("跳转"_s);
+    auto& editor = getChild<juce::TextEditor> (bar);
+    const auto find = [&] (const juce::String& text) -> juce::Button& { return getChild<juce::Button> (bar, [&] (auto& button) { return button.getName() == text; }); };
+    auto& jump = find ("跳转"_s);
     editor.setText ("99");
     jump.onClick();
     EXPECT_EQ (bar.getCurrentPage(), 5) << "there is no such page";
@@ -91,7 +91,7 @@ TEST (PageNumberBar, ReportsValidPagesOnce)
     EXPECT_FALSE (editor.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey))) << "it is the dialog's";
     editor.setText ("3");
     jump.onClick();
-    find ("上一页"_s)->onClick();
+    find ("上一页"_s).onClick();
     EXPECT_THAT (pages, ElementsAre (1, 5, 27, 3, 2));
 }
 

@@ -110,9 +110,7 @@ TEST_F (LookDialogs, PlacesOfTheButtons)
 TEST_F (LookDialogs, GroupNamesHaveTwelveCharacters)
 {
     CInputComponent panel ({}, {});
-    auto* editor = findChild<juce::TextEditor> (panel);
-    ASSERT_NE (editor, nullptr);
-    editor->insertTextAtCaret ("一二三四五六七八九十甲乙丙"_s);
+    getChild<juce::TextEditor> (panel).insertTextAtCaret ("一二三四五六七八九十甲乙丙"_s);
     EXPECT_EQ (panel.getText(), "一二三四五六七八九十甲乙"_s);
 }
 
