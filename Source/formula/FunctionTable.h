@@ -14,7 +14,7 @@ struct FormulaFunction
     static constexpr int documentationOnly = 65535;   // words of the language that can't be called
     static constexpr int lineStyleCategory = 21;      // words that describe an output: STICK ... LINEDASHDOT have ids of their own
 
-    int id;                                           // formula files hold it: it never changes, and is no number of Instruction.h
+    int id;                                           // formula files hold it: it never changes, and no opcode of Instruction.h has the same number
     std::string_view name;
     std::string_view alias;
     std::string_view chineseName;

@@ -197,7 +197,7 @@ TEST (Values, ofNumbersAndTexts)
     }
 }
 
-// As the length of a window, a series would give nothing.
+// The length of a window is a number: with a series, WMA gives nothing.
 TEST (Values, areNumbersWhereTheCompilerExpectsThem)
 {
     Market market;
