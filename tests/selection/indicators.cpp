@@ -1,9 +1,13 @@
 // The pages of feature indicators, funds and research papers.
 #include "tests/RankList/Lists.h"
 
+#include "QZ_Common/FunctionRights.h"
 #include "selection/PastResults.h"
 #include "selection/indicators/FundsRevealed.h"
 #include "selection/indicators/IndicatorPage.h"
+#include "selection/indicators/ReportPage.h"
+#include "web/WebPanel.h"
+#include "widgets/TabBars.h"
 
 using Indicators = ListTest;
 
@@ -95,6 +99,13 @@ TEST_F (Indicators, APageWaitsForItsRights)
     page->applyLayoutParams (juce::var (new juce::DynamicObject));
     EXPECT_EQ (newCalls ("qzxg::QZdata_getszbXg").size(), 0);
     EXPECT_EQ (page->getPageState()["curFormula"].toString(), "探底回升"_s) << "left again, it is kept";
+
+    // 研报策略 shows the tabs that the user has, here a visitor, and opens those that he may use.
+    const auto papers = makePanel<ReportComponent> (R"({"TabBar":{"item":[{"id":"10116","text":"A"},{"id":"nobody's","text":"B"}]}})");
+    EXPECT_EQ (papers->tabBar->getNumTabs(), 0);
+    Function_Mgr::getInstance()->requestPermission();
+    ASSERT_TRUE (waitUntil ([&] { return papers->tabBar->getNumTabs() == 1; }));
+    EXPECT_EQ (findChild<Web_Component> (*papers), nullptr) << "only listed";
 }
 
 // Pages that are gone before their answers come. A sanitiser sees more of it than the test does.
