@@ -61,7 +61,7 @@ TEST (BarFigures, showSizesShortAndMissingValuesAsDashes)
     };
     const auto figures = describeBar (bar, share, false);
     for (const auto& [title, price] : { std::pair ("开  盘"_s, "10.00"), { "最高价"_s, "11.50" }, { "最低价"_s, "9.50" }, { "收  盘"_s, "11.00" } })
-        EXPECT_EQ (textOf (figures, title), price);
+        EXPECT_EQ (textOf (figures, title), price) << title;
     EXPECT_EQ (textOf (figures, "成交量"_s), "123.5万"_s);
     EXPECT_EQ (textOf (figures, "成交额"_s), "2.50万亿"_s);
     EXPECT_EQ (textOf (figures, "涨  幅"_s), "10.00%");
