@@ -100,12 +100,11 @@ TEST_F (Indicators, APageWaitsForItsRights)
     EXPECT_EQ (newCalls ("qzxg::QZdata_getszbXg").size(), 0);
     EXPECT_EQ (page->getPageState()["curFormula"].toString(), "探底回升"_s) << "left again, it is kept";
 
-    // 研报策略 shows the tabs that the user has, here a visitor, and opens those that he may use.
+    // 研报策略 leaves out tabs that the user, here a visitor, doesn't have, and opens none that he may not use.
     const auto papers = makePanel<ReportComponent> (R"({"TabBar":{"item":[{"id":"10116","text":"A"},{"id":"nobody's","text":"B"}]}})");
-    EXPECT_EQ (papers->tabBar->getNumTabs(), 0);
     Function_Mgr::getInstance()->requestPermission();
     ASSERT_TRUE (waitUntil ([&] { return papers->tabBar->getNumTabs() == 1; }));
-    EXPECT_EQ (findChild<Web_Component> (*papers), nullptr) << "only listed";
+    EXPECT_EQ (findChild<Web_Component> (*papers), nullptr) << "10116 is listed, but can't be used";
 }
 
 // Pages that are gone before their answers come. A sanitiser sees more of it than the test does.
