@@ -16,6 +16,7 @@ protected:
     static void SetUpTestSuite()
     {
         CLookAndFeelMgr::getInstance();
+        juce::File (DATA_FOLDER).getChildFile ("system").copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("system"));
         startMarket();
     }
     static void TearDownTestSuite() { dvx_fini(); }

@@ -81,7 +81,7 @@ TEST_F (Minutes, FailuresLeaveTheChartAndAreMadeUpFor)
 
 TEST_F (Minutes, LateAnswersNeverShowAnotherSecurity)
 {
-    control ("next * delay=150 times=40");
+    control ("next '*' delay=150 times=40");
     for (const auto* code : { "SH600000", "SZ000001", "SZ300480", "SZ000002", "SH603785" })
     {
         data.setCode (code);

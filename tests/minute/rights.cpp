@@ -15,11 +15,6 @@ namespace
 class IndicatorRights : public ChartTest
 {
 protected:
-    static void SetUpTestSuite()
-    {
-        juce::File (DATA_FOLDER).getChildFile ("system").copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("system"));
-        ChartTest::SetUpTestSuite();
-    }
     static void TearDownTestSuite()
     {
         Function_Mgr::deleteInstance();
