@@ -328,7 +328,7 @@ static void setFixedDay (BlockMoment& moment, const std::vector<DayBar>& bars)
 {
     const auto& bar = bars.back();
     const auto points = [&] (int steps) { return hundredths (bar.scale.price (steps)); };
-    moment.opened = true;
+    moment.opened = moment.fixed = true;
     moment.previousClose = points (bar.previousClose);
     moment.open = points (bar.open);
     moment.high = points (bar.high);

@@ -15,6 +15,7 @@ namespace market
 struct BlockMoment
 {
     bool     opened = false;
+    bool     fixed = false;               // from a file: a day that is over
     int      previousClose = 0, open = 0, high = 0, low = 0, last = 0;
     int      minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
     double   average = 0;                 // of the day so far, weighted by volume
