@@ -120,7 +120,7 @@ public:
     Adjuster (const Charts& charts, const v1::ObjInfo& info, int oldest, int newest, Adjustment wanted) : adjustment (wanted)
     {
         const auto* share = charts.directory.findShare (info.code);
-        if (adjustment == Adjustment::none || share == nullptr || charts.model.fixedHistory().daysOf (info.code) != nullptr)
+        if (adjustment == Adjustment::none || share == nullptr)
             return;
         for (const auto& event : charts.model.exRights (*share, oldest + 1, newest))
             for (const auto& bar : charts.model.days (*share, event.day, event.day))
