@@ -90,7 +90,6 @@ File readFile (const std::filesystem::path& path)
     std::ifstream file (path);
     std::string line, unreadable;
     int numUnreadable = 0;
-    const bool opened = ! ! file;
     for (int number = 1; std::getline (file, line); ++number)
     {
         if (number == 1 && line.starts_with ("\xef\xbb\xbf"))                    // spreadsheets begin their files with this mark
@@ -108,7 +107,7 @@ File readFile (const std::filesystem::path& path)
                 unreadable += " and more";
         }
     }
-    if (! opened || file.bad())
+    if (! file.is_open() || file.bad())
     {
         bars.clear();
         complaint = "can't be read, file skipped";
