@@ -361,7 +361,7 @@ TEST_F (MarketFiles, GiveTheMinutesOfADay)
 
 TEST_F (MarketFiles, HaveNoExRightsDays)
 {
-    write ("SZ000114.csv", "2024-05-10,10,10,10,10,1000,10000\n");              // without it, 12 new shares for 10 in June
+    write ("SZ000114.csv", "2024-05-10,10,10,10,10,1000,10000\n");              // the simulated share gets 2 new shares for 10 in June
     Exchange exchange (settings ("2024-05-10 10:30:00"));
     const auto shares = exchange.moment ("SZ000114").quote.totalShares;
     exchange.moveClock (parseTime ("2024-07-31 10:30:00"));
