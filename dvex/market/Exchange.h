@@ -60,7 +60,7 @@ public:
     std::vector<int64_t> tradingDays() const;                             // Beijing midnight, ascending, from ten years ago to the end of this year
     bool    isTrading (int64_t time) const;                               // auctions included
     int64_t currentDay() const;                                           // Beijing midnight of the day that quotes speak of
-    int64_t currentDay (const std::string& code) const;                   // the quotes of one security: an earlier one where its file ends
+    int64_t currentDay (const std::string& code) const;                   // the day of one security's quotes: an earlier one after the last day of its file in bars/
 
     // --- securities and blocks. The references live as long as the exchange.
     const std::vector<v1::ObjInfo>& securities() const;                   // shares, indices and sector blocks
