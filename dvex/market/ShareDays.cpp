@@ -176,13 +176,13 @@ uint64_t ShareDays::pathKey (const Share& share, int day) const { return mix (mo
 
 DayPath ShareDays::make (const Share& share, const DayBar& bar) const { return DayPath (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share)); }
 
-void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& found) const
+void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, minutesPerDay>& pricesOut) const
 {
     if (const auto settled = model.settled (share, bar.day); settled != nullptr && settled->path != nullptr)
         for (size_t m = 0; m < minutesPerDay; ++m)
-            found[m] = (*settled->path)[static_cast<int> (m)].last;
+            pricesOut[m] = (*settled->path)[static_cast<int> (m)].last;
     else
-        DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), found);
+        DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), pricesOut);
 }
 
 // A view that has the minutes from `first` to `last`, and the one before. `scratch` holds the day when it had to be made.

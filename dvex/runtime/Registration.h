@@ -58,8 +58,8 @@ template <typename... Arguments> class Callback : public Registration
 public:
     using Function = std::function<void (Arguments...)>;
 
-    Callback (Executor& threads, std::string kindOfCallback, std::string labelText, Function functionToCall)
-        : Registration (threads, std::move (kindOfCallback), std::move (labelText)), function (std::move (functionToCall))
+    Callback (Executor& threads, std::string kindOfCallback, std::string labelText, Function callback)
+        : Registration (threads, std::move (kindOfCallback), std::move (labelText)), function (std::move (callback))
     {
     }
 

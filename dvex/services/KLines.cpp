@@ -45,8 +45,8 @@ static std::string labelText (const LabelExK& label) { return label.code + " " +
 class KWatch : public Watch<norvek::GluedK>
 {
 public:
-    KWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExK& chosen, IKStock::Callback functionToCall)
-        : Watch (owner, std::move (kindOfObject), std::move (text), std::move (functionToCall)), asked (chosen)
+    KWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExK& chosen, IKStock::Callback callback)
+        : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)), asked (chosen)
     {
     }
 

@@ -123,8 +123,8 @@ std::string keyOf (const Family& family, const Arguments& arguments) { return "f
 class Subscription : public runtime::Callback<const std::string&, Status>
 {
 public:
-    Subscription (Library& owner, const Family& itsFamily, Arguments chosen, TextCallback functionToCall)
-        : Callback (owner.executor, itsFamily.name, runtime::joined (chosen, " "), std::move (functionToCall)), arguments (std::move (chosen)), library (owner),
+    Subscription (Library& owner, const Family& itsFamily, Arguments chosen, TextCallback callback)
+        : Callback (owner.executor, itsFamily.name, runtime::joined (chosen, " "), std::move (callback)), arguments (std::move (chosen)), library (owner),
           family (itsFamily)
     {
     }

@@ -68,8 +68,8 @@ static std::string labelText (const LabelExSort& label)
 class SortWatch : public Watch<norvek::FullSortResponse>
 {
 public:
-    SortWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExSort& chosen, IBlockSort::Callback functionToCall)
-        : Watch (owner, std::move (kindOfObject), std::move (text), std::move (functionToCall)), asked (chosen), members (owner.exchange.findBlock (chosen.blockId)->members)
+    SortWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExSort& chosen, IBlockSort::Callback callback)
+        : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)), asked (chosen), members (owner.exchange.findBlock (chosen.blockId)->members)
     {
         canHurry = false;
     }

@@ -13,8 +13,8 @@ template <typename Message> class Watch : public Callback<const Message&, Status
 public:
     using Base = Callback<const Message&, Status>;
 
-    Watch (Library& owner, std::string kindOfObject, std::string labelText, typename Base::Function functionToCall)
-        : Base (owner.executor, std::move (kindOfObject), std::move (labelText), std::move (functionToCall)), library (owner), exchange (owner.exchange)
+    Watch (Library& owner, std::string kindOfObject, std::string labelText, typename Base::Function callback)
+        : Base (owner.executor, std::move (kindOfObject), std::move (labelText), std::move (callback)), library (owner), exchange (owner.exchange)
     {
     }
 
