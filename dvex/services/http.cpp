@@ -92,10 +92,9 @@ static std::string answerGet (Library& library, const std::string& host, const s
     const auto question = address.find ('?');
     const auto path = address.substr (0, question);
     const auto fields = runtime::formFields (question == std::string::npos ? "" : address.substr (question + 1));
-    const auto field = [&] (const std::string& name) { const auto found = fields.find (name); return found == fields.end() ? std::string() : found->second; };
 
     if (path == "/captcha")
-        return digitsPicture (library.codes.makePicture (field ("phone")));
+        return digitsPicture (library.codes.makePicture (runtime::fieldOf (fields, "phone")));
     if (path == "/api/getVideo")
         return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/films/lesson.webm" } }) } }.text();
     if (path.starts_with ("/figures/"))
