@@ -6,8 +6,8 @@
 #include <span>
 #include <vector>
 
-#include "Parts.h"
 #include "ShareDays.h"
+#include "States.h"
 
 namespace market
 {

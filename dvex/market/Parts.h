@@ -1,9 +1,7 @@
 // Work that several threads share.
 #pragma once
 
-#include <atomic>
 #include <future>
-#include <memory>
 #include <vector>
 
 namespace market
@@ -22,30 +20,5 @@ template <typename Work> void inParts (size_t count, const Work& work, bool atOn
     for (auto& part : parts)
         part.get();
 }
-
-// States by number, each made by the first thread that asks for it.
-template <typename State> class States
-{
-public:
-    explicit States (size_t count) : places (count) {}
-    ~States()
-    {
-        for (auto& place : places)
-            delete place.load();
-    }
-
-    State& operator[] (int number)
-    {
-        auto& place = places[static_cast<size_t> (number)];
-        if (auto* state = place.load (std::memory_order_acquire))
-            return *state;
-        auto made = std::make_unique<State>();
-        State* expected = nullptr;
-        return place.compare_exchange_strong (expected, made.get()) ? *made.release() : *expected;
-    }
-
-private:
-    std::vector<std::atomic<State*>> places;
-};
 
 } // namespace market

@@ -9,7 +9,7 @@
 
 #include "Company.h"
 #include "DayPath.h"
-#include "Parts.h"
+#include "States.h"
 
 namespace market
 {
