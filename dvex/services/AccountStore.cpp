@@ -43,13 +43,16 @@ static std::string randomFrom (std::string_view letters, size_t length)
 std::string randomText (size_t length) { return randomFrom ("abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789", length); }
 std::string randomDigits (size_t length) { return randomFrom ("0123456789", length); }
 
-std::string hashOf (const std::string& text, const char* method)
+static std::string digestOf (const std::string& text, const EVP_MD* method)
 {
     unsigned char hash[EVP_MAX_MD_SIZE];
     unsigned size = 0;
-    EVP_Digest (text.data(), text.size(), hash, &size, EVP_get_digestbyname (method), nullptr);
+    EVP_Digest (text.data(), text.size(), hash, &size, method, nullptr);
     return hexadecimal (hash, size);
 }
+
+std::string hashOf (const std::string& text) { return digestOf (text, EVP_sha256()); }
+std::string md5Of (const std::string& text) { return digestOf (text, EVP_md5()); }
 
 int64_t secondsNow() { return std::time (nullptr); }
 

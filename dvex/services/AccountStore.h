@@ -27,7 +27,8 @@ struct Account
 
 std::string randomText (size_t length);                  // letters and digits, from the system's random source
 std::string randomDigits (size_t length);
-std::string hashOf (const std::string& text, const char* method = "SHA256");             // hexadecimal
+std::string hashOf (const std::string& text);            // SHA-256, hexadecimal
+std::string md5Of (const std::string& text);             // hexadecimal
 int64_t     secondsNow();                                // the computer's clock: codes and tokens expire by it
 
 class AccountStore

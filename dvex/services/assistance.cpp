@@ -13,7 +13,7 @@ namespace
 {
 using Request = Adviser::Request;
 
-std::string keyOfPhone (const std::string& phone) { return hashOf (phone, "MD5"); }
+std::string keyOfPhone (const std::string& phone) { return md5Of (phone); }
 
 json::Value call (Library& library, Request request, const std::string& phone, const std::string& display)
 {
