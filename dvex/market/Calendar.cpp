@@ -55,6 +55,8 @@ std::chrono::year_month_day dateOf (int64_t time)
 {
     return std::chrono::sys_days { std::chrono::days { (beijingMidnight (time) + beijingOffset) / secondsPerDay } };
 }
+
+int64_t timeOf (std::chrono::sys_days date) { return date.time_since_epoch().count() * secondsPerDay - beijingOffset; }
 } // namespace
 
 int64_t beijingMidnight (int64_t time)
@@ -66,17 +68,14 @@ int64_t beijingMidnight (int64_t time)
 
 int64_t timeOfDate (int year, int month, int day)
 {
-    const std::chrono::year_month_day date { std::chrono::year { year }, std::chrono::month { static_cast<unsigned> (month) },
-                                             std::chrono::day { static_cast<unsigned> (day) } };
-    return std::chrono::sys_days { date }.time_since_epoch().count() * secondsPerDay - beijingOffset;
+    return timeOf (std::chrono::year_month_day { std::chrono::year { year }, std::chrono::month { static_cast<unsigned> (month) },
+                                                 std::chrono::day { static_cast<unsigned> (day) } });
 }
 
 int64_t monthsBefore (int64_t time, int months)
 {
-    auto date = dateOf (time) - std::chrono::months (months);
-    if (! date.ok())
-        date = date.year() / date.month() / std::chrono::last;
-    return std::chrono::sys_days { date }.time_since_epoch().count() * secondsPerDay - beijingOffset;
+    const auto date = dateOf (time) - std::chrono::months (months);
+    return timeOf (date.ok() ? date : date.year() / date.month() / std::chrono::last);
 }
 
 int yearOf (int64_t time) { return static_cast<int> (dateOf (time).year()); }
