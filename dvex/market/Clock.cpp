@@ -12,7 +12,7 @@ Clock::Clock (int64_t start, double newSpeed) : base (start), speed (std::clamp 
     if (base == 0)
     {
         const auto computer = std::chrono::duration_cast<std::chrono::seconds> (std::chrono::system_clock::now().time_since_epoch()).count();
-        base = days[static_cast<size_t> (std::max (0, dayNumber (computer)))] + 10 * 3600 + 1800;
+        base = midnightOf (std::max (0, dayNumber (computer))) + 10 * 3600 + 1800;
     }
     // The exchange needs some history before the present day, and days to come.
     base = std::clamp (base, days[300] + clock_times::dayChange, days[days.size() - 300]);

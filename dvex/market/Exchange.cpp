@@ -97,10 +97,8 @@ std::vector<int64_t> Exchange::tradingDays() const
 {
     const auto& days = allTradingDays();
     const auto present = now();
-    const int year = yearOf (present);
-    const auto first = std::lower_bound (days.begin(), days.end(),
-        beijingMidnight (present) - (timeOfDate (year, 1, 1) - timeOfDate (year - 10, 1, 1)));
-    return { first, std::lower_bound (days.begin(), days.end(), timeOfDate (year + 1, 1, 1)) };
+    return { std::lower_bound (days.begin(), days.end(), monthsBefore (present, 120)),
+             std::lower_bound (days.begin(), days.end(), timeOfDate (yearOf (present) + 1, 1, 1)) };
 }
 
 bool Exchange::isTrading (int64_t time) const

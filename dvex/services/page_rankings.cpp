@@ -162,9 +162,8 @@ std::vector<Event> eventsOf (Library& library, uint64_t kind, int days, uint64_t
 void executiveTrades (const Exchange& exchange, const std::string& kind, FigureTable& table)
 {
     table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "变动", Kind::text }, { "均价", Kind::price }, { "金额", Kind::money } };
-    const auto all = exchange.tradingDays();
-    const auto today = std::upper_bound (all.begin(), all.end(), exchange.currentDay()) - all.begin() - 1;
-    auto trades = exchange.buyers().executiveTrades (all[static_cast<size_t> (std::max<std::ptrdiff_t> (0, today - (kind == "gg_new" ? 4 : 29)))], exchange.now());
+    const int today = market::dayNumber (exchange.currentDay());
+    auto trades = exchange.buyers().executiveTrades (market::midnightOf (today - (kind == "gg_new" ? 4 : 29)), exchange.now());
     if (kind != "gg_new")
     {
         const double sign = kind == "gg_buy" ? 1 : -1;
