@@ -14,7 +14,7 @@ inline double getSeconds (clockid_t clock)
     return static_cast<double> (time.tv_sec) + static_cast<double> (time.tv_nsec) * 1e-9;
 }
 
-inline double now() { return juce::Time::getMillisecondCounterHiRes(); }
+inline double now() { return juce::Time::getMillisecondCounterHiRes(); }      // milliseconds
 
 inline void print (const char* name, std::vector<double> times)
 {
