@@ -96,9 +96,8 @@ void Exchange::nextDay()
 std::vector<int64_t> Exchange::tradingDays() const
 {
     const auto& days = allTradingDays();
-    const auto present = now();
-    return { std::lower_bound (days.begin(), days.end(), monthsBefore (present, 120)),
-             std::lower_bound (days.begin(), days.end(), timeOfDate (yearOf (present) + 1, 1, 1)) };
+    return { std::lower_bound (days.begin(), days.end(), monthsBefore (currentDay(), 120)),
+             std::lower_bound (days.begin(), days.end(), timeOfDate (yearOf (now()) + 1, 1, 1)) };
 }
 
 bool Exchange::isTrading (int64_t time) const
