@@ -32,8 +32,8 @@ void CStarsTitle::lookAndFeelChanged()
 
 void CStarsTitle::setBlocks (const juce::String& block, const juce::String& selected)
 {
-    blockName = findName (block);
-    selectedName = findName (selected);
+    blockName = juce::String (findBlock (block).name);
+    selectedName = juce::String (findBlock (selected).name);                     // empty for a share, with which the page comes back
     selectedCode = selected;
     repaint();
 }
