@@ -108,9 +108,10 @@ juce::var toJson (const MenuItems& items)
     juce::Array<juce::var> array;
     for (const auto& item : items)
     {
-        array.add (makeObject ({ { "menu_name", item.menu_name }, { "visible", item.visible } }));
+        juce::NamedValueSet entry { { "menu_name", item.menu_name }, { "visible", item.visible } };
         if (! item.children.empty())
-            array.getLast().getDynamicObject()->setProperty ("child", toJson (item.children));
+            entry.set ("child", toJson (item.children));
+        array.add (makeObject (entry));
     }
     return array;
 }

@@ -445,16 +445,10 @@ void QZ_KChart::saveArchive()
     if (! isFull() || archiveName.isEmpty() || ! isReady)
         return;
     const auto styles = pricePane.getCandleStyles();
-    const auto state = juce::JSON::parse ("{}");
-    auto& values = *state.getDynamicObject();
-    values.setProperty ("Period", getData().getPeriod());
-    values.setProperty ("recoverRight", getData().getAdjustMode());
-    values.setProperty ("FormulaGroup", chooser.getSelectedTab());
-    values.setProperty ("MainChart", indicators.getChoice().main);
-    values.setProperty ("SubChart", indicators.getChoice().below);
-    values.setProperty ("YinKStyle", styles.falling);
-    values.setProperty ("YangKStyle", styles.rising);
-    CustomMgr::getInstance()->setValue (archiveName, state);
+    CustomMgr::getInstance()->setValue (archiveName, makeObject ({
+        { "Period", getData().getPeriod() }, { "recoverRight", getData().getAdjustMode() }, { "FormulaGroup", chooser.getSelectedTab() },
+        { "MainChart", indicators.getChoice().main }, { "SubChart", indicators.getChoice().below },
+        { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
 }
 
 void QZ_KChart::restoreArchive (const juce::var& newDefaults)

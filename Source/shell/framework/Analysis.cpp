@@ -1,6 +1,8 @@
 #include "shell/framework/Analysis.h"
 
+#include "QZ_Common/Json.h"
 #include "constants/ConstantText.h"
+#include "constants/Tables.h"
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 
@@ -48,21 +50,18 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 
 void AnalysisComponent::showPanel (const juce::String& name)
 {
-    const auto entry = std::ranges::find_if (entries, [&] (const Entry& candidate) { return name == candidate.name; });
-    if (entry == std::end (entries))
+    const auto* entry = findRow (entries, &Entry::name, name);
+    if (entry == nullptr)
         return;
 
-    auto* settings = new juce::DynamicObject();
-    const juce::var ownSettings (settings);
     PanelContext context { .componentName = name, .groupName = entry->groupName, .params = { .typeLinkage = entry->typeLinkage } };
     if (entry->typeLinkage == ComponentParams::watchListGroup)
         context.params.sourceLinkage = shownGroup.getName();
+    juce::NamedValueSet settings { { "TypeLinkage", entry->typeLinkage }, { "SourceLinkage", context.params.sourceLinkage } };
     if (entry->typeLinkage == 0)
-        settings->setProperty ("url", url);
-    settings->setProperty ("TypeLinkage", entry->typeLinkage);
-    settings->setProperty ("SourceLinkage", context.params.sourceLinkage);
+        settings.set ("url", url);
 
-    if (! content.show (context, ownSettings, [kind = entry->kind] (const PanelContext& inner) { return PanelFactory::getInstance()->create (kind, inner); }))
+    if (! content.show (context, makeObject (settings), [kind = entry->kind] (const PanelContext& inner) { return PanelFactory::getInstance()->create (kind, inner); }))
         return;
     if (container != nullptr)
         container->onPanelWidthChanged (panelWidth);

@@ -288,19 +288,18 @@ juce::var BaseContent::getPageState() const
         owner = findActiveComponent();
 
     auto state = owner != nullptr ? owner->getPageState().clone() : juce::var();
-    auto* panels = new juce::DynamicObject;
-    const juce::var held (panels);
+    juce::NamedValueSet panels;
     findPanel ([&] (auto& each)
     {
         if (const auto own = each.getPageState(); own.isObject())
-            panels->setProperty (each.getComponentName(), own);
+            panels.set (each.getComponentName(), own);
         return false;
     });
-    if (panels->getProperties().isEmpty())
+    if (panels.isEmpty())
         return state;
     if (! state.isObject())
-        state = new juce::DynamicObject;
-    state.getDynamicObject()->setProperty ("Panels", held);
+        state = makeObject ({});
+    state.getDynamicObject()->setProperty ("Panels", makeObject (panels));
     return state;
 }
 

@@ -60,7 +60,7 @@ juce::var CombineComponent::getPageState() const
     if (contents.size() < 2 || shownContent < 0)
         return state;
     if (! state.isObject())
-        state = new juce::DynamicObject;
+        state = makeObject ({});
     state.getDynamicObject()->setProperty ("Tab", shownContent);
     return state;
 }

@@ -42,12 +42,7 @@ int64_t ComponentCommand::getInt64 (const juce::Identifier& key, int64_t missing
 
 juce::StringArray ComponentCommand::getTexts (const juce::Identifier& key) const { return readTexts (values[key]); }
 
-juce::String ComponentCommand::toJson() const
-{
-    juce::DynamicObject::Ptr object = new juce::DynamicObject();
-    object->getProperties() = values;
-    return juce::JSON::toString (object.get(), true);
-}
+juce::String ComponentCommand::toJson() const { return juce::JSON::toString (makeObject (values), true); }
 
 std::optional<ComponentCommand> ComponentCommand::parse (const juce::String& json)
 {

@@ -132,12 +132,12 @@ void openSelectorZbjPage (const juce::String& sender)
 
 juce::var makeKChartParams (int period, const juce::String& formula)
 {
-    auto* params = new juce::DynamicObject();
+    juce::NamedValueSet params;
     if (period >= 0)
-        params->setProperty ("Period", period);
+        params.set ("Period", period);
     if (formula.isNotEmpty())
-        params->setProperty ("Formula", formula);
-    return params;
+        params.set ("Formula", formula);
+    return makeObject (params);
 }
 
 juce::String getMyStockGroupName()
