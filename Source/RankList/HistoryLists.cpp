@@ -6,6 +6,7 @@
 #include "RankList/Blocks.h"
 #include "RankList/PastQuotes.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/Calendar.h"
 #include "widgets/TabBars.h"
 
 namespace
@@ -58,7 +59,7 @@ void CQuotationWithHistory::askForDay()
 {
     if (model->getBlock().blockId.empty())
         return question.forget();
-    const auto date = juce::Time (day * 1000).formatted ("%Y-%m-%d").toStdString();
+    const auto date = toText (toDay (day)).toStdString();
     question.ask ([this, blockId = model->getBlock().blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
 }
 

@@ -1,6 +1,7 @@
 #include "K_Chart/page/MinuteDialog.h"
 
 #include "K_Chart/indicators/IndicatorRights.h"
+#include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Securities.h"
 #include "constants/Labels.h"
 #include "platform/desktop_windows/Screens.h"
@@ -44,7 +45,7 @@ public:
             return;
 
         const juce::Time day (time * 1000);
-        view->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName).set ("Code", code).set ("HistoryDate", day.formatted ("%Y%m%d").getIntValue()));
+        view->postToSelf (ComponentCommand (HubCommand::showHistoryMinutes).from ("MinuteDlg").to (viewName).set ("Code", code).set ("HistoryDate", getBeijingDate (time)));
 
         const juce::String weekday = WeekdayNames[day.getDayOfWeek()];
         const auto date = day.formatted ("%Y") + "年"_s + day.formatted ("%m") + "月"_s + day.formatted ("%d") + "日"_s;
