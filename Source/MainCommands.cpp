@@ -61,7 +61,7 @@ void MainContentComponent::openPageOfCommand()
 
     // Panels of the stock page ask for another of its views like this: the page stays, so that Escape leads back to the former view.
     const auto shown = pages.getShownParams();
-    if (isStockDetailPage (file) && pages.getStockView() && shown.code == wanted.code && shown.stockList == wanted.stockList && readText (extend, "ex_URL").isEmpty())
+    if (isStockDetailPage (file) && pages.isShowing (file) && shown.code == wanted.code && (wanted.stockList.isEmpty() || shown.stockList == wanted.stockList))
         return openStockDetail (static_cast<StockView> (readInt (extend, "DetailType")), {}, extend);
 
     pages.openPage ({ .file = file, .params = wanted, .extend = extend, .openSource = lastCommand.getTexts ("openSource") });
