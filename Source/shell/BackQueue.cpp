@@ -48,6 +48,12 @@ void CBackQueue::remove (const juce::StringArray& files)
         current = {};
 }
 
+void CBackQueue::clear()
+{
+    history.clear();
+    current = {};
+}
+
 PageRecord CBackQueue::getCurrentPage() const { return hasCurrentPage() ? current : defaultPageInfo(); }
 
 void CBackQueue::setCurrentCode (const juce::String& code)

@@ -17,6 +17,7 @@ public:
     void push (const juce::String& file, const ComponentParams& params);         // a newly opened page
     juce::String goBack();                                                       // file of the page gone back to, or empty
     void remove (const juce::StringArray& files);                                // pages that must not come back
+    void clear();
 
     PageRecord getCurrentPage() const;                                           // the home page if there is none
     void setCurrentCode (const juce::String& code);

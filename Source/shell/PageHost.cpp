@@ -102,16 +102,11 @@ void PageHost::pageClosed (bool wasShown)
 
 void PageHost::closeOtherPages()
 {
-    juce::StringArray closed;
-    for (const auto& page : CPageMgr::getInstance()->getPages())
-        if (! isHomePage (page.pageFile))
-            closed.add (page.pageFile);
-    if (closed.isEmpty())
+    auto& manager = *CPageMgr::getInstance();
+    backQueue.clear();
+    if (manager.getPages().size() < 2)
         return;                                          // only the home page is open, and stays as it is
-    const auto home = defaultPageInfo().pageFile;
-    CPageMgr::getInstance()->savePageState (home, {});                           // it opens anew, not as it was left
-    closed.add (home);
-    backQueue.remove (closed);
+    manager.savePageState (defaultPageInfo().pageFile, {});                      // it opens anew, not as it was left
     shownFile.clear();
     tabs.closeAllButFirst();
 }
