@@ -62,20 +62,20 @@ function address (path, fields) { return path + '?' + new URLSearchParams ({ ...
 // A page ends when a security opens. On the way back the terminal opens its panel's first page again and gives it this: the order of a
 // ranking, and the article that was being read.
 const left = JSON.parse (query.get ('state')) || {}
-function keep (change) { client.setStateWithBack && client.setStateWithBack (JSON.stringify (Object.assign (left, change))) }
+function keep (change) { client.setStateWithBack?.(JSON.stringify (Object.assign (left, change))) }
 function go (path, fields)
 {
     const article = address (path, fields)
     keep ({ article })
     location.href = article
 }
-addEventListener ('pageshow', event =>
+addEventListener ('load', () =>
 {
-    const isReturn = event.persisted || performance.navigation.type == 2
-    if (isReturn)
-        keep ({ article: null })
-    else if (left.article && ! performance.navigation.type)                      // never to another server, nor to a script
+    const { type } = performance.navigation              // 0: a new page, 1: loaded again, 2: gone back to
+    if (left.article && type == 0)                       // never to another server, nor to a script
         setTimeout (() => location.href = location.protocol + '//' + location.host + '/' + left.article.slice (1))
+    else if (left.article || type == 2)
+        keep ({ article: null })
 })
 
 const toneOf = number => number > 0 ? 'up' : number < 0 ? 'down' : 'flat'
