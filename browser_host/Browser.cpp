@@ -301,6 +301,7 @@ void Browser::load (const std::string& address, const std::string& text)
     ownText = text;
     const int place = scrolled[{}];
     scrolled = { { withoutStyle (baseAddress), place } };
+    send ("qzPlace=" + std::to_string (place));          // the program may still have the place of the page before
     moveTo (nullptr);
 }
 
