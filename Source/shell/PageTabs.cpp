@@ -13,11 +13,6 @@ constexpr int smallestFreeWidth = 80;                    // a new tab needs more
 constexpr int iconSize = 18, captionStart = 8;
 
 using namespace skin::button;
-
-void setImages (juce::ImageButton& button, const juce::Image& normal, const juce::Image& over)
-{
-    button.setImages (false, false, true, normal, 1.0f, {}, over, 1.0f, {}, over, 1.0f, {});
-}
 }
 
 //======================================================================================================================
@@ -80,7 +75,7 @@ void ButtonWithCloseComponent::updateLook()
     captionButton.setColour (textOver, findColour (selected ? skin::pageTabs::textSelected : skin::pageTabs::textOver));
     captionButton.setFont (makeYaHeiFont (19.0f, selected ? juce::Font::bold : juce::Font::plain));
     if (closeImages.size() > 1)
-        setImages (closeButton, closeImages[selected ? 1 : 0], closeImages[1]);
+        setPictures (closeButton, closeImages[selected ? 1 : 0], closeImages[1]);
     repaint();
 }
 
@@ -304,7 +299,7 @@ void LabelPageComponent::updateMoreButton()
     const auto images = findPictures (overflow == Overflow::showFirst ? moreRightPicture : moreLeftPicture);
     if (images.size() < 2)
         return;
-    setImages (moreButton, images[0], images[1]);
+    setPictures (moreButton, images[0], images[1]);
     moreButton.setSize (images[0].getWidth(), images[0].getHeight());
 }
 

@@ -2,13 +2,11 @@
 
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
-
-#include "widgets/Images.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
 {
-
 constexpr uint32_t orange = 0xffff6600;
 }
 
@@ -369,7 +367,7 @@ void CImageButton::setImages (const juce::Image& off, const juce::Image& on)
 void CImageButton::showState()
 {
     const auto& image = getToggleState() ? onImage : offImage;
-    ImageButton::setImages (false, true, true, image, 1.0f, {}, image, 1.0f, {}, image, 1.0f, {});
+    setPictures (*this, image, image);
 }
 
 void CImageButton::buttonStateChanged()

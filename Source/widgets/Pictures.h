@@ -1,4 +1,5 @@
-// Image_Mgr's pictures for widgets, which may be drawn and laid out when the manager has gone.
+// Image_Mgr's pictures by id, and buttons that show them. Widgets may still be drawn and laid out when the manager has gone:
+// then there are none.
 #pragma once
 
 #include "widgets/Images.h"
