@@ -8,14 +8,12 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/SkinColourIds.h"
 
 namespace
 {
 constexpr int logoutRequest = 10011;
 constexpr int longestLogout = 2000;                      // milliseconds; then the program ends all the same
 enum ExitResult { quitProgram = 1, cancelExit = 2, switchAccount = 4 };
-using namespace skin::button;
 
 // One question at a time: the window manager and the tray can ask the program to quit while one is open.
 bool isLeavingAsked = false;
@@ -41,8 +39,7 @@ public:
             button->setFont (makeYaHeiFont (18.0f));
             button->setCornerSize (3.0f);
             if (choice.result == cancelExit)
-                for (const int colour : { fill, fillOver, fillOn })
-                    button->setColour (colour, juce::Colour (0xff999999));
+                button->styleAsCancel (0.0f);
             button->onClick = [this, result = choice.result] { endDialog (*this, result); };
             addAndMakeVisible (*button);
             buttons.push_back (std::move (button));
