@@ -194,14 +194,16 @@ std::pair<int, int> BlockDays::rangeOf (int block, int day) const
         {
             const auto& share = directory.shares()[static_cast<size_t> (numbers[i])];
             const auto capital = model.capital (share, day);
-            const auto bars = model.days (share, day, day);
+            const bool fixed = model.fixedHistory().daysOf (share.info->code) != nullptr;
+            const auto bars = model.days (share, fixed ? 0 : day, day);          // of a file, its last day stays the present one
             auto& member = members[i];
             member.paid = capital.paid * (share.size() / size);
-            if (bars.empty() || bars[0].previousClose == 0)
+            if (bars.empty() || bars.back().previousClose == 0)
                 continue;
-            member.weight = weightOf (std::floor (share.circulating * capital.shares), bars[0].scale);
-            member.price = bars[0].previousClose;
-            member.path = shares.path (share, bars[0]);
+            const auto& bar = bars.back();
+            member.weight = weightOf (std::floor (share.circulating * capital.shares), bar.scale);
+            member.price = bar.day == day ? bar.previousClose : bar.close;
+            member.path = bar.day == day ? shares.path (share, bar) : nullptr;
             int price = member.price;
             for (size_t m = 0; m < minutesPerDay; ++m)
             {
