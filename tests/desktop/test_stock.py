@@ -45,6 +45,21 @@ class StockPage(ProgramCase):
         self.desktop.key("Escape")
         self.expect_shown(CHART, second)
 
+        self.desktop.type("998")                                                 # a list of indices, which the page keeps when F4 names none
+        self.desktop.key("Return")
+        self.expect_shown(TRADES, [])
+        self.desktop.key("F5")
+        self.expect(lambda: self.registered(TRADES), "the first index")
+        self.desktop.type("399001")
+        self.desktop.key("Return")
+        self.expect_shown(CHART, ["SZ399001"])
+        self.desktop.key("F5")
+        self.expect_shown(CHART, [])
+        self.desktop.key("F4")
+        self.expect_shown(CHART, ["SZ399001"])
+        self.desktop.key("Escape")
+        self.expect_shown(CHART, [])
+
 
 if __name__ == "__main__":
     unittest.main()
