@@ -1,7 +1,5 @@
 #include "minute/MinuteData.h"
 
-#include <dvex/lookups.h>
-
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Securities.h"
 
