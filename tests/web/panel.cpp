@@ -15,6 +15,17 @@ struct Browser final : BaseBrowser
     bool hasHost() const override { return true; }
     int loads = 0;
 };
+
+struct PageWindow final : juce::Component
+{
+    PageWindow()
+    {
+        CWebComponentMgr::getInstance()->setParent (*this);
+        setSize (600, 400);
+        addToDesktop (0);
+        setVisible (true);
+    }
+};
 }
 
 TEST (Panel, StepsThroughTheListOnlyAsThePagesOwn)
@@ -37,11 +48,7 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
 {
     for (const auto* page : { "strategy", "center" })
         writeWebPage ("web.tarnwick.test/" + juce::String (page) + ".html", "qzClient.setBrowserTitle (String (Date.now()))");
-    juce::Component window;
-    CWebComponentMgr::getInstance()->setParent (window);
-    window.setSize (600, 400);
-    window.addToDesktop (0);
-    window.setVisible (true);
+    PageWindow window;
     for (const bool isDaily : { true, false })
     {
         Web_Component panel ({ .componentName = "WebBrowser" });
@@ -102,11 +109,7 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
                                                  "{ const names = [...document.querySelectorAll ('td:nth-child(2)')].map (cell => cell.innerText); if (! names.length || said) return;"
                                                  "if (query.get ('user') == 0 && client.getUserId() == '10016' && ! chosen) chosen = ! document.querySelector ('th:nth-child(2)').click();"
                                                  "else client.setBrowserTitle (said = names.join() == names.sort().join() ? 'by name' : 'its own') }, 50)");
-    juce::Component window;
-    CWebComponentMgr::getInstance()->setParent (window);
-    window.setSize (600, 400);
-    window.addToDesktop (0);
-    window.setVisible (true);
+    PageWindow window;
     juce::var left;
     const auto open = [&] (const char* address)
     {
@@ -136,11 +139,7 @@ TEST (Panel, AnArticleComesBackWithItsListBehindIt)
     writeWebPage ("web.tarnwick.test/open.html", "</script><script src=\"/common.js\"></script><script>addEventListener ('pageshow', event =>"
                                                  "event.persisted || performance.navigation.type ? client.setBrowserTitle ('list') : query.get ('user') == 0 && setTimeout (() => go ('/article')))");
     writeWebPage ("web.tarnwick.test/article.html", "</script><script src=\"/common.js\"></script><script>client.setBrowserTitle ('article')");
-    juce::Component window;
-    CWebComponentMgr::getInstance()->setParent (window);
-    window.setSize (600, 400);
-    window.addToDesktop (0);
-    window.setVisible (true);
+    PageWindow window;
     juce::var left;
     for (const bool isReturn : { false, true })
     {
