@@ -138,9 +138,13 @@ bool PageHost::openVisitedPage (const PageRecord& visited)
     if (! manager.contains (visited.pageFile))
         return false;
 
+    // A share, an article or a market's ranking comes back as this visit left it. Pages whose content is always the same keep what the
+    // user did there last, such as the conditions of 基本面选股.
     auto page = visited;
-    if (page.params.extend.isVoid())                     // else the state that this visit left counts, not that of a later visit
-        page.params.extend = manager.getPage (visited.pageFile).params.extend;
+    const auto latest = manager.getPage (visited.pageFile);
+    const bool hasSameContent = latest.pageType == PageType::ordinary && latest.params.sourceLinkage == visited.params.sourceLinkage;
+    if (hasSameContent || page.params.extend.isVoid())
+        page.params.extend = latest.params.extend;
     openRecord (page, true);
     return true;
 }

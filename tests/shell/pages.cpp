@@ -150,6 +150,18 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     expectKept();
     EXPECT_EQ (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["OpenedWith"].toString(), "SH600036");
 
+    // A page that always has the same content keeps what the user did there last.
+    fileInRunFolder ("Page/mystock.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");
+    for (const auto* code : { "SZ000001", "SZ000002" })
+    {
+        ASSERT_TRUE (open ("mystock", code));
+        ASSERT_TRUE (open ("ranklist"));
+    }
+    for (int i = 0; i < 3; ++i)
+        host.goBack();
+    ASSERT_EQ (host.getCurrentFile(), "mystock.json");
+    EXPECT_EQ (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["OpenedWith"].toString(), "SZ000002");
+
     // The home page, to which the way back leads in the end, also comes back as it was left.
     writePage ("home");
     CPageMgr::getInstance()->savePageState ("home.json", juce::JSON::parse (R"({"DetailType":1})"));
