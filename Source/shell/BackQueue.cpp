@@ -4,10 +4,10 @@ void CBackQueue::push (const juce::String& file, const ComponentParams& params)
 {
     constexpr size_t pagesKept = 20;
 
-    if (file.isEmpty() || file == current.pageFile)
+    if (file.isEmpty())
         return;
 
-    if (hasCurrentPage())
+    if (hasCurrentPage() && file != current.pageFile)    // the page on show may get other contents, without another step back
     {
         if (history.size() == pagesKept)
             history.pop_front();

@@ -150,6 +150,14 @@ TEST_F (PageHosts, ComeBackAsTheyWereLeft)
     expectKept();
     EXPECT_EQ (dynamic_cast<Probe*> (host.getMainPanel())->context.pageParams()["OpenedWith"].toString(), "SH600036");
 
+    // Of two articles one after the other, the later one was left.
+    writePage ("web_blank");
+    ASSERT_TRUE (open ("web_blank", "https://example.com/1"));
+    ASSERT_TRUE (open ("web_blank", "https://example.com/2"));
+    ASSERT_TRUE (open ("ranklist"));
+    host.goBack();
+    EXPECT_EQ (dynamic_cast<Probe*> (host.getMainPanel())->context.params.code, "https://example.com/2");
+
     // A page that always has the same content keeps what the user did there last.
     fileInRunFolder ("Page/mystock.json").replaceWithText (R"({"CONTENTNAME":"Remembering","Archive":{"mainModule":true}})");
     for (const auto* code : { "SZ000001", "SZ000002" })
