@@ -30,6 +30,8 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
 
     minimizeMode = readBool (settings, "minimizeButton") ? 1 : 0;
     setMenuTabBar (settings);
+    if (callback)
+        shownGroup.restore (callback()["Group"].toString());
     contents = readElements (settings, "CombineContent");
     setUpTabs (settings);
 }
@@ -62,6 +64,7 @@ juce::var CombineComponent::getPageState() const
     if (! state.isObject())
         state = makeObject ({});
     state.getDynamicObject()->setProperty ("Tab", shownContent);
+    state.getDynamicObject()->setProperty ("Group", shownGroup.getName());
     return state;
 }
 

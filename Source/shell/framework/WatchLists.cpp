@@ -20,6 +20,14 @@ ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar
     });
 }
 
+void ShownGroup::restore (const juce::String& group)
+{
+    if (group.isEmpty())
+        return;
+    rename (group);
+    onLoginChanged();                                    // it may be gone since
+}
+
 void ShownGroup::onLoginChanged()
 {
     if (const auto& getGroups = getWatchLists().getGroups)

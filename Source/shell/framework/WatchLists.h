@@ -58,6 +58,7 @@ public:
 
     const juce::String& getName() const { return name; }
     void choose (const juce::String& group) { name = group; }
+    void restore (const juce::String& group);            // when the panel comes back; empty: nothing was kept
     void onLoginChanged();
 
 private:

@@ -64,14 +64,19 @@ TEST_F (Combined, ListsHaveGroupNamesOfTheirOwn)
     }
 }
 
-TEST_F (Combined, ComesBackOnItsTab)
+TEST_F (Combined, ComesBackOnItsTabWithItsGroup)
 {
-    build (twoPanels);
+    const GroupName first (getMyStockGroupName()), other ("长线"_s);
+    const auto layout = twoPanels.replace ("甲"_s, first.text);
+    build (layout);
     combination().tabBar->setCurrentIndex (1);
+    getWatchLists().changed.call (WatchListChange::changed, other, first);
     const auto state = page->getPageState();
-    build (twoPanels, { .extend = state });
+    build (layout, { .extend = state });
     EXPECT_NE (findProbe (*page, "Probe_b"), nullptr);
     EXPECT_EQ (combination().tabBar->getCurrentIndex(), 1);
+    combination().tabBar->setCurrentIndex (0);
+    EXPECT_EQ (combination().tabBar->getCurrentTabText(), other.text);
 }
 
 TEST_F (Combined, HandsOnTheKeysOfItsPanel)
