@@ -33,6 +33,7 @@ void AnalysisComponent::onLoginChanged()
 {
     shownGroup.onLoginChanged();
     BaseComponent::onLoginChanged();
+    showGroup();                                         // with the new user's shares
 }
 
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)

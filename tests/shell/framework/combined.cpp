@@ -158,6 +158,8 @@ TEST_F (Combined, AnalysisPanelShowsItsThreeParts)
     EXPECT_EQ (list.getGroupName(), "自选股"_s);
     ASSERT_TRUE (waitUntil ([&] { return getGroupCommands (list) == 1; }));
     EXPECT_EQ (list.lastCommand.getText ("GroupName"), getMyStockGroupName());
+    page->onLoginChanged();
+    EXPECT_TRUE (waitUntil ([&] { return getGroupCommands (list) == 2; })) << "another user's group has other shares";
 
     // A single group is no choice.
     auto& bar = *page->findActiveComponent()->tabBar;
