@@ -127,6 +127,12 @@ TEST_F (KChartTest, isTheNextDayAsItWasLeft)
     const auto chart = open (remembering);
     EXPECT_EQ (chart->getData().getPeriod(), weekBars);
     EXPECT_EQ (chart->getData().getAdjustMode(), notAdjusted);
+
+    chart->setCandleStyles ({ .falling = 1, .rising = 2 });
+    CustomMgr::getInstance()->setValue ("k_test", {});   // another user, who has chosen nothing
+    chart->onLoginChanged();
+    EXPECT_EQ (chart->getPricePane().getCandleStyles().falling, 2);
+    EXPECT_EQ (chart->getPricePane().getCandleStyles().rising, 1);
 }
 
 TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)

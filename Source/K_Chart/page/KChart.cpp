@@ -463,8 +463,8 @@ void QZ_KChart::restoreArchive (const juce::var& newDefaults)
         setPeriod (state["Period"]);
     if (state.hasProperty ("recoverRight"))
         pricePane.setAdjustMode (juce::jlimit<int> (notAdjusted, adjustedBackward, state["recoverRight"]));
-    if (state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle"))
-        pricePane.setCandleStyles ({ state["YinKStyle"], state["YangKStyle"] });
+    const bool hasStyles = state.hasProperty ("YinKStyle") && state.hasProperty ("YangKStyle");
+    setCandleStyles (hasStyles ? CandleStyles { state["YinKStyle"], state["YangKStyle"] } : CandleStyles());       // not those of a former user
 
     if (! isFull())
         indicators.restore ({ { "MA" }, form == Form::indices ? juce::StringArray() : juce::StringArray { "VOL" } });
