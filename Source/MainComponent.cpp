@@ -278,7 +278,10 @@ void MainContentComponent::updateAccountWindows (bool backToHome)
         live->closeRoom();
     for (auto* window : { accountWindow.get(), lessonsWindow.get() })
         if (window != nullptr && backToHome)
+        {
+            window->onClosed = nullptr;                  // only a visitor who closes it himself is invited to register
             window->closeWindow();
+        }
     if (accountWindow != nullptr && accountWindow->isVisible())
         openUrlWithToken ({});                           // loads the page again: a visitor's has other parameters
 }

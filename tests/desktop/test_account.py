@@ -119,6 +119,16 @@ class Account(ProgramCase):
         self.expect_keys(MAIN)
         self.assertIn("demo32", (self.desktop.run_folder / "UserCustom/set.xml").read_text())
 
+        self.desktop.click_in(MAIN, self.width - 170, 15)                        # his name
+        self.expect_keys("个人中心")
+        self.desktop.click_in(MAIN, self.width - 15, 15)
+        self.expect_keys("退出登录")
+        self.desktop.click_in("退出登录", 309, 213)      # 切换账户
+        self.expect_keys(LOGIN)
+        self.enter_as_visitor()
+        time.sleep(1)
+        self.assertTrue(self.desktop.takes_keys(MAIN), "the closed window invites him to register")
+
     def test_no_login_closed_at_once_comes_back_dead(self):
         self.sign_in("demo16")
         self.expect_home()
