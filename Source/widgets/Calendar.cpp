@@ -213,7 +213,7 @@ CCalendar::~CCalendar() = default;
 
 void CCalendar::showMonth (Day month)
 {
-    month = juce::jlimit (earliestMonth, latestMonth, month);
+    month = juce::jlimit (earliestMonth, latestMonth, firstOfMonth (month));
     grid->setMonth (month);
     title.setText (juce::String ((int) month.year()) + "年"_s + juce::String ((int) month.month()).paddedLeft ('0', 2) + "月"_s, juce::dontSendNotification);
 

@@ -51,6 +51,7 @@ public:
 
     CListener* listener = nullptr;
 
+    void showMonth (Day month);                          // any day of it
     Day getShownMonth() const;                           // its first day
 
     void paint (juce::Graphics&) override;
@@ -58,7 +59,6 @@ public:
     void visibilityChanged() override;
 
 private:
-    void showMonth (Day month);
     void step (int months);
 
     Day earliestMonth { 1401, 1, 1 }, latestMonth { 9998, 12, 1 };       // that can be shown

@@ -107,10 +107,11 @@ void CDateBar::openCalendar()
     if (onOpening)
         onOpening();
     const auto today = boost::gregorian::day_clock::local_day();
-    // The calendar opens where a day can be chosen.
+    // The calendar opens where a day can be chosen. While the placeholder is the choice, no day is marked beside it.
     const auto shown = ! day.is_special() ? day : limits.latest.is_special() ? today : limits.latest;
     const auto monthsUntil = [] (Day from, Day to) { return 12 * (to.year() - from.year()) + to.month() - from.month(); };
-    auto content = std::make_unique<CCalendar> (shown, clearable ? placeholder : juce::String());
+    auto content = std::make_unique<CCalendar> (clearable ? day : shown, clearable ? placeholder : juce::String());
+    content->showMonth (shown);
     if (months)
         content->setMonthRange (*months);
     else if (! limits.earliest.is_special() && ! limits.latest.is_special())

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 #include <boost/date_time/gregorian/gregorian.hpp>
 
+#include "tests/support/MessageLoop.h"
 #include "widgets/Calendar.h"
+#include "widgets/SkinColourIds.h"
 #include "Mouse.h"
 
 using testing::ElementsAre;
@@ -83,4 +85,25 @@ TEST (Calendar, SizeHasRoomForTheClearButton)
     findButtonAt (calendar, { 140, 240 }).onClick();
     calendar.setVisible (false);
     EXPECT_THAT (choices.days, ElementsAre ("none", "closed"));
+}
+
+TEST (Calendar, MarksNoDayWhileTheFieldMeansAll)
+{
+    if (juce::Desktop::getInstance().getDisplays().displays.isEmpty())
+        GTEST_SKIP() << "needs a display";
+
+    CDateBar bar ("全部"_s);
+    bar.setSize (150, 30);
+    bar.clearable = true;
+    bar.setDayLimits ({ .latest = Day (2021, 2, 12) });
+    for (const auto& day : { Day(), Day (2021, 2, 3) })
+    {
+        bar.setDay (day);
+        click (bar, { 5, 5 });
+        auto& calendar = dynamic_cast<CCalendar&> (*juce::Component::getCurrentlyModalComponent()->getChildComponent (0));
+        EXPECT_EQ (calendar.getShownMonth(), Day (2021, 2, 1));
+        EXPECT_EQ (findButtonAt (calendar, { 140, 240 }).isColourSpecified (skin::button::fill), ! day.is_special()) << "fainter beside a marked day";
+        findButtonAt (calendar, { 140, 240 }).onClick();
+        runMessageLoop (20);
+    }
 }
