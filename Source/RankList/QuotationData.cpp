@@ -28,6 +28,12 @@ struct SortKey
     size_t position = 0;
 };
 
+// What suspended shares have, too: last close, limits, valuation, money flows of several days.
+constexpr bool isKnownWithoutTrade (int field)
+{
+    return field == 34 || field == 216 || field == 217 || (field >= 258 && field <= 261) || (field >= 1001 && field <= 1003);
+}
+
 // Numbers as such, anything else (dates, names) as text.
 void readProvided (SortKey& key, const quote_data::stUserDefineItem& item)
 {
@@ -300,7 +306,7 @@ void CQuotationData::orderRows (std::vector<v1::Minimal>& list, int field, bool 
         else if (const auto* quote = findQuote (row.code))
         {
             key.value = columnCategoryOfField (field) == fundFlowColumn ? fundFlowFieldValue (quote->flow, field) : dynaFieldValue (quote->dyna, field);
-            key.missing = std::isnan (key.value) || (quote->dyna.last <= 0 && field != 34);      // 34: a suspended share still has its last close
+            key.missing = std::isnan (key.value) || (quote->dyna.last <= 0 && ! isKnownWithoutTrade (field));
         }
         else
             key.missing = true;

@@ -96,6 +96,10 @@ TEST_F (QuotationData, GivenListsAreSortedOnceAllQuotesAreHere)
         EXPECT_EQ (sorted[4], "SH600951");
     }
 
+    data->setStockListSorted (codes, 261, false);        // a suspended share has its market value all the same
+    EXPECT_TRUE (waitUntil ([&] { return countQuotes() == 2; }));
+    EXPECT_EQ (codesOf (data->getAllRows()).front(), "SH600951");
+
     data->sortRows (-2, false);                          // by code, without the market's two letters
     EXPECT_EQ (codesOf (data->getAllRows()), (std::vector<std::string> { "SH000000", "SZ000001", "SZ000002", "SH600519", "SH600951" }));
     data->setStockListSorted ({ "SH600000", "SH600519", "SZ000001" }, -3, false);
