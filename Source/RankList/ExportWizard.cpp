@@ -129,12 +129,14 @@ class CSelsectData final : public juce::Component
 public:
     explicit CSelsectData (CQuotationViewBase& view)
     {
-        for (const auto& column : view.getTable().getView().getColumnLayout().getAll())
+        const auto& columns = view.getTable().getView().getColumnLayout();
+        for (const int id : columns.getOrder())
         {
-            const auto& key = column.record.key;
+            const auto& column = columns.find (id)->record;
+            const auto& key = column.key;
             if (key == "XuHao")
                 continue;
-            auto& toggle = *toggles.emplace_back (std::make_unique<juce::ToggleButton> (column.record.title));
+            auto& toggle = *toggles.emplace_back (std::make_unique<juce::ToggleButton> (column.title));
             toggle.setComponentID (key);
             toggle.setColour (juce::ToggleButton::textColourId, dark);
             toggle.setToggleState (key == "DaiMa" || key == "MingCheng", juce::dontSendNotification);

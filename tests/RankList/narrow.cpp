@@ -1,10 +1,12 @@
 // The narrow list of a watch-list group beside a chart, and what a list writes to a file.
 #include "Lists.h"
 
+#include "RankList/ColumnTitles.h"
 #include "RankList/ExportWizard.h"
 #include "RankList/LiteList.h"
 #include "RankList/StockLists.h"
 #include "shell/framework/WatchLists.h"
+#include "tests/widgets/Mouse.h"
 
 class NarrowList : public ListTest
 {
@@ -64,4 +66,16 @@ TEST_F (NarrowList, AFileHoldsEveryCodeButOnlyTheFiguresOnScreen)
     const auto shown = juce::StringArray::fromLines (makeExportText (*list, { "DaiMa", "ZhangFu%" }, juce::File ("/list.txt")));
     EXPECT_LT (shown.size(), 40);
     EXPECT_EQ (shown[1], codeAt (*list, 0) + "\t" + textAt (*list, 0, "ZhangFu%") + "\t");
+
+    // The columns are offered as they stand on the screen.
+    press (list->getTable(), { { 70, 10 }, { 190, 10 } });
+    ASSERT_EQ (list->getTable().getView().getColumnKeys()[1], "MingCheng");
+    juce::MessageManager::callAsync ([]
+    {
+        auto* dialog = juce::Component::getCurrentlyModalComponent();
+        EXPECT_EQ (getChild<juce::ToggleButton> (*dialog).getButtonText(), "名称"_s);
+        dialog->exitModalState (0);
+    });
+    showExportWizard (*list);
+    CQuotationTitleMgr::getInstance()->resetTitles (27);
 }
