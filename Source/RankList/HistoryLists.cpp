@@ -48,6 +48,15 @@ void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::S
     askForDay();
 }
 
+// Also before the day's rows are there: then the model would ask for those of today.
+void CQuotationWithHistory::sortByColumn (int columnId, bool forwards)
+{
+    if (const int field = getColumnFieldId (columnId); day != 0 && field != 0)
+        model->sortRows (field, forwards);
+    else
+        CQuotationViewBase::sortByColumn (columnId, forwards);
+}
+
 void CQuotationWithHistory::reloadData()
 {
     CQuotationViewBase::reloadData();
@@ -108,7 +117,12 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
             announceStock (chosen);
     }
     else if (const auto sector = command.getText ("BlockPath"); command.getFunctionNo() == HubCommand::selectSector && sector.isNotEmpty())
-        selectStock (sector);
+    {
+        if (model->getRow (0) != nullptr)
+            return selectStock (sector);
+        resetToTop (sector);                             // marked once the rows are there
+        announceStock (sector);
+    }
 }
 
 void CBlockListComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)

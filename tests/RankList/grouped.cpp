@@ -197,6 +197,15 @@ TEST_F (GroupedLists, APastDayIsAskedForOnceAndAloneIsShown)
     runMessageLoop (50);
     EXPECT_EQ (calls(), 2u) << "sorting needs no request";
 
+    // What is clicked while a day is on its way counts for that day: a title here, a sector in the chart above.
+    library_test::control ("next hisdyna::getDynaWithBlockId delay=200");
+    tell (*list, "1715011200");
+    list->sortByColumn (2, false);
+    EXPECT_EQ (list->getModel().getNumRows(), 0) << "today's rows don't belong there";
+    list->handleMessage (CallsMessage (ComponentCommand (402).set ("BlockPath", first).toJson()));
+    EXPECT_TRUE (waitUntil ([&] { return list->getStockCode() == first; }));
+    runMessageLoop (20);
+
     // A day without trading has no rows; the members are emptied with the sectors.
     const int told = announced().size();
     tell (*list, "1715443200");
