@@ -424,6 +424,7 @@ TEST (IndicatorTexts, valuesInTitles)
         { "资金博弈", "大单"_s, -123456789, "大单:-1.23亿"_s },
         { "MACD", "DIFF", -0.126, "DIFF:-0.13" },
         { "MACD", {}, invalidValue, "--" },
+        { "MACD", "DIFF", DBL_MAX, "DIFF:--" },          // DRAWNULL
     };
     for (const auto& [indicator, name, value, text] : cases)
     {

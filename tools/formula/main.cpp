@@ -92,7 +92,7 @@ public:
             {
                 const CDataArray& series = result.line != nullptr ? *result.line->data : result.draw->series[0];
                 const double value = series.getValue (static_cast<int> (i));
-                if (value == invalidValue)
+                if (! (std::abs (value) < DBL_MAX))
                     printf (" %14s", "--");
                 else
                     printf (" %14.4f", value);

@@ -176,7 +176,7 @@ void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
     {
         const auto point = canvas.getPoint (bar, draw.series[1]);
         const double number = draw.series[2].getValue (bar);
-        if (! point.has_value() || number <= invalidValue)
+        if (! point.has_value() || ! (std::abs (number) < DBL_MAX))
             return;
         const auto text = formatFixed (number, (int) draw.numbers[0]);
         const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());

@@ -30,7 +30,7 @@ juce::String formatIndicatorValue (const CFormula& formula, const juce::String& 
 {
     const auto entry = find (formula);
     juce::String text = "--";
-    if (std::isfinite (value) && value > -DBL_MAX)
+    if (std::abs (value) < DBL_MAX)                      // neither missing nor DRAWNULL
     {
         if (entry.category == volumes)
             text = formatAmount (value / 100.0, entry.decimals);                 // in hands
