@@ -12,11 +12,6 @@ namespace {
 
 constexpr double truthThreshold = 0.0001;
 
-MarketTime getNow()
-{
-    return MarketTime (std::chrono::duration_cast<std::chrono::seconds> (std::chrono::system_clock::now().time_since_epoch()).count());
-}
-
 }
 
 Value Evaluator::callBarData (int id, Arguments) { return getBarField (id); }
@@ -27,6 +22,7 @@ Value Evaluator::callEmptyText (int, Arguments) { return std::string(); }
 Value Evaluator::callConstant (int id, Arguments)
 {
     const auto name = findFunction (id)->name;
+    const auto getNow = [this] { return MarketTime (listener != nullptr ? listener->getTime() : std::time (nullptr)); };
     return name == "VOLUNIT"     ? 100.0
          : name == "CAPITAL"     ? security.capital
          : name == "DRAWNULL"    ? DBL_MAX

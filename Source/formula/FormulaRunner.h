@@ -5,6 +5,8 @@
 
 #include <dvex/records.h>
 
+#include <ctime>
+
 class CFormulaMgr;
 class Evaluator;
 
@@ -36,6 +38,7 @@ public:
         virtual ExtraSeries getExtraSeries (const std::string& /*code*/) { return {}; }
         virtual SecurityRecord getSecurityInfo (const std::string& /*code*/) { return {}; }
         virtual double getSystemValue (int /*type*/) { return 0; }                                   // SYSPARAM (1 to 6)
+        virtual int64_t getTime() { return std::time (nullptr); }                                    // CURRENTDATE, CURRENTTIME
         virtual bool mayRead (const std::string& /*formula*/) { return true; }                       // false: references to it have no value
     };
 

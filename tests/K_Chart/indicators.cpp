@@ -374,6 +374,16 @@ TEST_F (IndicatorTest, outputsKeepToTheirAttributes)
     EXPECT_TRUE (readTitle (data).contains ("B:" + juce::String (results[1].line->data->getValue (last), 4))) << readTitle (data);
 }
 
+TEST_F (IndicatorTest, todayIsTheExchangesDay)
+{
+    CK_Data bars;
+    open (bars, "SH600000");
+    CFormula_Data data (bars);
+    data.setFormula (addFormula ("今日"_s, "A:DATE=CURRENTDATE;B:FLOOR(CURRENTTIME/10000);"));
+    ASSERT_TRUE (data.calculate());
+    EXPECT_EQ (readTitle (data), "A:1.00 B:10.00");
+}
+
 // Selections by signal and the chart are computed apart from each other.
 TEST (IndicatorSignals, listsPickWhatTheChartMarks)
 {

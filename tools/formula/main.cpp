@@ -78,6 +78,8 @@ public:
         return record;
     }
 
+    int64_t getTime() override { return dvex::marketTime(); }
+
     void onResults (const CFormula&, const CResults& results) override
     {
         printf ("%-16s", "time");

@@ -212,6 +212,8 @@ double CFormula_Data::getSystemValue (int type)
     }
 }
 
+int64_t CFormula_Data::getTime() { return dvex::marketTime(); }
+
 // A formula of the user's own shows nothing that he may not see.
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 

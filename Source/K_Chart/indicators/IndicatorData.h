@@ -57,6 +57,7 @@ private:
     ExtraSeries getExtraSeries (const std::string& seriesOf) override;
     SecurityRecord getSecurityInfo (const std::string& infoOf) override;
     double getSystemValue (int type) override;
+    int64_t getTime() override;
     bool mayRead (const std::string& other) override;
     void onResults (const CFormula& ran, const CResults& results) override;
 
