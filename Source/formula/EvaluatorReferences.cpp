@@ -84,8 +84,8 @@ void Evaluator::loadReference (const Instruction& instruction)
         push ({});
     else if (detail == capital)
     {
-        const double value = listener != nullptr ? listener->getValue (record.name + "$CAPITAL") : invalidValue;
-        push (value == invalidValue ? Value() : Value (makeConstant (value)));
+        const double value = listener != nullptr ? listener->getSecurityInfo (record.name).capital : 0;
+        push (value > 0 ? Value (makeConstant (value)) : Value());
     }
     else
         push (getQuote (record.name, detail));

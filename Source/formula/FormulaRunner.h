@@ -34,7 +34,6 @@ public:
     public:
         virtual ~Listener() = default;
         virtual std::vector<v1::HisQuote> getBarSeries (const std::string& code, int period) = 0;    // oldest first
-        virtual double getValue (const std::string& /*name*/) { return invalidValue; }               // "SH600000$CAPITAL"
         virtual ExtraSeries getExtraSeries (const std::string& /*code*/) { return {}; }
         virtual SecurityRecord getSecurityInfo (const std::string& /*code*/) { return {}; }
         virtual double getSystemValue (int /*type*/) { return 0; }                                   // SYSPARAM (1 to 6)

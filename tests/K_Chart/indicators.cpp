@@ -254,6 +254,20 @@ TEST_F (IndicatorTest, otherPeriodsAndSecuritiesAreAdjustedAsTheChartIs)
     }
 }
 
+TEST_F (IndicatorTest, theCapitalOfAnotherSecurityIsKnown)
+{
+    addFormula ("OWN", "A:CAPITAL;");
+    addFormula ("OTHER", "A:\"SH600000$CAPITAL\";B:STKINDI('SH600000','OWN.A()',0,5);");
+    CK_Data bars;
+    open (bars, "SZ000001");
+    CFormulaBlock pane;
+    pane.attachFormulaByName (bars, "OTHER", nullptr);
+    ASSERT_TRUE (waitUntil ([&] { return pane.getData().getLegend()[0].value > invalidValue; }));
+    const double capital = v1::QZdata_getFin ({ "SH600000" }).front()->CirculateEquityA;
+    for (const auto& entry : pane.getData().getLegend())
+        EXPECT_EQ (entry.value, capital) << entry.name;
+}
+
 TEST_F (IndicatorTest, otherPeriodsFollowAnExRightsDay)
 {
     openMarket ("2024-05-20 14:50:00");

@@ -63,8 +63,7 @@ public:
         ++requests;
         return series[{ code, period }];
     }
-    SecurityRecord getSecurityInfo (const std::string& code) override { return { code, "浦发银行", "SH000001", 10000 }; }
-    double getValue (const std::string& name) override { return name == "SZ000001$CAPITAL" ? 77 : invalidValue; }
+    SecurityRecord getSecurityInfo (const std::string& code) override { return { code, "浦发银行", "SH000001", code == "SZ000001" ? 77.0 : 10000.0 }; }
     ExtraSeries getExtraSeries (const std::string&) override { return extra; }
     double getSystemValue (int type) override { return type * 10; }
     void onResults (const CFormula&, const CResults& newResults) override

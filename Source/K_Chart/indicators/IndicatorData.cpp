@@ -6,6 +6,7 @@
 #include "K_Chart/indicators/IndicatorRights.h"
 #include "K_Chart/indicators/IndicatorTexts.h"
 #include "K_Chart/series/HistoryBars.h"
+#include "QZ_Common/Securities.h"
 #include "constants/Labels.h"
 #include "formula/FormulaStore.h"
 #include "widgets/LookAndFeelManager.h"
@@ -185,11 +186,8 @@ ExtraSeries CFormula_Data::getExtraSeries (const std::string& seriesOf)
 
 SecurityRecord CFormula_Data::getSecurityInfo (const std::string& infoOf)
 {
-    SecurityRecord record { .code = infoOf };
-    if (infoOf != security.code)
-        return record;
-    record.name = security.name;
-    record.indexCode = security.code.find ("SH") != std::string::npos ? "SH000001" : "SZ399001";
+    SecurityRecord record { .code = infoOf, .name = findSecurity (juce::String (infoOf)).name };
+    record.indexCode = infoOf.find ("SH") != std::string::npos ? "SH000001" : "SZ399001";
     if (const auto figures = v1::QZdata_getFin ({ infoOf }); ! figures.empty() && std::isfinite (figures.front()->CirculateEquityA))
         record.capital = figures.front()->CirculateEquityA;
     return record;
