@@ -480,6 +480,11 @@ TEST (IndicatorParams, typedNumbers)
         EXPECT_EQ (typed.result, test.result) << test.text;
         EXPECT_EQ (typed.value, test.value) << test.text;
     }
+
+    EXPECT_EQ (stepNumber (days, "30", 1).value, 31);
+    EXPECT_EQ (stepNumber (days, "", 1).value, 5);
+    EXPECT_EQ (stepNumber (wide, "120", -1).value, 100);
+    EXPECT_EQ (stepNumber (days, "5", -1).complaint, "超出了允许输入的最小值5,请重新输入"_s);
 }
 
 TEST (IndicatorParams, averagesKeepTheirDaysWhenALineGoesOff)

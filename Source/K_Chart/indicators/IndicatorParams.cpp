@@ -116,14 +116,11 @@ private:
 
     void step (int by)
     {
-        const float value = editor.getText().getFloatValue() + (float) by;
-        if (fits (param, value))
-        {
-            show (value);
-            return report (value);
-        }
-        const bool above = by > 0;
-        showPrompt ((above ? "超出了允许输入的最大值"_s : "超出了允许输入的最小值"_s) + juce::String (formatParamValue (above ? param.maximum : param.minimum)) + ",请重新输入"_s);
+        const auto next = stepNumber (param, editor.getText(), by);
+        if (next.result == TypedNumber::refused)
+            return showPrompt (next.complaint);
+        show (next.value);
+        report (next.value);
     }
 
     void report (float value)
@@ -154,6 +151,16 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
     if (value > param.maximum)
         return { TypedNumber::refused, param.defaultValue, "超出了允许输入的最大值"_s + juce::String (formatParamValue (param.maximum)) + ",请重新输入"_s, juce::String (formatParamValue (param.defaultValue)) };
     return {};                                           // more digits may follow
+}
+
+TypedNumber stepNumber (const FormulaParam& param, const juce::String& text, int by)
+{
+    const bool up = by > 0;
+    const float next = text.getFloatValue() + (float) by;
+    const float value = up ? std::max (next, param.minimum) : std::min (next, param.maximum);    // the text may be unfinished
+    if (fits (param, value))
+        return { TypedNumber::accepted, value };
+    return { TypedNumber::refused, 0, (up ? "超出了允许输入的最大值"_s : "超出了允许输入的最小值"_s) + juce::String (formatParamValue (up ? param.maximum : param.minimum)) + ",请重新输入"_s };
 }
 
 std::vector<AverageRow> readAverages (const CFormula& formula)

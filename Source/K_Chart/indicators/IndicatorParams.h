@@ -19,6 +19,7 @@ struct TypedNumber
     juce::String replacement {};                         // for a refused text
 };
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text);
+TypedNumber stepNumber (const FormulaParam& param, const juce::String& text, int by);            // by its arrows. Never ignored
 
 // The lines of MA: those that are on are calculated, the others keep their days until they are on again.
 struct AverageRow { float days = 0; bool on = false; };
