@@ -338,6 +338,13 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     EXPECT_GT (sticks.getPixelAt (centre, 200).getAlpha(), 0);
     EXPECT_EQ (sticks.getPixelAt (centre + 1, 150).getAlpha() + sticks.getPixelAt (centre - 1, 150).getAlpha(), 0);
 
+    // Between equal prices it is a line of the thickness given
+    const auto level = paint ("STICKLINE(ISLASTBAR,10,10,10,0),PXUP9;").first;
+    int thick = 0;
+    for (int y = 0; y < level.getHeight(); ++y)
+        thick += level.getPixelAt (centre, y).getAlpha() > 127;
+    EXPECT_EQ (thick, 9);
+
     // Those of MACD have the colour of their sign
     const auto signs = paint ("A:1-2*ISLASTBAR,COLORSTICK;").first;
     EXPECT_EQ (signs.getPixelAt ((int) slots.getCentre (40), 100), getSkinColour (skin::kline::rise));
