@@ -557,6 +557,7 @@ TEST_F (IndicatorTest, theTitleFollowsParametersAndSecurity)
 {
     const auto bands = addFormula ("带"_s, "INPUT:N(20,2,99);A:MA(CLOSE,N);");
     const auto strategy = addFormula ("技术策略"_s, "A:CLOSE;");
+    const auto system = addFormula ("买卖"_s, "INPUT:N(5,2,99);ENTERLONG:CROSS(CLOSE,MA(CLOSE,N));", 2);
     CK_Data bars;
     open (bars, "SH600000");
     CFormula_Data data (bars);
@@ -569,6 +570,11 @@ TEST_F (IndicatorTest, theTitleFollowsParametersAndSecurity)
                 return label->getText();
         return juce::String();
     };
+
+    data.setFormula (system);
+    legend.showFormulaTitle (data);
+    EXPECT_EQ (readLabel(), "买卖"_s);
+    legend.removeTitle (2);
 
     data.setFormula (bands);
     data.calculate();

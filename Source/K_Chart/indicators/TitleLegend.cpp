@@ -14,8 +14,11 @@ enum FormulaType { indicator = 0, selection = 1, tradingSystem = 2 };
 constexpr int order[] { tradingSystem, selection, indicator };
 constexpr int titleGap = 15, left = 10;                  // left: like the titles of the panes below
 
-juce::String nameFormula (const CFormula& formula)          // the shipped averages are named after their days already
+juce::String nameFormula (const CFormula& formula)
 {
+    if (formula.formulaType == selection || formula.formulaType == tradingSystem)
+        return juce::String (formula.getName());
+    // The shipped averages are named after their days already.
     return formula.getName() == "MA" && CFormulaMgr::getInstance()->hasShippedText (formula) ? juce::String() : formatIndicatorTitle (formula, 0);
 }
 }
