@@ -39,7 +39,7 @@ void MinFormulaData::compute()
         earlier.clear();
     for (const auto& [date, minutes] : data.getShownDays())
     {
-        const Source source { minutes.size(), minutes.empty() ? 0.0 : minutes.back().amount, data.getPreviousClose() };
+        const Source source { minutes.size(), minutes.empty() ? 0.0 : minutes.back().amount };
         const bool isLast = &minutes == &std::prev (data.getShownDays().end())->second;
         if (const auto known = earlier.find (date); known != earlier.end() && ! isLast && sources[date] == source)
         {
@@ -120,8 +120,8 @@ std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
 
 double MinFormulaData::getFinancialValue (const std::string& key) const
 {
-    if (key == "PreClose")
-        return data.getPreviousClose();
+    if (key == "PreClose" && ! indicator->bars.empty())  // of the day that is calculated
+        return indicator->bars.front().previousClose;
     if (key == "CirculateEquityA")
         for (const auto& figures : v1::QZdata_getFin ({ data.getInfo().code }))
             return figures->CirculateEquityA;

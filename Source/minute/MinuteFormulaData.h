@@ -36,7 +36,7 @@ private:
     struct Source                                                                // what a day's result was made of
     {
         size_t minutes = 0;
-        double last = 0, previousClose = 0;
+        double last = 0;
         bool operator== (const Source&) const = default;
     };
 

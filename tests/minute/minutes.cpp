@@ -144,7 +144,7 @@ TEST_F (Minutes, BreakthroughsOfTheDay)
         if (time >= 1030)
             price = i % 2 == 0 ? 15.98 : 16.00;
         if (time >= 1110)
-            price = 16.02;
+            price = time < 1450 ? 16.02 : 15.00;
         if (time == 1030)
             std::tie (price, volume) = std::tuple (16.05, 100'000'000);
         if (time == 1110)
@@ -157,16 +157,23 @@ TEST_F (Minutes, BreakthroughsOfTheDay)
 
     data.setCodeForDate ("SZ000001", 20240509);
     ASSERT_TRUE (waitUntil ([&] { return countMinutes (data) == 241; }));
-    MinFormulaData breakthroughs (data, true);
-    breakthroughs.setFormula ("STZF");
-    breakthroughs.compute();
-    juce::StringArray marks;
-    for (const auto& [date, day] : breakthroughs.getResults())
+    const auto findMarks = [this]
+    {
+        MinFormulaData breakthroughs (data, true);
+        breakthroughs.setFormula ("STZF");
+        breakthroughs.compute();
+        juce::StringArray marks;
+        const auto& day = breakthroughs.getResults().at (20240509);
         for (const auto& output : day.outputs)
             for (size_t i = 0; i < output.draw->values.size(); ++i)
                 if (output.draw->values[i] > 0)
                     marks.add (juce::String (output.draw->label) + juce::String (getBeijingTimeOfDay (day.times[i])));
-    EXPECT_EQ (marks.joinIntoString (" "), "★一冲1030 ★双冲1110"_s);
+        return marks.joinIntoString (" ");
+    };
+    EXPECT_EQ (findMarks(), "★一冲1030 ★双冲1110"_s);
+    data.setDays (2);
+    ASSERT_TRUE (waitUntil ([&] { return data.getNumShownDays() == 2; }));
+    EXPECT_EQ (findMarks(), "★一冲1030 ★双冲1110"_s) << "beside the next day, whose previous close is lower";
     file.deleteFile();
 }
 
