@@ -10,6 +10,7 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Labels.h"
+#include "tests/support/FindChild.h"
 #include "widgets/LookAndFeelManager.h"
 #include "widgets/QuickRenderer.h"
 
@@ -561,7 +562,14 @@ TEST_F (DrawnLayer, ToolsGoAndComeBackWithWhatTheyServe)
     click ("隐藏|显示");
     EXPECT_EQ (palette.getActiveToolId(), freeBrush);
 
+    click ("删除线");
     click ("样式切换");
+    EXPECT_EQ (palette.getActiveToolId(), freeBrush);
+    auto& brush = getChild<Brush> (page);
+    MouseDrag stroke (brush, { 300, 200 });
+    stroke.moveTo ({ 340, 200 });
+    stroke.release();
+    EXPECT_FALSE (brush.createComponentSnapshot (brush.getLocalBounds()).getPixelAt (320, 200).isTransparent()) << "the eraser went with its button";
     palette.setTopLeftPosition (page.getWidth() - palette.getWidth(), 300);
     page.setSize (500, 410);
     for (const auto* child : page.getChildren())

@@ -193,6 +193,8 @@ void CDrawLineTools::pressed (CDrawItem& item)
         for (auto& other : items)
             if (other.get() != &item)
                 other->setPressed (false);
+    if (brush != nullptr && id != deleteOne)
+        brush->setErasing (false);                       // its button was released
     if (target != nullptr && (findTool (id) != nullptr || id == deleteOne || id == freeBrush))
         target->deselect();                              // also gives up an object that is being placed
 
@@ -247,9 +249,7 @@ void CDrawLineTools::pressed (CDrawItem& item)
         case freeBrush:
             if (! item.isPressed)
                 closeBrush();
-            else if (isBrushShown())
-                brush->setErasing (false);               // back from the eraser
-            else
+            else if (! isBrushShown())                   // else it is back from the eraser
                 openBrush();
             return;
 
