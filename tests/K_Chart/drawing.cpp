@@ -185,10 +185,11 @@ TEST (Drawing, DashesEndWithTheirLine)
 
 TEST (Drawing, ANoteCanBeReadOnItsGroundInBothSkins)
 {
-    constexpr juce::uint32 white = 0xffffffff, dark = 0xff333333, orange = 0xffff6600, ownGrey = 0xffdddddd;
+    constexpr juce::uint32 white = 0xffffffff, dark = 0xff333333, orange = 0xffff6600, ownGrey = 0xffdddddd, faint = 0x80dddddd;
     struct Case { juce::uint32 ink, ground, onBlack, onWhite; };
     for (const auto& [ink, ground, onBlack, onWhite] : { Case { white, 0, white, dark }, { dark, 0, white, dark }, { dark, white, dark, dark },
-                                                         { white, white, dark, dark }, { white, orange, white, white }, { ownGrey, white, ownGrey, ownGrey } })
+                                                         { white, white, dark, dark }, { white, orange, white, white }, { ownGrey, white, ownGrey, ownGrey },
+                                                         { faint, 0, faint, faint } })
         for (const auto& [style, seen] : { std::pair (Skin::white, onWhite), { Skin::black, onBlack } })
         {
             CLookAndFeelMgr::getInstance()->setStyle (style);

@@ -40,7 +40,8 @@ juce::Colour inPresentSkin (juce::uint32 argb)
         return getSkinColour (colour->id);
     const auto& skins = *CLookAndFeelMgr::getInstance();
     // The white skin replaces the tools' own yellow, for example.
-    return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) argb) : juce::Colour (argb);
+    const juce::Colour chosen (argb);
+    return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) argb).withAlpha (chosen.getAlpha()) : chosen;
 }
 
 juce::Colour getInk (const LineOption& style)
