@@ -417,6 +417,22 @@ TEST_F (DrawnLayer, AReleaseRightOfTheBarsIsWhatItsToolMakesOfIt)
     }
 }
 
+// Boxes and channels keep to the bars in view.
+TEST_F (DrawnLayer, AFanMovesAlsoWithItsCornerOutOfView)
+{
+    const auto layer = makeLayer ("SH600005");
+    for (const auto& [tool, bars] : { std::pair (63, 5), { 11, 5 }, { 30, 0 } })
+    {
+        scale.scrolled = 0;
+        choose (tool);
+        drag (*layer, { 100, 300 }, { 300, 200 });
+        scale.scrolled = 160;
+        layer->relayoutLines();
+        drag (*layer, { 40, 200 }, { 80, 200 });
+        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[0].time, (13 + bars) * Scale::day) << tool;
+    }
+}
+
 // A label may be wider than the space that its tool gives it.
 TEST_F (DrawnLayer, PricesOfAnyLengthAreShownWhole)
 {

@@ -283,11 +283,11 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
 //======================================================================================================================
 // Placing
 
-std::optional<KeyPoint> CLine_Manager::placePoint (juce::Point<float> place, const DrawingTool& tool, bool snap, bool isDragged) const
+std::optional<KeyPoint> CLine_Manager::placePoint (juce::Point<float> place, BarRule bars, bool snap, bool isDragged) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
     requestChartPoint (point, snap);
-    const bool needsBar = tool.bars == BarRule::always || (tool.bars == BarRule::whileDragged && isDragged);
+    const bool needsBar = bars == BarRule::always || (bars == BarRule::whileDragged && isDragged);
     if (point.time < 0 || (needsBar && point.offset > 0))                        // no bars yet, or right of the newest
         return std::nullopt;
     return point;
@@ -310,7 +310,7 @@ LineOption CLine_Manager::getFirstStyle (const DrawingTool& tool) const
 
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
-    const auto first = lines != nullptr ? placePoint (place, tool, tool.snapsFirst, false) : std::nullopt;
+    const auto first = lines != nullptr ? placePoint (place, tool.bars, tool.snapsFirst, false) : std::nullopt;
     if (! first)
         return;
     deselect();
@@ -327,7 +327,7 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
 void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 {
     layOut();                                            // the chart may have moved under the points already placed
-    const auto point = placePoint (place, *draft->tool, draft->tool->snapsLast, isDragged);
+    const auto point = placePoint (place, draft->tool->bars, draft->tool->snapsLast, isDragged);
     if (! point)
         return;
     const auto before = getArea (draft->figure, draft->points);
@@ -341,7 +341,7 @@ void CLine_Manager::moveDraft (juce::Point<float> place, bool isDragged)
 void CLine_Manager::fixDraftPoint (juce::Point<float> place)
 {
     const bool isFitted = draft->tool->rule == PointRule::regression, isNewPress = (int) draft->points.size() <= draft->fixed;
-    if (draft->tool->bars == BarRule::always && ! isFitted && ! placePoint (place, *draft->tool, draft->tool->snapsLast, false))
+    if (draft->tool->bars == BarRule::always && ! isFitted && ! placePoint (place, draft->tool->bars, draft->tool->snapsLast, false))
         return;                                          // the draft waits for a bar; a fitted one ends at the last bar that it reached
     moveDraft (place, false);
     if ((int) draft->points.size() <= draft->fixed)
@@ -432,17 +432,18 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     if (item == nullptr)
         return;
     const auto& tool = *findTool (selected->id);
-    if (tool.bars != BarRule::never && ! placePoint (place, tool, false, true))
+    if (tool.bars != BarRule::never && ! placePoint (place, tool.bars, false, true))
         return;
     const auto by = place - dragStart;
+    const bool single = draggedPoint >= 0;
+    const auto bars = tool.movesFreely && ! single ? BarRule::never : tool.bars;
     auto points = dragPoints;
     for (size_t i = 0; i < points.size(); ++i)
     {
-        const bool single = draggedPoint >= 0;
         if (single && (int) i != draggedPoint)
             continue;
-        const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, tool, single && tool.snapsLast, false);
-        if (! point || (tool.bars != BarRule::never && point->x < 0))
+        const auto point = placePoint (juce::Point (points[i].x, points[i].y) + by, bars, single && tool.snapsLast, false);
+        if (! point || (bars != BarRule::never && point->x < 0))
             return;                                      // the drawing would leave the bars
         points[i] = *point;
     }

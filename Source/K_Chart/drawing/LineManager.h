@@ -6,6 +6,7 @@
 #include "K_Chart/drawing/LineStore.h"
 
 struct DrawingTool;
+enum class BarRule;
 // New drawings get a line colour of the skin; in the other skin it could hardly be seen, and its counterpart takes its place.
 juce::Colour inPresentSkin (juce::uint32 argb);
 // The same for a note's text. On a background of its own it keeps the colour that was chosen, unless nobody could read it there.
@@ -84,7 +85,7 @@ private:
     const DrawingTool* getActiveTool() const;
     LineOption getFirstStyle (const DrawingTool& tool) const;
     // None: a point can't stand there.
-    std::optional<KeyPoint> placePoint (juce::Point<float> place, const DrawingTool& tool, bool snap, bool isDragged) const;
+    std::optional<KeyPoint> placePoint (juce::Point<float> place, BarRule bars, bool snap, bool isDragged) const;
 
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
     void moveDraft (juce::Point<float> place, bool isDragged = true);

@@ -33,8 +33,8 @@ constexpr DrawingTool tools[]
 
     { .entry = { 9, "圆弧线", 4, 19 }, .draw = arc },
     { .entry = { 10, "圆或椭圆", 4, 20 }, .draw = ellipse },
-    { .entry = { 11, "斐波纳契圆", 4, 21 }, .snapsLast = false, .bars = BarRule::always, .draw = fibonacciEllipses },
-    { .entry = { 12, "多圆弧", 4, 22 }, .snapsLast = false, .bars = BarRule::always, .draw = arcs },
+    { .entry = { 11, "斐波纳契圆", 4, 21 }, .snapsLast = false, .bars = BarRule::always, .movesFreely = true, .draw = fibonacciEllipses },
+    { .entry = { 12, "多圆弧", 4, 22 }, .snapsLast = false, .bars = BarRule::always, .movesFreely = true, .draw = arcs },
     { .entry = { 13, "抛物线", 4, 23 }, .draw = parabola },
     { .entry = { 14, "三点曲线", 4, 24 }, .clicks = 3, .draw = curveOfThree },
     { .entry = { 15, "正弦线", 4, 25 }, .draw = sine },
@@ -65,9 +65,9 @@ constexpr DrawingTool tools[]
     { .entry = { 32, "三角形", 7, 47 }, .clicks = 3, .draw = triangle },
     { .entry = { 33, "平行四边形", 7, 48 }, .clicks = 3, .draw = parallelogram },
 
-    { .entry = { 63, "江恩角度线", 8, 49 }, .snapsLast = false, .bars = BarRule::whileDragged, .draw = gannAngles },
-    { .entry = { 64, "江恩箱", 8, 50 }, .snapsLast = false, .bars = BarRule::whileDragged, .draw = gannBox },
-    { .entry = { 65, "速阻线", 8, 51 }, .snapsLast = false, .bars = BarRule::whileDragged, .draw = speedLines },
+    { .entry = { 63, "江恩角度线", 8, 49 }, .snapsLast = false, .bars = BarRule::whileDragged, .movesFreely = true, .draw = gannAngles },
+    { .entry = { 64, "江恩箱", 8, 50 }, .snapsLast = false, .bars = BarRule::whileDragged, .movesFreely = true, .draw = gannBox },
+    { .entry = { 65, "速阻线", 8, 51 }, .snapsLast = false, .bars = BarRule::whileDragged, .movesFreely = true, .draw = speedLines },
 
     { .entry = { 66, "安德鲁音叉线", 9, 52 }, .clicks = 3, .snapsLast = false, .draw = andrewsFork },
     { .entry = { 67, "多通道线", 9, 53 }, .clicks = 3, .snapsLast = false, .draw = quarterChannels },

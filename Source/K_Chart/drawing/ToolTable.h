@@ -28,6 +28,7 @@ struct DrawingTool
     PointRule rule = PointRule::free;
     bool snapsFirst = false, snapsLast = true;           // to open, high, low and close
     BarRule bars = BarRule::never;
+    bool movesFreely = false;                            // as a whole, its points may leave the view and the bars
     juce::uint32 colour = 0;                             // 0: one of the indicator colours
     Figure (*draw) (const FigureInput& input) = nullptr;
     std::vector<KeyPoint> (*complete) (const FigureInput& input) = nullptr;      // adds the points that follow from the user's
