@@ -108,7 +108,7 @@ void keyboardspirit::loadHistory (int kindMask)
 {
     typedText = searchedText = {};
     historyShown = true;
-    setRows (KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask), options.clickableHistory ? -1 : 0);
+    setRows (KeyboardSpiritHistory::getInstance()->getRecords (options.historyKind, kindMask), options.markHistory ? 0 : -1);
     setVisible (! rows.empty() || helpText.isNotEmpty());
     toFront (false);
 }

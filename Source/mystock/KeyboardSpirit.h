@@ -13,6 +13,7 @@ struct SpiritOptions
     int  categoryMask = 63;                              // what is found: 1 shares, 2 function keys, 4 indicators, 8 and 16 sectors, 32 indices
     juce::Colour background {}, text {};                 // transparent: the skin's
     bool clickableHistory = false;
+    bool markHistory = true;                             // the latest pick, which Return then takes again
     int  rowLimit = -1;
     juce::String historyCaption { "搜索记录："_s };
 };

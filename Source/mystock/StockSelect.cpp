@@ -74,7 +74,7 @@ private:
 CStockSelect::CStockSelect()
     : icon (loadImageFile ("popup_icon_shares_default")), root (std::make_unique<BlockItem> ("板块"_s)),
       searchList ({ .historyKind = 4, .showCategory = false, .categoryMask = 57, .background = juce::Colours::white, .text = juce::Colour (textColour), .clickableHistory = true,
-                   .historyCaption = "搜索历史"_s }),
+                   .markHistory = false, .historyCaption = "搜索历史"_s }),
       okButton ("确 定"_s), cancelButton ("取 消"_s)
 {
     auto& boardItems = root->add ("系统板块"_s);

@@ -101,7 +101,7 @@ TEST_F (Search, ListFollowsTheTypedTextAndItsKeys)
 
 TEST_F (Search, TodaysPicksAreMarkedUnderTheMouse)
 {
-    keyboardspirit list { { .historyKind = 4, .background = juce::Colours::white, .text = juce::Colours::black, .clickableHistory = true } };
+    keyboardspirit list { { .historyKind = 4, .background = juce::Colours::white, .text = juce::Colours::black, .clickableHistory = true, .markHistory = false } };
     list.setHelpText ({});
     list.setSize (200, 200);
     list.addToDesktop (0);
@@ -149,7 +149,10 @@ TEST_F (Search, TheBarShowsWhatWasChosenAsItWasTyped)
     EXPECT_EQ (enter (""), "");
     editor.setText ("000002");
     editor.keyPressed (Key (Key::returnKey));            // both at once, when the program was busy
-    EXPECT_EQ (events.joinIntoString (" "), "SH600000 SH600000 cleared SZ000002");
+    editor.showText ({});
+    editor.listener->editorClicked();                    // lists today's picks
+    editor.keyPressed (Key (Key::returnKey));
+    EXPECT_EQ (events.joinIntoString (" "), "SH600000 SH600000 cleared SZ000002 SZ000002");
 }
 
 TEST_F (Search, ListsInFiles)
