@@ -29,6 +29,7 @@ void CCodeList::setResults (const std::vector<v1::ObjInfo>& newResults)
     results = newResults;
     list.updateContent();
     list.selectRow (0);
+    list.getViewport()->setViewPosition (0, 0);
     list.repaint();
 }
 

@@ -92,6 +92,7 @@ void keyboardspirit::setRows (const std::vector<v1::ObjInfo>& newRows, int selec
         list.selectRow (selected);
     else
         list.deselectAllRows();
+    list.getViewport()->setViewPosition (0, 0);          // the user may have scrolled in the former matches
     resized();
     repaint();
     list.repaint();

@@ -73,6 +73,12 @@ TEST_F (Search, ListFollowsTheTypedTextAndItsKeys)
     EXPECT_TRUE (list.handleKey (Key ('0'), "600"));
     EXPECT_TRUE (list.isVisible());
     EXPECT_EQ (list.getSelectedRow(), 0);
+    list.setSize (300, 300);
+    auto& view = *getChild<juce::ListBox> (list).getViewport();
+    view.setViewPosition (0, 100);
+    list.handleKey (back, "60");
+    list.handleKey (Key ('0'), "600");
+    EXPECT_EQ (view.getViewPositionY(), 0);
     list.handleKey (up, "600");
     list.handleKey (down, "600");
     EXPECT_EQ (list.getSelectedRow(), 1);

@@ -437,6 +437,7 @@ void CCodeEditorCtrl::updateCompletions()
     completionList->setBounds (x, y + height > parent->getHeight() ? caretArea.getY() - height - 1 : y, width, height);
     completionList->updateContent();
     completionList->selectRow (0);
+    completionList->getViewport()->setViewPosition (0, 0);
     completionList->repaint();
     completionList->setVisible (true);
     completionList->toFront (false);

@@ -85,6 +85,7 @@ void CBlockLookComponent::showMatches()
         list.setBounds (below.withHeight (listHeight));
         list.updateContent();
         list.selectRow (0);
+        list.getViewport()->setViewPosition (0, 0);
         list.repaint();
         list.toFront (false);
     }
