@@ -347,3 +347,22 @@ TEST_F (Selections, TheChooserRemembersWhatWasUsed)
     }
     file.deleteFile();
 }
+
+TEST_F (Selections, MatchesOfTheChooserGoWhenTheUserGoesOn)
+{
+    blockChooseComponent chooser ({});
+    chooser.addToDesktop (0);
+    chooser.setVisible (true);
+    auto& matches = getChild<juce::ListBox> (chooser);
+    auto& editor = getChild<CSearchEditor> (chooser);
+    editor.setText ("yh");
+    ASSERT_TRUE (waitUntil ([&]
+    {
+        editor.grabKeyboardFocus();
+        return editor.hasKeyboardFocus (true) && matches.isVisible();
+    }));
+    matches.grabKeyboardFocus();                         // as by a click
+    EXPECT_TRUE (matches.isVisible());
+    getChild<juce::Button> (chooser, [] (auto& button) { return button.getButtonText() == "地区板块"_s; }).grabKeyboardFocus();
+    EXPECT_FALSE (matches.isVisible()) << "it lies over the names of the pages";
+}

@@ -49,6 +49,7 @@ CBlockLookComponent::CBlockLookComponent()
     note.setColour (juce::Label::textColourId, textColour);
 
     list.setModel (this);
+    list.setWantsKeyboardFocus (false);                  // the editor keeps it, and hands on the keys for the list
     list.setRowHeight (rowHeight);
     list.setOutlineThickness (1);
     list.setColour (juce::ListBox::backgroundColourId, juce::Colours::white);
@@ -113,8 +114,7 @@ void CBlockLookComponent::choose (int row)
 
 void CBlockLookComponent::editorFocusLost()
 {
-    if (! list.hasKeyboardFocus (true))
-        list.setVisible (false);
+    list.setVisible (false);
     note.setVisible (false);
 }
 

@@ -39,7 +39,6 @@ private:
     int getNumRows() override { return static_cast<int> (matches.size()); }
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override;
     void listBoxItemDoubleClicked (int row, const juce::MouseEvent&) override { choose (row); }
-    void returnKeyPressed (int row) override { choose (row); }
 
     SrchEditor editor;
     juce::ListBox list;
