@@ -78,7 +78,7 @@ CFundFlowView::CFundFlowView (const PanelContext& context, dvex::SecType secType
     {
         const auto amount = columnKey == periodKey ? flows.findAmount (code) : std::nullopt;
         if (amount)
-            item.texts = { juce::String (*amount) };
+            item.texts = { juce::String (*amount, 2) };  // without decimals, the toolkit keeps six digits
         return amount.has_value();
     };
 }

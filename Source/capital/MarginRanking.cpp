@@ -98,7 +98,7 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
     {
         const auto figure = data.findFigure (code, fieldOfColumn (columnKey));
         if (figure)
-            item.texts = { juce::String (*figure) };
+            item.texts = { juce::String (*figure, 2) };  // without decimals, the toolkit keeps six digits
         return figure.has_value();
     };
     addChildComponent (loading);

@@ -338,7 +338,7 @@ void CExtendSelectStockResult::showFundsStocks (const FundsTable& newTable, cons
             return false;
         const int flag = key == "GaoGuanZijin" ? 4 : key == "ZhuLiZiJin" ? 2 : 1;
         item.tag = showsFlags ? 1 : 0;
-        item.texts = { showsFlags ? juce::String (record->flags & flag) : juce::String (record->amount) };
+        item.texts = { showsFlags ? juce::String (record->flags & flag) : juce::String (record->amount, 2) };
         return true;
     };
     list.codeColourHook = [find] (const juce::String& code, juce::Colour& colour)

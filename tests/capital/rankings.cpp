@@ -1,4 +1,5 @@
 // The pages that rank shares and sectors, over a live market: what is on show always belongs to the tab, days and search of now.
+#include "QZ_Common/Text.h"
 #include "capital/FundFlowRanking.h"
 #include "capital/MarginRanking.h"
 #include "tests/RankList/Lists.h"
@@ -57,7 +58,10 @@ TEST_F (Rankings, APeriodRanksAllAndLeavesOtherColumnsToTheMarket)
     ASSERT_TRUE (waitUntil ([&] { return codeAt (view, 0).isNotEmpty(); }));
     EXPECT_GT (numRows (view), 4500);
     const auto answer = library_test::answerOf ([] (JsonCallback callback) { dvex::QZdata_getFundFlow ("20240424", "20240509", dvex::SecType::stocks, callback); });
-    EXPECT_EQ (codeAt (view, 0), library_test::rowsOf (library_test::parsed (answer.text)["data"]["share_huge_net_set"]).back()["seccode"].toString()) << "the largest amount of those days";
+    const auto amounts = library_test::rowsOf (library_test::parsed (answer.text)["data"]["share_huge_net_set"]);
+    EXPECT_EQ (codeAt (view, 0), amounts.back()["seccode"].toString()) << "the largest amount of those days";
+    for (const auto& share : amounts)
+        EXPECT_EQ (view.createCell (share["seccode"].toString().toStdString(), "JieduanZiJiLiJingE", 0)->text, formatAmount (share["hugenet"]));
     for (int row = 1; row < 30; ++row)
         EXPECT_GE (amountAt (view, row - 1), amountAt (view, row));
     EXPECT_EQ (announced()[announced().size() - 1], codeAt (view, 0)) << "the panel beside it shows the first share";
