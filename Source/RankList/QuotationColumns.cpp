@@ -47,6 +47,7 @@ void CQuotationViewBase::setSortField (int field, bool markColumn)
 {
     auto next = model->getBlock();
     next.sortField = field;
+    next.descending |= markColumn;
     model->prepare (next);
     if (markColumn)
         markSortColumn();

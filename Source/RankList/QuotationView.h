@@ -41,7 +41,7 @@ public:
     void setTableType (int type);
     void setCaption (const juce::String& text);                                  // of the strip above or below the table, which appears with the caption
     void providedValuesChanged();                                                // after a change of what the model's valueProvider gives
-    void setSortField (int field, bool markColumn = true);
+    void setSortField (int field, bool markColumn = true);                       // a marked column begins with its largest values
     virtual void sortByColumn (int columnId, bool forwards);
     void setStageColumnVisible (bool visible);                                   // "JieduanZiJiLiJingE"
     void sortByStageColumn();

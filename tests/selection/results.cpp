@@ -53,12 +53,13 @@ TEST_F (Results, AResultComesBackInItsOrderWithItsShare)
         tell (list, ComponentCommand (213));
         tell (list, found);
         EXPECT_EQ (list.getView().getModel().getBlock().sortField, 199) << "another selection begins with those that rise most";
+        EXPECT_TRUE (list.getView().getModel().getBlock().descending);
         EXPECT_EQ (list.getView().getListState()["Code"].toString(), juce::String());
     };
     const auto list = makePanel<CSelectStockResult> ("{}");
     tell (*list, ComponentCommand (213));
     tell (*list, found);
-    list->getView().setSortField (198);
+    list->getView().getModel().setSort (198, false);
     list->getView().selectStock ("SH600519");
 
     const auto again = comeBack (*comeBack (*list));     // left once more before its shares were there
