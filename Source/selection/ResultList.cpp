@@ -295,10 +295,11 @@ void CExtendSelectStockResult::setFundsType (int type)
     struct FundsList { int table, sortField; };
     static constexpr FundsList fundsLists[] = { { 19, 502 }, { 17, 500 }, { 18, 501 } };        // the largest amounts first
 
-    if (std::exchange (fundsType, type) == type)
-        return;
-    showHistoryButton();
-    getView().setTableType (fundsLists[type].table);
+    if (std::exchange (fundsType, type) != type)
+    {
+        showHistoryButton();
+        getView().setTableType (fundsLists[type].table);
+    }
     getView().setSortField (fundsLists[type].sortField);
 }
 

@@ -84,8 +84,8 @@ class CExtendSelectStockResult : public CSelectStockResult
 public:
     CExtendSelectStockResult (const PanelContext& context, ListKind kind);
 
-    // For fundsRevealed: whose funds the list shows, 0 executives, 1 seats, 2 main force. Each has its columns and its order; the
-    // same type again changes nothing.
+    // For fundsRevealed: whose funds the list shows, 0 executives, 1 seats, 2 main force. Each has its columns, and the largest amounts
+    // come first.
     void setFundsType (int type);
 
     // 历史表现: the button at the right end of the head.

@@ -57,9 +57,12 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     EXPECT_EQ (asked(), 4);
     EXPECT_FALSE (page->getPageState()["conditions"][2]["complex"]) << "and is that of one kind";
 
+    auto& signals = getChild<CSelectStockCondition> (*page);
+    signals.setSelectedConditions ("趋势共振"_s, false);
     const auto& upper = getChild<CExtendSelectStockResult> (*page);
     getChild<CExtendSelectStockResult> (*page, [&] (auto& list) { return &list != &upper; }).onFundsTopChanged (true);
     EXPECT_EQ (asked(), 1);
+    EXPECT_EQ (signals.getSelectedConditions(), "") << "it wasn't confirmed";
 }
 
 TEST_F (Indicators, APageOfOneSignalAsksForIt)
@@ -144,4 +147,7 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
     again->applyLayoutParams (juce::JSON::parse (settings));
     EXPECT_TRUE (waitUntil ([&] { return viewOf (*again).getStockCode() == marked; }));
     EXPECT_EQ (viewOf (*again).getModel().getBlock().sortField, field);
+
+    getChild<CAppendCondition> (*again).onChange ({ .first = true });
+    EXPECT_EQ (viewOf (*again).getModel().getBlock().sortField, 500) << "another selection begins with the largest amounts";
 }

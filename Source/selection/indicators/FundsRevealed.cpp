@@ -40,11 +40,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context) : BaseComponent (co
     };
     lists = { makeList (upperPanel, "Funds", pageTitle, ListKind::fundsRevealed), makeList (lowerPanel, "Contested", contestedTitle, ListKind::contested) };
     lists[lower]->getHead().setCaption (contestedTitle);
-    lists[lower]->onFundsTopChanged = [this] (bool on)
-    {
-        lists[lower]->setServerOrder (on);
-        request (true);
-    };
+    lists[lower]->onFundsTopChanged = [this] (bool) { request (true); };
     for (size_t i = 0; i < lists.size(); ++i)
         speakFor (*this, lists[i]->getView(), [this, i] { speaking = i; });
     lists[upper]->offerPastResults ([this]
@@ -92,7 +88,6 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
         if (const int kind = readInt (set, "fundsType"); kind >= 0 && kind < kinds)
             choice.conditions[static_cast<size_t> (kind)] = { readBool (set, "firstCondition"), readBool (set, "secondCondition"), readBool (set, "complex") };
     head.setFundsTop (readBool (state, "FundsTop"));
-    lists[lower]->setServerOrder (! head.isFundsTopShown() || head.isFundsTopOn());
     choice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", choice.kind));
 
     // The entry of the kind on show is marked; choosing it is no choice of the user's.
@@ -106,10 +101,9 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
         ++i;
     }
     sidebar.onItemSelected = choose;
-    showChoice();
+    request();
     for (int i = 0; auto* list : lists)
         list->getView().restoreListState (readElements (state, "Lists")[i++]);
-    request();
 }
 
 juce::var CFundsRevealed::getPageState() const
@@ -146,7 +140,6 @@ bool CFundsRevealed::chooseKind (const juce::String& function)
     for (auto& set : choice.conditions)                  // 综合优选 ends when another kind is chosen
         if (set.isChosen)
             set = {};
-    showChoice();
     request();
     return true;
 }
@@ -162,7 +155,6 @@ void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
     }
     else
         own = own.isChosen ? CAppendCondition::State() : state;
-    showChoice();
     request();
 }
 
@@ -172,7 +164,6 @@ void CFundsRevealed::clearSignal()
     if (signals.getSelectedConditions().isEmpty() || ! confirmClearing() || self == nullptr)
         return;
     choice.signal.clear();
-    showChoice();
     request();
 }
 
@@ -182,12 +173,14 @@ void CFundsRevealed::showChoice()
     signals.setSelectedConditions (choice.signal, true);
     signals.setChoicesEnabled (! own.isChosen);
     conditions.show (choice.kind, own);
-    lists[upper]->setFundsType (choice.kind);
 }
 
+// Each selection begins in its own order, whatever the reader made of the former one.
 void CFundsRevealed::request (bool contestedOnly)
 {
-    PoolRequest wanted { .signal = choice.signal, .byFunds = lists[lower]->getHead().isFundsTopOn() };
+    showChoice();                                        // a signal that wasn't confirmed is no longer marked
+    const auto& head = lists[lower]->getHead();
+    PoolRequest wanted { .signal = choice.signal, .byFunds = head.isFundsTopOn() };
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& [first, second, isChosen] = choice.conditions[static_cast<size_t> (kind)];
@@ -203,10 +196,12 @@ void CFundsRevealed::request (bool contestedOnly)
     {
         if (shownKind != choice.kind)                    // the amounts of another kind must not stay if nothing comes
             lists[upper]->clearResults();
+        lists[upper]->setFundsType (choice.kind);
         lists[upper]->refreshList();
         for (auto& pool : funds)
             pool.request (wanted);
     }
+    lists[lower]->setServerOrder (! head.isFundsTopShown() || head.isFundsTopOn());
     lists[lower]->refreshList();
     contested.request (wanted);
 }
