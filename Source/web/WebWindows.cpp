@@ -117,6 +117,7 @@ void WebWindow::closeWindow()
         return;
     closeBuried();
     holdsText = false;
+    setFullScreen (false);                               // it opens in its own size again
     setVisible (false);
     // A page may have asked for this: its browser still runs.
     callLater (*this, [this]

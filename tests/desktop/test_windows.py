@@ -10,6 +10,7 @@ from program_case import LOGIN, MAIN, MENU, ProgramCase
 
 WIDTH, HEIGHT = ProgramCase.width, ProgramCase.height
 SERVICE, SIGN_IN, RISK = (WIDTH - 415, 15), (WIDTH - 180, 15), (60, HEIGHT - 13)   # in the title row, in the status bar
+LESSONS = (WIDTH - 53, HEIGHT - 210)                     # 历史解盘课>>
 STATUS_BAR = 46
 FIELD = (WIDTH - 298, HEIGHT - 24, 38, 18)               # what is typed into the search field, without the caret, which blinks
 
@@ -54,6 +55,15 @@ class Windows(ProgramCase):
                 self.assertAlmostEqual(x + width / 2, WIDTH / 2, delta=2)
                 self.assertAlmostEqual(y + height / 2, HEIGHT / 2, delta=2)
                 self.close(title)
+
+    def test_one_that_was_closed_maximised_opens_in_its_own_size(self):
+        title = "回看历史"
+        place = self.open(LESSONS, title)
+        self.desktop.maximise(self.desktop.find(f"^{title}$")[-1])
+        self.expect(lambda: self.desktop.window(title) != place, "it isn't maximised")
+        self.close(title)
+        self.open(LESSONS, title)
+        self.expect_equal(lambda: self.desktop.window(title), place)
 
     def test_they_have_the_keyboard_over_a_page(self):
         self.desktop.click(448, 15)                      # 资讯, 快讯
@@ -345,7 +355,7 @@ class Lessons(ProgramCase):
 
     def test_a_film_fills_the_screen_over_its_pinned_window_until_escape(self):
         recorded, full_screen = "回看历史", "QZ_Browser"
-        self.desktop.click(WIDTH - 53, HEIGHT - 210)
+        self.desktop.click(*LESSONS)
         self.expect_keys(recorded)
         left, top, *_ = self.desktop.window(recorded)
         colour = lambda x, y: self.desktop.colour(left + x, top + y)
