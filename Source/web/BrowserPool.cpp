@@ -1,5 +1,6 @@
 #include "web/BrowserPool.h"
 
+#include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/MainContent.h"
 #include "web/UserData.h"
@@ -31,11 +32,13 @@ CWebComponentMgr::~CWebComponentMgr()
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
     parent = &mainWindowContent;
-    tokenRenewals = CUserMgr::getInstance()->keepTokenCallback ([this]           // the former token soon opens nothing any more
+    const auto tellPages = [this]
     {
         for (auto* browser : browsers)
             browser->sendUserInfo (buildUserInfoText());
-    });
+    };
+    tokenRenewals = CUserMgr::getInstance()->keepTokenCallback (tellPages);      // the former token soon opens nothing any more
+    newRights = Function_Mgr::getInstance()->keepCallback (tellPages);           // after a sign-in they come later than the page
     for (auto waiting = static_cast<int> (pool.size()); waiting < waitingHosts; ++waiting)
     {
         auto& browser = makeBrowser();

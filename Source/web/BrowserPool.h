@@ -33,7 +33,7 @@ private:
     juce::Component::SafePointer<juce::Component> parent;
     std::vector<std::unique_ptr<CCefBrowser>> pool;
     std::vector<BaseBrowser*> browsers;
-    CallbackHandle tokenRenewals;
+    CallbackHandle tokenRenewals, newRights;
     uint32_t nextId = 1000000;
 
     JUCE_DECLARE_NON_COPYABLE (CWebComponentMgr)

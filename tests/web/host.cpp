@@ -4,6 +4,7 @@
 #include <csignal>
 #include <thread>
 
+#include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/UserManager.h"
 #include "platform/screen_link/ScreenLink.h"
 #include "tests/dvex/library_support.h"
@@ -126,19 +127,23 @@ TEST (Host, PagesOfTheLibraryKnowTheUserAtOnce)
     EXPECT_TRUE (waitUntil ([&] { return shown.hasSaid ("juceBack"); }));
 }
 
-TEST (Host, AnOpenPageHasTheUsersRenewedToken)
+TEST (Host, AnOpenPageHasTheUsersRenewedTokenAndRights)
 {
     signInUser();
     juce::Component main;
     CWebComponentMgr::getInstance()->setParent (main);
-    writeWebPage ("web.tarnwick.test/token.html", "setInterval (() => qzClient.setBrowserTitle (qzClient.getToken()), 100)");
+    writeWebPage ("web.tarnwick.test/token.html", "setInterval (() => qzClient.setBrowserTitle (qzClient.getToken() + (JSON.parse (qzClient.getUserInfo()).permissions || []).length), 100)");
     ShownBrowser shown;
     shown.browser->launchHost();
     shown.browser->sendUserInfo (buildUserInfoText());
     shown.browser->loadURL ("https://web.tarnwick.test/token");
-    ASSERT_TRUE (shown.waitForTitle ("secret-token"));
+    ASSERT_TRUE (shown.waitForTitle ("secret-token0"));
     CUserMgr::getInstance()->setToken ("renewed-token");
-    EXPECT_TRUE (shown.waitForTitle ("renewed-token"));
+    EXPECT_TRUE (shown.waitForTitle ("renewed-token0"));
+    fileInRunFolder ("rights.json").replaceWithText (R"({"code":200,"data":[{"code":"10125"}]})");
+    library_test::control ("next dvex::QZdata_getPermission json=rights.json");
+    Function_Mgr::getInstance()->requestPermission();
+    EXPECT_TRUE (shown.waitForTitle ("renewed-token1"));
 }
 
 TEST (Host, OtherPagesLearnNothingOfTheUserAndAskForNothing)
