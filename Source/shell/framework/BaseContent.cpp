@@ -180,13 +180,8 @@ void BaseContent::createFoldButton (int type, const juce::var& archive)
     foldingPart = type % 2 == 1 ? Part::first : Part::second;
     archiveName = archive["ArchiveName"].toString();
 
-    if (! isStacked)
-    {
-        auto state = archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
-        if (state.isVoid())
-            state = archive;
-        isFolded = ! state.isObject() || (state.hasProperty ("extendButton") && static_cast<int> (state["extendButton"]) == 0);
-    }
+    foldDefaults = archive;
+    isFolded = isKeptFolded();
 
     foldButton = std::make_unique<ClickedOnce<juce::ImageButton>>();
     foldButton->setAlwaysOnTop (true);
@@ -194,6 +189,15 @@ void BaseContent::createFoldButton (int type, const juce::var& archive)
     foldButton->onClick = [this] { foldButtonClicked(); };
     addAndMakeVisible (*foldButton);
     updateFoldButton();
+}
+
+// Whether the present user has folded the part away.
+bool BaseContent::isKeptFolded() const
+{
+    auto state = archiveName.isNotEmpty() ? CustomMgr::getInstance()->getValue (archiveName) : juce::var();
+    if (state.isVoid())
+        state = foldDefaults;
+    return ! isStacked && (! state.isObject() || (state.hasProperty ("extendButton") && static_cast<int> (state["extendButton"]) == 0));
 }
 
 void BaseContent::foldButtonClicked()
@@ -326,7 +330,13 @@ void BaseContent::reloadData()
 
 void BaseContent::onLoginChanged()
 {
-    findPanel ([] (auto& each) { each.onLoginChanged(); return false; });
+    if (archiveName.isNotEmpty() && isKeptFolded() != isFolded)
+        setFolded (! isFolded);
+    for (auto* part : { firstContent.get(), secondContent.get() })
+        if (part != nullptr)
+            part->onLoginChanged();
+    if (panel != nullptr)
+        panel->onLoginChanged();
 }
 
 //======================================================================================================================

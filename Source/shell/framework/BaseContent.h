@@ -49,6 +49,7 @@ private:
     void buildParts (const juce::var& node, const ComponentParams& params, const juce::var& extend);
     void buildPanel (const juce::var& node, const ComponentParams& params, const juce::var& extend);
     void createFoldButton (int type, const juce::var& archive);
+    bool isKeptFolded() const;
     void setFolded (bool shouldBeFolded);
     void foldButtonClicked();
     void updateFoldButton();
@@ -76,6 +77,7 @@ private:
 
     std::unique_ptr<juce::ImageButton> foldButton;
     Part foldingPart = Part::none;                                               // the one that the button folds
+    juce::var foldDefaults;                                                      // for who hasn't folded or opened it yet
     bool isFolded = false;
     SafePointer<BaseContent> keyboardPart;                                       // the part inside that had the keys before folding
     bool needsReload = false;                                                    // missed reloadData while it was hidden

@@ -77,6 +77,12 @@ TEST_F (Containers, FoldedPartStaysFoldedUntilItsButtonIsClicked)
     foldButtonOf (second).onClick();
     EXPECT_EQ (placeOf ("Probe_1").getWidth(), 620);
     EXPECT_TRUE (static_cast<bool> (CustomMgr::getInstance()->getValue ("side")["extendButton"]));
+
+    // Another user signs in, who has never folded it.
+    foldButtonOf (second).onClick();
+    CustomMgr::getInstance()->setValue ("side", {});
+    second.onLoginChanged();
+    EXPECT_EQ (placeOf ("Probe_1").getWidth(), 620);
 }
 
 TEST_F (Containers, PanelStateOfTheSameNameIsNotOverwritten)
