@@ -21,6 +21,7 @@
 #include "info/Marketing.h"
 #include "shell/AudioPlay.h"
 #include "shell/framework/ComponentMgr.h"
+#include "shell/framework/PageTitles.h"
 #include "stock/StockDetail.h"
 #include "web/BrowserPool.h"
 #include "widgets/Dialogs.h"
@@ -121,6 +122,10 @@ void MainContentComponent::handleAsyncUpdate()
         signInFeed = nullptr;
         pushedNotices.stop();
         marketingPopup = nullptr;
+        callLater (*this, [this]                         // then the page that takes its place opens for the new user
+        {
+            pages.closePagesUnless ([] (const juce::String& file) { return pageTitleOf (file) != "自选股同列"_s; });   // it shows the former user's shares
+        });
     });
     CUserMgr::getInstance()->onMessageCounts = [this]
     {

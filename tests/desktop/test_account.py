@@ -106,6 +106,11 @@ class Account(ProgramCase):
     def test_another_user_signs_in_over_an_open_dialog(self):
         self.sign_in("demo16")
         self.expect_home()
+        self.desktop.ctl("elsewhere", "group", "自选股", "SH600036")
+        self.expect(lambda: "SH600036" in self.registered("IFullQuoteStock"), "the home page lists it")
+        self.desktop.click_in(MAIN, 223, 15)             # 报价, 自选股四股同列
+        self.choose(278, 304)
+        self.expect_equal(lambda: self.registered("IMinStock"), ["SH600036"])
         self.desktop.click_in(MAIN, 178, 15)             # 系统, 系统设置
         self.choose(212, 104)
         self.expect_keys("系统设置")
@@ -118,6 +123,7 @@ class Account(ProgramCase):
         self.expect_gone("系统设置")
         self.expect_keys(MAIN)
         self.assertIn("demo32", (self.desktop.run_folder / "UserCustom/set.xml").read_text())
+        self.expect(lambda: "SH600036" not in self.registered("IMinStock"), "the former user's shares are on show")
 
         self.desktop.click_in(MAIN, self.width - 170, 15)                        # his name
         self.expect_keys("个人中心")
