@@ -11,7 +11,10 @@
 #include "K_Chart/indicators/TitleLegend.h"
 #include "K_Chart/page/MainPane.h"
 #include "K_Chart/series/ExtendData.h"
+#include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/UserChange.h"
+#include "QZ_Common/UserManager.h"
 #include "constants/Labels.h"
 #include "dvex/market/Signals.h"
 #include "formula/FormulaStore.h"
@@ -551,6 +554,11 @@ TEST_F (IndicatorTest, theStripMarksWhatIsShown)
     strip.owner->btnContentClicked ("指标视频"_s);
     getFeatureWindows().showUsageFilms = nullptr;
     EXPECT_EQ (films, juce::StringArray ("陆股通"_s, "VOL"));
+
+    tools.selectTab (1);
+    changeUser ({ .userName = "demo16", .userId = "10016", .loginType = LoginType::password, .level = 16 });
+    ASSERT_TRUE (waitUntil ([] { return ! Function_Mgr::getInstance()->getFunctions().empty(); }));
+    EXPECT_EQ (tools.getSelectedIndex(), 1) << "his first rights aren't new to him";
 }
 
 TEST_F (IndicatorTest, theTitleFollowsParametersAndSecurity)

@@ -1,6 +1,7 @@
 #include "K_Chart/indicators/IndicatorTabs.h"
 
 #include "K_Chart/indicators/IndicatorRights.h"
+#include "QZ_Common/UserChange.h"
 #include "formula/FormulaStore.h"
 #include "shell/framework/FeatureWindows.h"
 #include "widgets/Fonts.h"
@@ -106,12 +107,14 @@ CK_FormulaTools::CK_FormulaTools()
     content.owner = this;
     addAndMakeVisible (content);
 
-    // The rights are read anew each day; only a changed list brings the user to the house indicators.
+    // The rights are read anew each day; only a changed list brings the user to the house indicators. The first one after he has
+    // signed in leaves him on his own tab.
     knownRights = listRights();
+    userChanged = keepUserChangeCallback (UserChangeStep::loadNewUser, [this] { knownRights.clear(); });
     rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
     {
-        if (auto rights = listRights(); std::exchange (knownRights, rights) != rights)
-            selectTab (2);
+        if (const auto former = std::exchange (knownRights, listRights()); former != knownRights)
+            selectTab (former.isEmpty() ? getSelectedIndex() : 2);
     });
 }
 

@@ -46,5 +46,5 @@ private:
     std::vector<std::unique_ptr<TrapezoidBtn>> tabs;
     BtnContent content;
     juce::StringArray knownRights;
-    CallbackHandle rightsChanged;
+    CallbackHandle userChanged, rightsChanged;
 };
