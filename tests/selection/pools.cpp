@@ -210,6 +210,16 @@ TEST_F (Pools, EachTargetPoolComesBackAsItWasLeft)
     EXPECT_EQ (state["selFormula"][0]["reportDate"].toString(), "2024-05-08");
     EXPECT_EQ (state["selFormula"][0]["overlay"][0].toString(), "资金增持"_s);
     EXPECT_EQ (state["selFormula"][1]["formula"].toString(), "放量上攻"_s);
+
+    // Open while the skin changes, its buttons look like those of a page that opens then.
+    ASSERT_TRUE (juce::File (DATA_FOLDER).getChildFile ("res").copyDirectoryTo (juce::File::getCurrentWorkingDirectory().getChildFile ("res")));
+    const auto groundOfButton = [] (juce::Component& shown) { return shown.createComponentSnapshot ({ 120, 8, 100, 34 }).getPixelAt (5, 5).toString(); };
+    for (const auto skin : { Skin::white, Skin::black })
+    {
+        CLookAndFeelMgr::getInstance()->setStyle (skin);
+        page->sendLookAndFeelChange();
+        EXPECT_EQ (groundOfButton (*page), groundOfButton (*make (state)));
+    }
 }
 
 TEST_F (Pools, CombinationsChangeOnTheServerFirst)

@@ -22,12 +22,18 @@ TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (cont
         button.setClickingTogglesState (true);
         button.setRadioGroupId (radioGroup, juce::dontSendNotification);
         button.setMouseClickGrabsKeyboardFocus (false);
-        if (const auto images = findPictures (target.picture); images.size() >= 2)
-            button.setImages (images[0], images[1]);
         button.onClick = [this, type = target.type] { showPool (type); };
         addAndMakeVisible (button);
     }
     addAndMakeVisible (introduction);
+    TeacherTarget::lookAndFeelChanged();
+}
+
+void TeacherTarget::lookAndFeelChanged()
+{
+    for (size_t i = 0; i < buttons.size(); ++i)
+        if (const auto images = findPictures (pools[i].picture); images.size() >= 2)
+            buttons[i]->setImages (images[0], images[1]);
 }
 
 void TeacherTarget::applyLayoutParams (const juce::var& settings)

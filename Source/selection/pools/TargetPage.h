@@ -15,6 +15,7 @@ public:
 
     void paint (juce::Graphics& g) override;
     void resized() override;
+    void lookAndFeelChanged() override;
 
 private:
     BaseComponent* getSpeaker() const override { return pool.get(); }
