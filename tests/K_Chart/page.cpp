@@ -325,6 +325,9 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     palette.pressTool (7);
     click (onLine, left);
     ASSERT_TRUE (drawings.hasSelectedLine());
+    click (inLower, left);
+    EXPECT_FALSE (drawings.hasSelectedLine()) << "Delete would remove it";
+    click (onLine, left);
     click (besideLine, right);
     EXPECT_EQ (countMenuEntries(), 2) << "the drawing's";
     EXPECT_TRUE (drawings.hasSelectedLine());
@@ -341,6 +344,18 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     click (onLine, left);
     EXPECT_TRUE (drawings.getCurrentLines().empty());
     EXPECT_EQ (palette.getActiveToolId(), -1);
+
+    auto& pane = chart->getPricePane();
+    ASSERT_TRUE (pane.setFormula (make ("own", "A:CLOSE;", true)));
+    auto& own = *pane.getIndicators().front();
+    const std::function<void()> leave[] { [&] { click (inLower, left); }, [&] { chart->keyPressed (juce::KeyPress (juce::KeyPress::tabKey)); },
+                                          [&] { palette.pressTool (7); click (onLine, left); }, [&] { pane.setFormula (make ("other", "A:OPEN;", true)); } };
+    for (const auto& next : leave)
+    {
+        own.selectLine (true);
+        next();
+        EXPECT_FALSE (own.isLineSelected()) << "its menu, and Delete, would still be meant for it";
+    }
 }
 
 TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)

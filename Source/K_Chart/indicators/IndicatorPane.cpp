@@ -134,6 +134,8 @@ void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     data->setFormula (formula);
     if (listener != nullptr && former != name && ! lite)
         listener->indicatorChanged (name, true);
+    if (former != name)
+        selectLine (false);
     formulaChanged();
 }
 
@@ -234,8 +236,16 @@ void CFormulaBlock::setBarStyles (CandleStyles styles)
 
 void CFormulaBlock::reloadData() { data->reloadExtras(); }
 
+void CFormulaBlock::selectLine (bool shouldBeSelected)
+{
+    if (std::exchange (view->selected, shouldBeSelected) != shouldBeSelected)
+        surface->repaint();
+}
+
 void CFormulaBlock::setSelected (bool shouldBeSelected)
 {
+    if (! shouldBeSelected)
+        selectLine (false);
     if (std::exchange (selected, shouldBeSelected) != shouldBeSelected && ! overlay)
         repaint();
 }
@@ -317,9 +327,7 @@ void CFormulaBlock::mouseExit (const juce::MouseEvent& event)
 
 void CFormulaBlock::mouseDown (const juce::MouseEvent& event)
 {
-    const bool onLine = view->hitTestLine (event.getEventRelativeTo (surface.get()).position) >= 0;
-    if (std::exchange (view->selected, onLine) != onLine)
-        surface->repaint();
+    selectLine (view->hitTestLine (event.getEventRelativeTo (surface.get()).position) >= 0);
 }
 
 void CFormulaBlock::resized()

@@ -45,6 +45,9 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
     if (event.eventComponent != &chart)
         chart.mouseDown (event);                         // the page's keys go to the chart
     chart.keepKeyboard();
+    if (isForDrawings (event))
+        for (const auto& indicator : chart.getPricePane().getIndicators())
+            indicator->selectLine (false);
     if (const auto* drawings = chart.getPricePane().getDrawings(); isForDrawings (event) || (drawings != nullptr && drawings->isEditingLine()))
         return;
     const auto position = event.getEventRelativeTo (&chart).position;

@@ -134,6 +134,13 @@ CandleStyles CK_MainBlock::getCandleStyles() const { return view->styles; }
 
 void CK_MainBlock::setActive (bool shouldBeActive)
 {
+    if (! shouldBeActive)                                // the keys are meant for another pane now
+    {
+        for (auto& indicator : indicators)
+            indicator->selectLine (false);
+        if (drawings != nullptr)
+            drawings->deselect();
+    }
     if (std::exchange (active, shouldBeActive) != shouldBeActive)
         repaint();
 }

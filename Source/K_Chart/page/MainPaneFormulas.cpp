@@ -110,6 +110,7 @@ void CK_MainBlock::toggleIndicators()
 void CK_MainBlock::showIndicators (CFormulaBlock& indicator, bool shouldBeVisible)
 {
     indicator.setVisible (shouldBeVisible);
+    indicator.selectLine (false);
     repaint();
     if (listener != nullptr)
         listener->mainFormulasVisible (shouldBeVisible);
