@@ -162,7 +162,15 @@ TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
             figures->setTopLeftPosition (300, 200);      // where the user dragged it
             chart->keyPressed (juce::KeyPress (juce::KeyPress::endKey));
             EXPECT_EQ (figures->getPosition(), juce::Point (300, 200));
+            figures->setTopLeftPosition (800, 200);
+            chart->setSize (600, 700);
+            EXPECT_TRUE (chart->getLocalBounds().contains (figures->getBounds()));
         }
+
+    ASSERT_TRUE (chart->showFormula (make ("own", "A:VOL;")));                   // its pane takes a part of the height
+    const auto& cross = getChild<CQZ_Reticle_XVernier> (*chart);
+    const auto& pane = chart->getPricePane();
+    EXPECT_NEAR (chart->getLocalPoint (&cross, cross.getPosition()).y, chart->getLocalPoint (&pane, pane.pointOfIndex (data.getAnchorOffset())).y, 1);
     chart->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
     EXPECT_FALSE (chart->getCursor().isCrossHairOn());
     EXPECT_EQ (data.getAnchorOffset(), -1);

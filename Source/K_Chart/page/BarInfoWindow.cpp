@@ -109,6 +109,11 @@ void CQZ_ReticleView::fitSize()
 
 void CQZ_ReticleView::lookAndFeelChanged() { repaint(); }
 
+void CQZ_ReticleView::parentSizeChanged()                // stays in sight on a smaller chart
+{
+    setTopLeftPosition (getBounds().constrainedWithin (getParentComponent()->getLocalBounds()).getPosition());
+}
+
 void CQZ_ReticleView::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::kline::labelFill));

@@ -21,6 +21,7 @@ public:
 
     void paint (juce::Graphics&) override;
     void lookAndFeelChanged() override;
+    void parentSizeChanged() override;
     void mouseDown (const juce::MouseEvent&) override;
     void mouseDrag (const juce::MouseEvent&) override;
 

@@ -48,7 +48,11 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
     menus = std::make_unique<ChartMenus> (*this);
     mouse = std::make_unique<ChartMouse> (*this, *menus);
     title.onScaleChanged = [this] { cursor->chartMoved(); };
-    panes.onArranged = [this] { placeNewsMarks(); };
+    panes.onArranged = [this]
+    {
+        placeNewsMarks();
+        cursor->chartMoved();
+    };
     chooser.onTabChosen = [this] { saveArchive(); };
     rightsChanged = Function_Mgr::getInstance()->keepCallback ([this]
     {
