@@ -360,7 +360,7 @@ TEST_F (DrawnLayer, HiddenOnesPressTheButtonAndAStyleIsForAllPeriods)
     auto like = *layer->getCurrentLines().front();
     like.style.colour = 0xff123456;
     like.isHidden = true;
-    layer->restyleAll (like);
+    layer->restyleAll (like, true);
     layer->linesRestyled (true);
     EXPECT_TRUE (palette.isHidePressed());
     layer->setPeriod (weekBars);
@@ -369,6 +369,21 @@ TEST_F (DrawnLayer, HiddenOnesPressTheButtonAndAStyleIsForAllPeriods)
 
     palette.pressTool (hideOrShow);                      // pressed already: stays so
     EXPECT_TRUE (layer->getCurrentLines().front()->isHidden);
+
+    choose (1);
+    drag (*layer, { 100, 300 }, { 300, 400 });
+    juce::MessageManager::callAsync ([]
+    {
+        for (const juce::String& text : { juce::String (LineWidthNames[2]), "确 定"_s })
+            getChild<juce::Button> (*juce::Component::getCurrentlyModalComponent(), [&] (auto& button) { return button.getButtonText() == text; })
+                .setToggleState (true, juce::sendNotificationSync);
+    });
+    layer->onToolCommand (lineSettings);
+    for (const auto& line : layer->getCurrentLines())
+    {
+        EXPECT_EQ (line->style.thick, 3);
+        EXPECT_EQ (line->isHidden, line == layer->getCurrentLines().front()) << "only a tick at 隐藏线 changes that";
+    }
     page.removeAllChildren();
     fileOf ("SH600000").deleteFile();
 }

@@ -555,7 +555,7 @@ void CLine_Manager::linesRestyled (bool keep)
     relayoutLines();
 }
 
-void CLine_Manager::restyleAll (const Line_Data& like)
+void CLine_Manager::restyleAll (const Line_Data& like, bool hidesOrShows)
 {
     if (lines == nullptr)
         return;
@@ -563,6 +563,7 @@ void CLine_Manager::restyleAll (const Line_Data& like)
         if (line->id == like.id && line->unreadable.isVoid())
         {
             line->style = like.style;
-            line->isHidden = like.isHidden;
+            if (hidesOrShows)
+                line->isHidden = like.isHidden;
         }
 }

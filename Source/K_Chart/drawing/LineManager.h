@@ -43,7 +43,7 @@ public:
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
     std::shared_ptr<Line_Data> getSelectedLine() const { return selected; }
     void linesRestyled (bool keep);                      // keep: the lines are saved, else only shown
-    void restyleAll (const Line_Data& like);             // all objects of its tool, also of other periods
+    void restyleAll (const Line_Data& like, bool hidesOrShows);                  // all objects of its tool, also of other periods
 
     bool hitTest (int x, int y) override;
     void mouseMove (const juce::MouseEvent& event) override;

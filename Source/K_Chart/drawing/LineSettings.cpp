@@ -242,6 +242,8 @@ public:
                 firstRow = (int) (row - rows.begin());
             if (row == rows.end())
                 rows.push_back (line);
+            else if (line == chosen)
+                *row = line;
         }
 
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
@@ -255,8 +257,8 @@ public:
             for (const auto& row : rows)
                 LineOptionMgr::getInstance()->setOption (row->id, row->style);
             if (drawings != nullptr)
-                for (const auto& row : restyled)
-                    drawings->restyleAll (*row);
+                for (const auto& [row, hidesOrShows] : restyled)
+                    drawings->restyleAll (*row, hidesOrShows);
             endDialog (*this, dialogOk);
         };
         cancel.onClick = [this] { endDialog (*this, dialogCancel); };
@@ -324,15 +326,17 @@ private:
         }
         else
             panel = std::make_unique<LineStylePanel> (*edited);
-        panel->onChange = [this, edited]
+        panel->onChange = [this, edited, wasHidden = edited->isHidden]() mutable
         {
+            const bool hidesOrShows = std::exchange (wasHidden, edited->isHidden) != edited->isHidden;
             if (edited->id != textNote)
-                restyled.insert (edited);
+                restyled[edited] |= hidesOrShows;
             for (const auto& [line, data] : before)
                 if (line->id == edited->id && line != edited)
                 {
                     line->style = edited->style;
-                    line->isHidden = edited->isHidden;
+                    if (hidesOrShows)
+                        line->isHidden = edited->isHidden;
                 }
             if (drawings != nullptr)
                 drawings->linesRestyled (false);
@@ -343,9 +347,9 @@ private:
 
     juce::WeakReference<CLine_Manager> drawings;
     LoginLookAndFeel look;                               // dark on white
-    std::vector<std::shared_ptr<Line_Data>> rows;        // the first object of each tool
+    std::vector<std::shared_ptr<Line_Data>> rows;        // one object of each tool: the selected or the first one
     std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> before;
-    std::set<std::shared_ptr<Line_Data>> restyled;       // rows that the user changed
+    std::map<std::shared_ptr<Line_Data>, bool> restyled; // rows that the user changed; true: he also hid or showed them
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> panel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
