@@ -37,6 +37,12 @@ TEST (PaneLayoutTest, keepsWhatTheUserDraggedUntilAPaneComesOrGoes)
     EXPECT_EQ (enlarged[1].getLength(), 18);
     EXPECT_GT (enlarged[2].getLength(), 500);
     EXPECT_EQ (enlarged[3].getEnd(), area.getEnd());
+    for (const int place : { 300, before[0].getEnd() })
+    {
+        layout.dragBorder (area, 1, place);
+        EXPECT_EQ (layout.getPanes (area)[0].getEnd(), place);
+        EXPECT_EQ (layout.getPanes (area)[1].getLength(), 18) << "a double click still leads back";
+    }
     layout.toggleEnlarged (2);
     EXPECT_EQ (layout.getPanes (area), before);
 }

@@ -65,9 +65,19 @@ void PaneLayout::dragBorder (juce::Range<int> area, int border, int y)
     // What is on show now is what the user drags, also beside an enlarged pane.
     auto panes = getPanes (area);
     const auto& upper = panes[(size_t) border - 1], lower = panes[(size_t) border];
-    if (lower.getEnd() - upper.getStart() < 2 * smallestPane)
+    const bool staysEnlarged = enlarged != 0 && border == 1;                     // then the enlarged pane gives or takes the height
+    const int lowerEnd = staysEnlarged ? panes.back().getEnd() - (getCount() - 1) * smallestPane : lower.getEnd();
+    if (lowerEnd - upper.getStart() < 2 * smallestPane)
         return;
-    y = juce::jlimit (upper.getStart() + smallestPane, lower.getEnd() - smallestPane, y);
+    y = juce::jlimit (upper.getStart() + smallestPane, lowerEnd - smallestPane, y);
+    if (staysEnlarged)
+    {
+        const double price = (double) (y - area.getStart()) / area.getLength(), below = (1 - price) / (1 - shares.front());
+        for (double& share : shares)
+            share *= below;
+        shares.front() = price;
+        return;
+    }
 
     double top = 0;
     for (size_t i = 0; i < shares.size(); ++i)
