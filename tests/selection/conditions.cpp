@@ -262,6 +262,14 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
             return v1::QZdata_GetCNName (share, code.toStdString()) && share.name.find ("ST") != std::string::npos;
         }), includesST);
     }
+
+    auto& conditions = getChild<CConditionSelected> (*page);
+    auto& view = getChild<juce::Viewport> (conditions);
+    conditions.setSize (300, 200);
+    view.setViewPosition (0, 1000);
+    ASSERT_GT (view.getViewPositionY(), 0);
+    conditions.addOrReplace (makeCondition ("00x", "TotalMarketValue", Comparison::above, 0));
+    EXPECT_EQ (view.getViewPositionY(), 0) << "the new condition stands above the others";
 }
 
 TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
@@ -344,6 +352,7 @@ TEST_F (Selections, TheChooserRemembersWhatWasUsed)
         all.setToggleState (true, juce::sendNotificationSync);
         EXPECT_TRUE (all.getToggleState());
         EXPECT_EQ (chooser.getChosenBlocks().size(), industries.size());
+        EXPECT_GT (getChild<juce::Viewport> (getChild<BlockChips> (chooser)).getViewPositionY(), 0) << "the newest stands behind the others";
     }
     file.deleteFile();
 }

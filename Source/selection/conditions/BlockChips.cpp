@@ -13,6 +13,7 @@ BlockChips::BlockChips (const Layout& itsLayout) : layout (itsLayout)
 
 void BlockChips::setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour textColour)
 {
+    const bool isAdded = blocks.size() > chips.size();
     chips.clear();
     for (const auto& block : blocks)
     {
@@ -25,6 +26,8 @@ void BlockChips::setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour
         layer.addAndMakeVisible (*chip);
     }
     resized();
+    if (isAdded && getHeight() > 0)
+        viewport.setViewPosition (0, layer.getHeight()); // to the newest, which stands last
 }
 
 void BlockChips::setLast (juce::Component* component, int width)

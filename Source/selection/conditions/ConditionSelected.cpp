@@ -93,7 +93,10 @@ void CConditionSelected::addList (const std::vector<st_condition>& added)
         if (present != conditions.end())
             *present = condition;
         else
+        {
             conditions.push_back (condition);
+            viewport.setViewPosition (0, 0);             // where it appears
+        }
     }
     showConditions();
 }
