@@ -76,7 +76,7 @@ void CFormulaEditorComponent::syncParams()
     }
     if (inputs->empty() || isSame (params, *inputs, true))
         return;
-    document.replaceAllContent (juce::String (replaceInputs (source, params)));
+    document.applyChanges (juce::String (replaceInputs (source, params)));       // the cursor stays where it is in the text
     declared = toRows (params);
     sourceIsNewer = false;
 }

@@ -159,12 +159,15 @@ TEST_F (FormulaEditor, KeepsTheNewestOfEachParameter)
     runMessageLoop (5);
     editor.getDocument().replaceAllContent ("INPUT:N(40,2,300);\nA:MA(C,N);");
     EXPECT_TRUE (waitUntil ([&] { return values() == "N40 Q8"; })) << values();
+    juce::CodeDocument::Position cursor (editor.getDocument(), 1, 2);
+    cursor.setPositionMaintained (true);
     for (int column = 1; column < 4; ++column)
         typeInto (2 * 4 + column, "5");
     runMessageLoop (5);
     ASSERT_TRUE (editor.buildFormula (true)) << editor.getTestResult();
     EXPECT_EQ (values(), "N40 Q8 M5");
     EXPECT_TRUE (editor.getDocument().getAllContent().startsWith ("INPUT:N(40,2,300),Q(8,1,9),M(5,5,5);")) << editor.getDocument().getAllContent();
+    EXPECT_EQ (cursor.getCharacter(), 'M') << "a function would be inserted elsewhere";
 }
 
 TEST_F (FormulaEditor, ChangesAStoredFormulaOnlyWhenItIsSaved)
