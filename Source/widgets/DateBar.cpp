@@ -108,9 +108,12 @@ void CDateBar::openCalendar()
         onOpening();
     const auto today = boost::gregorian::day_clock::local_day();
     // The calendar opens where a day can be chosen. While the placeholder is the choice, no day is marked beside it.
-    const auto shown = ! day.is_special() ? day : limits.latest.is_special() ? today : limits.latest;
+    auto shown = ! day.is_special() ? day : limits.latest.is_special() ? today : limits.latest;
+    const auto marked = clearable ? day : shown;
+    if (! limits.earliest.is_special())                  // the other end of the range may have been moved past this one
+        shown = juce::jmax (shown, limits.earliest);
     const auto monthsUntil = [] (Day from, Day to) { return 12 * (to.year() - from.year()) + to.month() - from.month(); };
-    auto content = std::make_unique<CCalendar> (clearable ? day : shown, clearable ? placeholder : juce::String());
+    auto content = std::make_unique<CCalendar> (marked, clearable ? placeholder : juce::String());
     content->showMonth (shown);
     if (months)
         content->setMonthRange (*months);

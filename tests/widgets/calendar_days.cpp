@@ -95,13 +95,13 @@ TEST (Calendar, MarksNoDayWhileTheFieldMeansAll)
     CDateBar bar ("全部"_s);
     bar.setSize (150, 30);
     bar.clearable = true;
-    bar.setDayLimits ({ .latest = Day (2021, 2, 12) });
-    for (const auto& day : { Day(), Day (2021, 2, 3) })
+    bar.setDayLimits ({ .earliest = Day (2021, 2, 2), .latest = Day (2021, 2, 12) });
+    for (const auto& day : { Day(), Day (2021, 2, 3), Day (2020, 11, 20) })
     {
         bar.setDay (day);
         click (bar, { 5, 5 });
         auto& calendar = dynamic_cast<CCalendar&> (*juce::Component::getCurrentlyModalComponent()->getChildComponent (0));
-        EXPECT_EQ (calendar.getShownMonth(), Day (2021, 2, 1));
+        EXPECT_EQ (calendar.getShownMonth(), Day (2021, 2, 1)) << "where a day can be chosen";
         EXPECT_EQ (findButtonAt (calendar, { 140, 240 }).isColourSpecified (skin::button::fill), ! day.is_special()) << "fainter beside a marked day";
         findButtonAt (calendar, { 140, 240 }).onClick();
         runMessageLoop (20);
