@@ -375,3 +375,18 @@ TEST_F (Selections, MatchesOfTheChooserGoWhenTheUserGoesOn)
     getChild<juce::Button> (chooser, [] (auto& button) { return button.getButtonText() == "地区板块"_s; }).grabKeyboardFocus();
     EXPECT_FALSE (matches.isVisible()) << "it lies over the names of the pages";
 }
+
+TEST_F (Selections, WhoChoosesAComparisonGoesOnWithItsValue)
+{
+    CParameterSetBox box (makeCondition ("00x", "EPS", Comparison::above, 1));
+    box.addToDesktop (0);
+    box.setVisible (true);
+    const auto& value = getChild<juce::TextEditor> (box);
+    ASSERT_TRUE (waitUntil ([&] { return value.hasKeyboardFocus (true); }));
+    const auto list = getChild<juce::ComboBox> (box, [] (auto& found) { return found.isEnabled(); }).getBounds().getCentre().toFloat();
+    for (const auto& buttons : { juce::ModifierKeys (juce::ModifierKeys::leftButtonModifier), juce::ModifierKeys() })
+        box.getPeer()->handleMouseEvent (juce::MouseInputSource::InputSourceType::mouse, list, buttons, 0, 0, juce::Time::currentTimeMillis());
+    EXPECT_TRUE (waitUntil ([] { return juce::PopupMenu::dismissAllActiveMenus(); })) << "the list opens";
+    runMessageLoop (50);
+    EXPECT_TRUE (value.hasKeyboardFocus (true));
+}

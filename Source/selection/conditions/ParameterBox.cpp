@@ -127,6 +127,12 @@ public:
         g.fillPath (arrow);
     }
     juce::Font getComboBoxFont (juce::ComboBox&) override { return makeYaHeiFont (20.0f); }
+    juce::Label* createComboBoxTextBox (juce::ComboBox& box) override
+    {
+        auto* text = LookAndFeel_S2::createComboBoxTextBox (box);
+        text->setInterceptsMouseClicks (false, false);   // the list itself decides who gets the keyboard
+        return text;
+    }
 };
 
 CParameterSetBox::CParameterSetBox (const st_condition& edited) : ConditionForm (380, 270), condition (edited), listLook (std::make_unique<CParamBoxLookAndFeel>())
@@ -172,6 +178,7 @@ void CParameterSetBox::styleList (juce::ComboBox& list, const juce::StringArray&
     list.addItemList (items.isEmpty() ? juce::StringArray ("（无）"_s) : items, 1);
     list.setSelectedItemIndex (items.isEmpty() ? 0 : selected, juce::dontSendNotification);
     list.setEnabled (! items.isEmpty());
+    list.setMouseClickGrabsKeyboardFocus (false);        // the value is typed next
     addAndMakeVisible (list);
 }
 
